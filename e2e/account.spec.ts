@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, type Page } from '@playwright/test';
 import { DEMO_COMPANIES, DEMO_PEOPLE, seedPeople } from '#sandbox/demo/people';
 import { test } from '#testing/window';
@@ -209,11 +211,24 @@ test('the rooms show live data, another device is signed out, and removed data c
   await press(other.page, "Continue offline with this Mac's data");
   await expect(other.page.locator('#tc-account')).toBeVisible();
 
+  // A company with two banks has one drop folder.
+  const { bankConnections } = app.sandbox.network.directory.company(DEMO_COMPANIES.aurelia);
+  const wise = { connection_uid: `bc_${'b'.repeat(24)}`, bank_kind: 'wise' };
+  bankConnections.push({ ...wise, status: 'active', is_legacy_alias: false });
+  await app.bridge.companiesRefresh();
+
   app.sandbox.setOffline(true);
   await app.bridge.notesAdd(mcId, 'T1', 'Only on this Mac');
+  writeFileSync(join(app.userData, 'managed-clients', String(mcId), 'inbox', 'letter.docx'), 'a letter');
+  const file = app.file('export.csv', 'Date,Supplier,Number,Total,Currency\n2027-10-01,Kalkara,KM-1,60,EUR');
+  const { platform, mapping, options } = await app.bridge.importRead(file);
+  await app.bridge.importStart(file, mcId, platform, mapping, options);
   await press(page, 'Remove my data…');
   await press(page, 'Sign out this Mac');
-  await expect(page.getByRole('dialog').last()).toContainText(/changes? ha(s|ve) not reached the network service yet/);
+  const question = page.getByRole('dialog').last();
+  await expect(question).toContainText(/changes? ha(s|ve) not reached the network service yet/);
+  await expect(question).toContainText('1 dropped file has not');
+  await expect(question).toContainText('1 unfinished import has not');
   app.sandbox.setOffline(false);
   await press(page, 'Remove and sign out');
   await expect(page.getByText("this Mac's data was removed")).toBeVisible();

@@ -133,6 +133,9 @@ test('the captain starts a year, works on its draft, and answers the owner’s r
     await button(page, 'Try it').click();
     await button(page, 'Save to the draft').click();
     await expect(toast(page, 'January pinned at €1,000.00 — saved to the draft')).toBeVisible();
+    await button(page, 'Unpin January').click();
+    await expect(toast(page, 'January is no longer pinned')).toBeVisible();
+    await expect(button(page, 'Unpin January')).toBeHidden();
   });
 
   await test.step('new engine hours outlast a reload, and a line is added', async () => {

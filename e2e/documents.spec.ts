@@ -110,8 +110,8 @@ test('a document that the reader refuses gets its figures by hand, wherever it c
 });
 
 test('payments are documented by review, by a final invoice and as own funds', async ({ openDemo }) => {
-  const { app } = await openDemo({ tab: 'documents', params: { tab: 'reconcile' } });
-  const { page } = app;
+  const { app, mcId } = await openDemo({ tab: 'documents', params: { tab: 'reconcile' } });
+  const { page, bridge } = app;
   const payment = (amount: string) => page.locator('.recon-list .k-list-row', { hasText: amount });
   await expect(payment('€1,260.00')).toHaveCount(2);
 
@@ -137,10 +137,27 @@ test('payments are documented by review, by a final invoice and as own funds', a
   await expect(chain.locator('.chain-entry.superseded')).toContainText('PF-0241');
   await expect(chain.locator('.chain-entry:not(.superseded)')).toContainText('F-0801');
 
-  for (const amount of ['€412.50', '€1,864.40']) await payment(amount).getByRole('checkbox').check();
+  await payment('€412.50').getByRole('button').click();
+  await chain.getByRole('button', { name: '+ Add receipt' }).click();
+  const secondScan = Buffer.concat([await invoicePdf(final), Buffer.from('\n% scanned again')]);
+  app.desktop.answerDialog(app.file('final.pdf', secondScan));
+  await page.getByRole('button', { name: 'Choose file & attach' }).click();
+  await page.getByRole('button', { name: 'Link it all the same' }).click();
+  const question = page.getByRole('dialog', { name: 'Re-link invoice' });
+  await expect(question.getByRole('button', { name: 'Link to both' })).toBeVisible();
+  await question.getByRole('button', { name: 'Re-link' }).click();
+  await expect(chain.locator('.chain-entry')).toContainText('F-0801');
+  const invoices = async () =>
+    (await bridge.invoiceList(mcId)).filter(({ invoiceNumber }) => invoiceNumber === 'F-0801');
+  await expect.poll(invoices).toHaveLength(1);
+  const [invoice] = await invoices();
+  expect(await bridge.docLinksForTransfer(mcId, invoice?.linkedTransferId ?? '')).toMatchObject([{ role: 'receipt' }]);
+  await expect(payment('€9,680.00')).toHaveCount(1);
+
+  for (const amount of ['€164.50', '€1,864.40']) await payment(amount).getByRole('checkbox').check();
   await page.getByRole('button', { name: 'Mark as own funds' }).click();
   await expect(page.getByText('Marked 2 as own funds').first()).toBeVisible();
-  await expect(payment('€412.50').or(payment('€1,864.40'))).toHaveCount(0);
+  await expect(payment('€164.50').or(payment('€1,864.40'))).toHaveCount(0);
 
   await payment('€86.30').getByRole('button').click();
   await expect(chain).toContainText('Drop the receipt here');

@@ -244,7 +244,7 @@ test('a folder brings files, Sync asks about To Pay, and every device then has e
 });
 
 /** Brings in one invoice with its file, up to the end of Sync. */
-async function importOne(app: AppWindow, number: string): Promise<Page> {
+async function importOne(app: AppWindow, number: string, inCash = false): Promise<Page> {
   const page = await openImport(app);
   const rows = ['Date,Supplier,Number,Total,Currency', `${localDay()},Velum Sails,${number},77.70,EUR`];
   await app.drop(page.getByRole('button', { name: /^Drop the export/ }), app.file(`${number}.csv`, rows.join('\n')));
@@ -252,8 +252,8 @@ async function importOne(app: AppWindow, number: string): Promise<Page> {
   const pdf = await invoicePdf({ number, total: 77.7 });
   await app.drop(page.getByRole('region', { name: 'The receipt or invoice' }), app.file(`${number}.pdf`, pdf));
   await expect(page.getByTitle('The document')).toBeVisible();
-  await press(page, 'No payment yet');
-  await press(page, 'No, keep them in Records');
+  await press(page, inCash ? 'Paid in cash' : 'No payment yet');
+  if (!inCash) await press(page, 'No, keep them in Records');
   await press(page, 'Sync');
   await expect(page.getByRole('heading', { name: 'Synced' })).toBeVisible();
   return page;
@@ -282,6 +282,31 @@ test('an import is taken back as long as nobody else has seen it', async ({ open
   await press(page, 'Show Records');
   await expect.poll(() => importWindows(app)).toEqual([]);
   await expect(app.page.getByText('Velum Sails').first()).toBeVisible();
+});
+
+test('a receipt that could not be sent is found again after a restart, and sent', async ({ openDemo }) => {
+  const { app } = await openDemo({ tab: 'records' });
+  app.setUnplugged(true);
+  let page = await importOne(app, 'VS-3', true);
+  await expect(page.getByText('Line 1: the receipt was not sent')).toBeVisible();
+  await press(page, 'New import');
+  await expect(page.getByText('1 receipt not sent')).toBeVisible();
+  await app.restart();
+  await app.page.locator('#tc-account').click();
+  await app.page.getByRole('menuitem', { name: 'Sign out…' }).click();
+  await app.page.getByText("Remove this Mac's data").click();
+  await press(app.page, 'Sign out this Mac');
+  await expect(app.page.getByText('1 imported receipt has not reached the network service yet')).toBeVisible();
+  await app.page.keyboard.press('Escape');
+  app.setUnplugged(false);
+  page = await openImport(app);
+  await press(page, 'Show');
+  expect(await seriousAxeFindings(page)).toEqual([]);
+  await press(page, 'Send 1 receipt');
+  await expect(tile(page, 'receipt sent as a receipt')).toContainText('1');
+  await expect(page.getByText('the receipt was not sent')).toBeHidden();
+  const moves = app.sandbox.network.cashBook.boxesOf(AURELIA).flatMap((box) => box.moves);
+  expect(moves).toContainEqual(expect.objectContaining({ what: 'Velum Sails', amount_minor: -7770 }));
 });
 
 test('without the import’s window, a Dext export is gone through on a sheet', async ({ openDemo }) => {

@@ -99,18 +99,22 @@ test('an invoice by hand is drafted once, sent, and paid in part', async ({ open
 });
 
 test('a supplier invoices a short order as it was received, and again after cancelling', async ({ openDemo }) => {
-  const { app } = await openDemo({ as: 'supplier', company: 'supplier', tab: 'invoices' });
+  const params = { order: 'qz:prov:cancelled-meanwhile' };
+  const { app } = await openDemo({ as: 'supplier', company: 'supplier', tab: 'invoices', params });
   const { page, sandbox } = app;
+  await told(page, 'This order is no longer to be invoiced.');
   await setUpPaymentKey(app);
   const order = listRow(region(page, /^Orders to invoice/), 'AUR-GAL-0010');
   await expect(order).toContainText('€112.00 credit out');
-  sandbox.failNext(/\/invoices\/orders$/, { status: 200, body: { data: { items: [] } } });
-  await press(order, 'Invoice this order');
-  await told(page, 'This order is no longer to be invoiced.');
-  await press(page, 'Refresh');
+  const reading = sandbox.hold(({ method, path }) => method === 'GET' && path.endsWith('/invoices'));
   await press(order, 'Invoice this order');
   await heading(page, 'Invoice this order');
+  await reading.arrived;
+  // A refresh that ends while the press waits for what is being read doesn't lose it.
   await press(page, 'Create draft');
+  await press(page, 'Refresh');
+  await expect(page.getByRole('button', { name: 'Refresh', exact: true })).toBeEnabled();
+  reading.release();
   await told(page, 'MAR-0002 · draft — Send… puts it in Aurelia Yachting Ltd’s To Pay');
   await press(page, 'Send…');
   await press(sheet(page), 'Send');

@@ -104,12 +104,23 @@ test('a drawer tells who was paid, and outlives a repaint with its half-written 
 }) => {
   const { app, mcId } = await openDemo({ tab: 'bank' });
   const { page } = app;
+  await page.evaluate(() => {
+    const { counterpartyFor, counterpartyEnrich } = quendrill;
+    quendrill.counterpartyFor = async (...given) => {
+      const party = await counterpartyFor(...given);
+      return party && { ...party, enrichment: null };
+    };
+    quendrill.counterpartyEnrich = (id, uid, force) =>
+      force ? counterpartyEnrich(id, uid, force) : Promise.reject(new Error('The model did not answer.'));
+  });
   const yard = ledgerRow(page, '9,680.00');
   await yard.getByTitle(/1 note.* — click to open/).click();
   const note = yard.getByRole('textbox', { name: 'New note' });
   await expect(note).toBeFocused();
   await note.fill('Chase the yard');
   await expect(yard.locator('.cp-progress[data-settled]')).toContainText('QR ready');
+  await expect(yard.locator('[data-pane="Counterparty"]')).toContainText('none found');
+  await yard.getByRole('button', { name: 'Try again' }).click();
   await expect(yard.locator('[data-pane="Counterparty"]')).toContainText(/network directory.*Legal name/);
   await expect(yard.locator('.drawer-chain')).toContainText('PF-0241');
 

@@ -112,6 +112,12 @@ test('sharing an order marks it as sent, once, and only when something was share
   await reply.getByRole('button', { name: 'Record the reply' }).click();
   await expect(page.getByText('Needs approving again').first()).toBeVisible();
   await expect(page.getByText('The supplier replied: €6,248.00 → €6,808.00')).toBeVisible();
+
+  await page.getByRole('button', { name: 'More' }).click();
+  await page.getByRole('menuitem', { name: 'The supplier replied: edit the order…' }).click();
+  await reply.getByText('Cannot deliver').last().click();
+  await reply.getByRole('button', { name: 'Record the reply' }).click();
+  await expect(page.getByText(/“Cannot deliver Beach towels.*”$/)).toBeVisible();
 });
 
 test('the lower of two quotes is chosen, and the order goes on to its approval', async ({ openDemo }) => {

@@ -1,6 +1,7 @@
 import { expect, type Locator, type Page } from '@playwright/test';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import type { BankConnection } from '#sandbox/network/directory';
+import { range } from '#shared/collections';
 import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';
 import { openTab, shellBooted, signInToDemo } from '#testing/window/demo';
@@ -123,16 +124,14 @@ test('the search finds a payment in a second bank and opens Banking on that bank
     company: null,
     prepare({ network }) {
       network.directory.company(DEMO_COMPANIES.aurelia).bankConnections.push(connection);
-      const data = {
-        id: 't-1',
-        date: '2026-06-10',
-        direction: 'out',
-        amount: -1250,
-        currency: 'EUR',
-        partnerName: 'Zephyr Rigging',
+      const pay = (id: number, date: string, partnerName: string) => {
+        const data = { id: `t-${id}`, date, direction: 'out', amount: -1250, currency: 'EUR', partnerName };
+        const state = { connection_uid: connection.connection_uid, transfer_id: data.id, data };
+        network.log.write(DEMO_COMPANIES.aurelia.uid, { type: 'txn', object: `qz:txn:${id}`, state });
       };
-      const state = { connection_uid: connection.connection_uid, transfer_id: data.id, data };
-      network.log.write(DEMO_COMPANIES.aurelia.uid, { type: 'txn', object: 'qz:txn:1', state });
+      pay(1, '2026-06-10', 'Zephyr Rigging');
+      // The ledger opens with a hundred.
+      for (const index of range(100)) pay(index + 2, '2026-06-12', 'Port Vauban');
     },
   });
   const { page } = app;
@@ -173,6 +172,13 @@ test('a crew seat routed to Banking is told to ask a manager', async ({ openDemo
     `Your role in ${AURELIA} doesn’t include Banking — ask a manager to change your role.`,
   );
   await expect(page.locator('#panel-portal')).toBeHidden();
+
+  // The settings lead to no such screen either.
+  await page.locator('#btn-settings').click();
+  await page.getByRole('navigation', { name: 'Settings rooms' }).getByText('Companies & people').click();
+  await expect(page.getByRole('button', { name: 'Open the company card' })).toBeVisible();
+  await expect(page.getByText('Who works there', { exact: true })).toBeVisible();
+  await expect(page.getByRole('button', { name: /^Open (VAT|Tax|People)$/ })).toHaveCount(0);
 });
 
 test('a captain who becomes a deckhand loses the captain’s home at once', async ({ openDemo }) => {

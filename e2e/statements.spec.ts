@@ -35,6 +35,9 @@ test('a statement is issued through its steps; Cancel issues nothing and Stop st
   await buttonOf(page, 'Next — check').click();
   await expect(page.getByRole('heading', { name: 'Before you sign, Tolvik checked:' })).toBeFocused();
   await page.getByRole('checkbox', { name: /^CSV/ }).click();
+  // What was answered so far outlives the head's Refresh.
+  await buttonOf(page, 'Refresh').click();
+  await expect(page.locator('#tc-refresh')).toContainText('Up to date');
   await page.getByRole('checkbox', { name: /^The other bank’s details/ }).click();
   await expect(sign).toContainText('bank requests');
   expect(await seriousAxeFindings(page)).toEqual([]);

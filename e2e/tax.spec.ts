@@ -53,8 +53,15 @@ test('the VAT tab confirms a profile, explains a document, keeps a signed run an
     { profileConfirmed: true, signature: expect.any(String) },
   ]);
 
-  await page.getByRole('button', { name: /so far$/ }).click();
+  const thisYear = page.getByRole('button', { name: /so far$/ });
+  await thisYear.click();
   await expect(page.getByRole('button', { name: 'Keep this run (signed)' })).toBeEnabled();
+
+  // The tab is drawn anew, and must not offer another period's run for signing.
+  await page.locator('.tax-tab').evaluate((tab) => tab.setAttribute('data-before', ''));
+  await press('Refresh');
+  await expect(page.locator('.tax-tab[data-before]')).toHaveCount(0);
+  await expect(thisYear).toHaveAttribute('aria-pressed', 'true');
 });
 
 test('the VAT report exports its period, recalculates, and keeps a run of its own', async ({ openDemo }) => {

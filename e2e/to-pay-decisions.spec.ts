@@ -4,7 +4,7 @@ import { lockRows } from '#sandbox/network/budget/locks';
 import { sumBy } from '#shared/collections';
 import { addDays, dayParts, localDay } from '#shared/days';
 import { dayLong } from '#shared/written-days';
-import { inKeychain } from '#testing/addon';
+import { inKeychain, setUpPaymentKey } from '#testing/addon';
 import { AURELIA } from '#testing/sync-log';
 import { test } from '#testing/window';
 import type { AppWindow } from '#testing/window/app';
@@ -29,6 +29,23 @@ async function committedOn({ bridge }: AppWindow, mcId: number, name: string): P
   );
   const lines = reports.flatMap((report) => report?.lines.filter((line) => line.name === name) ?? []);
   return sumBy(lines, (line) => line.committed_minor + line.apa_minor);
+}
+
+/** Opens the payment of the rest of a bill, of which €10 were paid in Banking. */
+async function openRest({ page, bridge, sandbox }: AppWindow, mcId: number): Promise<{ aside: Locator; bill: string }> {
+  const bill = sandbox.network.bills.of(AURELIA).find(({ body }) => body.money.invoice_number === 'PSC-10482');
+  if (!bill) throw new Error('The demo has no such bill.');
+  const { invoiceId } = await bridge.billToRecords(mcId, bill.id);
+  const { transfers } = await bridge.bankStoredTransactions(mcId, { limit: 50 });
+  const paid = transfers.find(({ direction, currency }) => direction === 'out' && currency === 'EUR');
+  const part = { allocatedAmount: 10, allocatedCurrency: 'EUR', force: true };
+  expect(await bridge.docLinksCreate(invoiceId ?? 0, paid?.id ?? '', part)).toMatchObject({ ok: true });
+
+  const aside = await openBill(page, 'PSC-10482');
+  await press(aside, 'Pay €4,680.00…');
+  await press(sheet(page), 'Pay €4,680.00 with Touch ID');
+  await press(page, 'Pay the rest');
+  return { aside, bill: bill.id };
 }
 
 test('the owner approves a bill, and the operator’s computer pays it once', async ({ openDemo }) => {
@@ -75,23 +92,50 @@ test('the owner approves a bill, and the operator’s computer pays it once', as
 
 test('of a bill that was paid in part the rest is paid, and the board says so', async ({ openDemo }) => {
   const { app, mcId } = await openDemo({ tab: 'topay' });
-  const { page, bridge, sandbox } = app;
-  const bill = sandbox.network.bills.of(AURELIA).find(({ body }) => body.money.invoice_number === 'PSC-10482');
-  const { invoiceId } = await bridge.billToRecords(mcId, bill?.id ?? '');
-  const { transfers } = await bridge.bankStoredTransactions(mcId, { limit: 50 });
-  const paid = transfers.find(({ direction, currency }) => direction === 'out' && currency === 'EUR');
-  const part = { allocatedAmount: 10, allocatedCurrency: 'EUR', force: true };
-  expect(await bridge.docLinksCreate(invoiceId ?? 0, paid?.id ?? '', part)).toMatchObject({ ok: true });
-
-  const aside = await openBill(page, 'PSC-10482');
-  await press(aside, 'Pay €4,680.00…');
-  await press(sheet(page), 'Pay €4,680.00 with Touch ID');
-  await press(page, 'Pay the rest');
+  const { page } = app;
+  const { aside } = await openRest(app, mcId);
   await press(page, 'Sign & pay');
   await confirmAmount(page, '4670.00');
   await enterBankCode(page);
   await press(page, 'Done');
   await expect(aside).toContainText('paid, not marked as paid yet');
+});
+
+test('an invoice that is scanned into the payment of a bill’s rest is not booked on that bill', async ({
+  openDemo,
+}) => {
+  const { app, mcId } = await openDemo({ tab: 'topay' });
+  const { page, bridge } = app;
+  const { bill } = await openRest(app, mcId);
+  const amount = page.getByLabel('Amount', { exact: true });
+  await expect(amount).toHaveValue('4670.00');
+  app.desktop.answerDialog(app.file('chandler.pdf', await invoicePdf({ number: 'KM-6120', total: 742.3 })));
+  await page.getByText('Scan an invoice to autofill').click();
+  await expect(amount).toHaveValue('742.30');
+  await press(page, 'Sign & pay');
+  await confirmAmount(page, '742.30');
+  await enterBankCode(page);
+  await press(page, 'Done');
+  expect(await bridge.billPay(mcId, bill, { method: 'bank' })).toMatchObject({ rest: { amount: 4670 } });
+});
+
+test('after a deposit on a pro forma only the rest of the bill is paid, and To Pay knows it', async ({ openDemo }) => {
+  const { app } = await openDemo({ tab: 'topay' });
+  const { page } = app;
+  await setUpPaymentKey(app);
+  const aside = await openBill(page, 'F-0811');
+  await press(aside, 'Approve');
+  await press(sheet(page), 'Approve with Touch ID');
+  await press(aside, 'Pay €27,830.00…');
+  await press(sheet(page), 'Pay €27,830.00 with Touch ID');
+  await expect(page.getByText(/^€9,680\.00 was paid from Tolvik on a pro forma/)).toBeVisible();
+  await press(page, 'Pay only the rest…');
+  await expect(page.getByLabel('Amount', { exact: true })).toHaveValue('18150.00');
+  await press(page, 'Sign & pay');
+  await confirmAmount(page, '18150.00');
+  await enterBankCode(page);
+  await press(page, 'Done');
+  await expect(aside).toContainText('€9,680.00 still owed');
 });
 
 test('what cannot be paid or decided says why, and a question waits beside the bill', async ({ openDemo }) => {

@@ -14,9 +14,9 @@ export const BY_ABILITY: Partial<Record<NeededAbility, string[]>> = {
     claudeSetKey companyCardDocAdd companyCardDocRemove companyDocumentAdd companyDocumentRemove companyProfileEnrich
     companyProfileFromRegistry companyProfileSeedHolder companyProfileSetField counterpartiesRun dextImportStart
     dextPreview docCheckRun docLinksCreate docLinksRemove docLinksSetAllocation docLinksSetRole docLinksSupersede
-    docPublishNow importAttach importAuto importCommit importCursor importDecide importDetach importDiscard
+    docPublishNow importAttach importAuto importCommit importCursor importDecide importDetach importDiscard importDropReceipts
     importFetch importFillIn importFilePreview importFolder importFolderLeft importHeldPreview importLine importReadFiles
-    importSearch inboxFolderLeft inboxFolderSettle importStart importSummary importUndo importUnpaidToPay invoiceDelete invoiceLink invoiceSeparate
+    importSearch importSendReceipts inboxFolderLeft inboxFolderSettle importStart importSummary importUndo importUnpaidToPay invoiceDelete invoiceLink invoiceSeparate
     invoiceSetFigures invoiceUnlink linksAttachLocal linksLinkInvoice notesAdd notesDelete notesEdit ownFundsAdd ownFundsRemove readerCompanySet
     readerSet reconcileAuto reconcileResolve reconcileStrictReset reconcileStrictRun recordsDelete recordsSave
     rereadAll rereadRun statementsIssue syncReconcilePull syncReconcileRun taxesAccountantSet taxesSetHomeCountry
@@ -97,7 +97,7 @@ export const OF_THIS_MAC = words(`
   bankAccessWatch bankAddDiscard bankAddFirst bankBudgetResume bankLoginSavedCancel bankPingSession bankSyncHistory
   cashProbe claudeVerifyKey companiesRefresh companyCardRefresh companyProfilePull companyRefresh complianceRecompute
   copySecret counterpartyEnrich counterpartyResolveRow deleteManagedClient dextCancel docHostConfigSet docHostFlush
-  docIntegrityVerify importOpenWindow importShowRecords internalTransfersRun issuedInvoicesFetch
+  docIntegrityVerify importOpenWindow importShowRecords inboxFolderCount internalTransfersRun issuedInvoicesFetch
   lanternwickPublishConfigSet lanternwickPublishRotateFrom lanternwickPublishRun logsOpenFolder networkEventsMarkRead
   networkSyncNow openExternal operatorKeyringEnable operatorKeyringPublish operatorKeyringSetPassphrase
   paymentReadBanks paymentRefreshAtBank paymentResendOtp rendererLog rereadStop setSettings syncAllNow syncLogNow syncLogPrefer syncNow
@@ -123,7 +123,7 @@ export const READS = words(`
   crewRenewals dashboardSummary dextImportStatus docHostStateOf docHostStatus docIntegrityStatus docLinksForTransfer
   docPreview docPreviewPath docQrSvg featureFlags getSettings importChooseDoc importChooseFile importChooseFolder
   importCompanies importRead importSessions inbox inboxReveal internalTransferFor internalTransferStats invEdit
-  invNewData invoiceBriefs invoiceFindCandidates invoiceFolded invoiceGet invoiceList invoiceNewestBriefs invoiceOpenInQuickLook
+  invNewData invoiceBriefs invoiceFindCandidates invoiceFolded invoiceGet invoiceList invoiceNewestBriefs invoiceOpenInQuickLook invoicePaidCopy
   invoiceVatSummary invPdf invRead invShow invTopupData issuerGet isYetToArrive lanternwickPublishStatus linksList linksOpen
   linksOpenBankAttachment linksSearchInvoices listAccounts listInvoices listManagedClients networkEvents
   networkLedgerState networkStatus notesCounts notesList operatorKeyringQr operatorKeyringStatus overviewNeeds

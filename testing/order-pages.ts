@@ -127,6 +127,7 @@ export function orderPage(facts: PageFacts = {}): OrderDetail {
     line: null,
     moves_from: [],
     moves_asked: [],
+    fiscal_year: 2026,
     rules: null,
     stale: false,
     queued: false,

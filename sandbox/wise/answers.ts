@@ -59,7 +59,8 @@ export function activityAnswer({ id, type, at, amount, partner, cardLast4, charg
   const [, activityType, resourceType] = SHOWN_AS[type];
   const written = formatAmount(Math.abs(amount), currency);
   return {
-    id: `activity-${id}`,
+    // A refund shares its payment's resource, but is an activity of its own.
+    id: `activity-${id}-${Date.parse(at)}`,
     type: activityType,
     resource: { type: resourceType, id: String(id) },
     title: `<strong>${partner.replaceAll('&', '&amp;')}</strong>`,

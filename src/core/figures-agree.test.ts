@@ -348,7 +348,7 @@ test('each kind of bank line is the same thing everywhere', async () => {
 
   const sumOf = (wanted: string) => sumBy(lines, ({ counts, txn }) => (counts === wanted ? Math.abs(txn.amount) : 0));
   const [spent, back] = [sumOf('spent'), sumOf('given back')];
-  const flow = flowSince(scopeIds(mcId), period.from);
+  const flow = atOnce(flowSince(scopeIds(mcId), period.from));
   expect(flow).toEqual({ inByCcy: { EUR: sumOf('received') + back }, outByCcy: { EUR: spent } });
   const { byCat } = await aggregateSpend(mcId, { fiscalYear: 2026, startMonth: 1 }, 'EUR');
   expect(sumBy([...byCat.values()], ({ monthly }) => sum(monthly)) / 100).toBe(spent);

@@ -132,7 +132,10 @@ export interface TransactionFilter {
   walletKind?: string | null;
   accountNumber?: string | null;
   cardLast4?: string | null;
-  /** A status, or "undocumented" for every status that still wants a document. */
+  /** The same of a bank's only card, which has also paid where the bank names no card. */
+  onlyCardLast4?: string | null;
+  transferId?: string | null;
+  /** A status, "undocumented" for every status that still wants something, or "without_document" where a document lacks. */
   compliance?: string | null;
   /** In a company-wide read, one of the company's banks. */
   bankMc?: number | string | null;
@@ -151,6 +154,13 @@ export interface StoredQuery {
 }
 
 /** An account, a balance or a pocket. */
+/** The days of which the ledger may lack movements, since the bank broke off before it had given them all. */
+export interface LackedDays {
+  /** Empty where nothing older was ever read. */
+  from: string;
+  until: string;
+}
+
 export interface WalletAccount {
   /** The bank's own id, or "acct:…" for a copy that came from the network. */
   id: string | number;
@@ -164,6 +174,8 @@ export interface WalletAccount {
   readAt?: string;
   /** What it held at the end of an earlier day, from which the movements tell what it held on any other. */
   settled?: { day: string; amount: number };
+  /** Whoever reads the bank tells it to colleagues, who have the same ledger. */
+  lacks?: LackedDays;
   /** Other keys by which the bank names the account. */
   aliases?: string[];
   raw: JsonRecord;

@@ -10,6 +10,9 @@ export const MINUTE_MS = 60 * SECOND_MS;
 export const HOUR_MS = 60 * MINUTE_MS;
 export const DAY_MS = 24 * HOUR_MS;
 
+/** Later than every day. */
+export const OPEN_END = '9999-99-99';
+
 type Moment = number | Date;
 
 export function pad2(value: number): string {

@@ -1,6 +1,9 @@
 /** What kind of record a document is, and which way its money moves. */
 import { isKeyOf } from './values';
 
+/** A reminder or a statement of account repeats an invoice's sum, and would take its payment. */
+export const NEVER_PAID = ['delivery_note', 'contract', 'statement', 'other'] as const;
+
 export type RecordKind = 'payslip' | 'bank' | 'sales' | 'purchase';
 export type MoneyDirection = 'in' | 'out';
 

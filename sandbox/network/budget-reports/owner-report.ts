@@ -150,6 +150,7 @@ function apaSection(books: Books, year: Year): OwnerReport['sections']['apa'] {
 function reconciliationSection(desk: Desk, companyUid: string, report: BudgetReport) {
   const { network, budget } = desk;
   const { reserve, totals } = report;
+  const setAside = reserve?.balance_minor ?? null;
   const zone = budget.timeZoneOf(companyUid);
   const timed = (at: string | null) => (at ? fill0250('{at:day_long} {at:time}', { at }, 'EUR', zone) : '—');
   const states = network.log.states(companyUid, 'account');
@@ -165,7 +166,7 @@ function reconciliationSection(desk: Desk, companyUid: string, report: BudgetRep
     accounts: [
       ...operating.map(({ role, minor, at }) => ({ role, balance_minor: minor, at_words: timed(at) })),
       ...advances,
-      ...(reserve ? [{ role: 'reserve', balance_minor: reserve.balance_minor, at_words: '' }] : []),
+      ...(setAside === null ? [] : [{ role: 'reserve', balance_minor: setAside, at_words: '' }]),
     ],
     atm_cash: { minor: totals.unaccounted_minor },
   };

@@ -1,6 +1,6 @@
 /** A year's report and series, worked out from the log with the engine that the devices use. */
 import type { AllocBody, ApaBody, MoveBody, ReserveBody } from '#shared/budget/plan/records';
-import { buildReport } from '#shared/budget/report/build';
+import { buildReport, sinceItBegan } from '#shared/budget/report/build';
 import { inDepartment } from '#shared/budget/report/department';
 import { inputInForce } from '#shared/budget/report/in-force';
 import { latestMovements } from '#shared/budget/report/movements';
@@ -38,12 +38,14 @@ export function inputOf(budgets: Budgets, year: Year, options: ReportOptions = {
   const { companyUid, plan, lines } = year;
   const versions = budgets.versionsOf(year).map(({ body }) => body);
   const allocs = budgets.rows<AllocBody>(companyUid, 'rec.alloc');
+  const [reserve] = budgets.rows<ReserveBody>(companyUid, 'rec.reserve');
+  const [first] = budgets.years(companyUid);
   const input: ReportInput = {
     plan,
     lines,
     periods: budgets.periodsOf(companyUid),
     apa: budgets.rows<ApaBody>(companyUid, 'apa.charter'),
-    reserve: budgets.rows<ReserveBody>(companyUid, 'rec.reserve')[0] ?? null,
+    reserve: sinceItBegan(reserve ?? null, first?.plan.body.fiscal_year),
     money: [],
     allocs: Object.fromEntries(allocs.map(({ body }) => [body.target, body])),
     as_of: options.as_of ?? budgets.today(),

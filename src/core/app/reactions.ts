@@ -1,5 +1,6 @@
 /** What follows from each signal. */
 
+import { forgetResults } from '#core/ai/results';
 import { scheduleDocHostFlush } from '#core/archive/hosting';
 import { schedulePublishDebounced } from '#core/archive/owner-view/publish';
 import { afterGoodAccountsRead } from '#core/bank/ownership/check';
@@ -20,10 +21,14 @@ import { settleFromLedger } from '#core/payments/settle';
 import { followPayments } from '#core/payroll/matched';
 import { takeWaitingNotes } from '#core/reconcile/notes';
 import { shortUid } from '#core/sharing/context';
+import { forgetLost } from '#core/sharing/lost-changes';
+import { forgetSettled } from '#core/sharing/outbox';
 import { kick as kickAnnotations } from '#core/sync/annotation-sync';
 import { takePassedOver } from '#core/sync/apply/passed-over';
+import { fileReceiptsAgain } from '#core/sync/consumers/receipts';
 import { syncWanted } from '#core/sync/engine';
 import { dropCompanyLog } from '#core/sync/launch/absent';
+import { forgetMerges } from '#core/sync/merge-banks/merge';
 import { markKeyringDirty } from '#core/sync/older-road/keyring';
 import { tablesAwaited, tablesNow } from '#core/sync/pass/companions/areas';
 import { forget, markDirty } from '#core/sync/pass/dirty';
@@ -55,6 +60,7 @@ export const reactions: Signals = {
     takeWaitingNotes(mcId);
     await takeWaitingLinks(mcId);
     await takePassedOver(mcId);
+    fileReceiptsAgain(mcId);
   },
   linksSettled: learnFromLinks,
   recordApplied(mcId, kind) {
@@ -72,8 +78,13 @@ export const reactions: Signals = {
 function forgetSyncState({ companyUid, connectionUid, wasPrimary, wasLast }: DeletedClient): void {
   // The company's records lay with its primary, and are read again for the bank that takes its place.
   if (wasLast || wasPrimary) dropCompanyLog(companyUid);
-  if (wasLast) forgetCompanyVault(companyUid);
-  else forgetBankInVault(companyUid, connectionUid, wasPrimary);
+  if (wasLast) {
+    forgetCompanyVault(companyUid);
+    forgetSettled(companyUid);
+    forgetResults(companyUid);
+    forgetLost(companyUid);
+    forgetMerges(companyUid);
+  } else forgetBankInVault(companyUid, connectionUid, wasPrimary);
 }
 
 /** The work that follows a history sync of any kind of bank. None of it delays the caller. */

@@ -260,7 +260,10 @@ describe('an answer', () => {
       { type: 'question', text: 'Fuel?', category: 'fuel', ids: ['wage', 'usd'] },
       { type: 'total', label: '**Mine**', amount: 120.456, currency: 'eur' },
     );
-    expect(chart).toMatchObject({ title: 'By month', bars: [{ value: 1000 }, { value: 3000 }] });
+    expect(chart).toMatchObject({
+      title: 'By month · EUR only, also in USD',
+      bars: [{ value: 1000 }, { value: 3000 }],
+    });
     expect(byCategory).toMatchObject({ bars: [{ value: 3000 }, { value: 600 }, { value: 400 }] });
     expect(question).toMatchObject({
       keys: [expect.stringMatching(/:usd$/)],

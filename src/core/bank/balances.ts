@@ -91,17 +91,15 @@ export async function fetchRealBalances(mcId: number): Promise<BankBalances> {
   return balancesOf(mcId, accounts, reads, readCache().accountsByClient.get(mcId)?.fetchedAt);
 }
 
-function cachedBalances(mcId: number): BankBalances {
+/** Never asks the bank: what it said since launch and, for accounts or cards that nobody has opened since, the stored wallet. */
+export function lastKnownBalances(mcId: number): BankBalances {
   const { accountsByClient, cardsByClient } = readCache();
   const accounts = accountsByClient.get(mcId);
-  const reads = (cardsByClient.find(mcId) ?? []).map((card) => cachedCardRead(mcId, card));
-  return balancesOf(mcId, accounts?.value ?? [], reads, accounts?.fetchedAt);
-}
-
-/** Never asks the bank: what it said since launch, else the stored wallet. */
-export function lastKnownBalances(mcId: number): BankBalances {
-  const cached = cachedBalances(mcId);
-  if (cached.available) return cached;
-  const reads = (loadWalletCards(mcId) ?? []).map((card) => ({ card, balance: loadCardBalance(mcId, card.id) }));
-  return balancesOf(mcId, loadWalletAccounts(mcId) ?? [], reads);
+  // With the accounts just read, the wallet's time says nothing of its cards.
+  const storedAt = accounts && Number.NaN;
+  const reads = (cardsByClient.find(mcId) ?? loadWalletCards(mcId) ?? []).map((card): CardRead => {
+    const cached = cachedCardRead(mcId, card);
+    return cached.balance ? cached : { card, balance: loadCardBalance(mcId, card.id), fetchedAt: storedAt };
+  });
+  return balancesOf(mcId, accounts?.value ?? loadWalletAccounts(mcId) ?? [], reads, accounts?.fetchedAt);
 }

@@ -73,6 +73,27 @@ test.each(['is taken over', 'was logged out of'])(
   },
 );
 
+test('a colleague’s Mac knows of a history that broke off, and of the rest once that has come', async () => {
+  const core = await startSignedIn({ companies: ['aurelia'] });
+  startSyncLog();
+  core.sandbox.failNext(({ query }) => query.page === '2');
+  const { id } = await connectBank(core, { rows: portalRows(250) });
+  const device = await startDevice(core, { jobs: true });
+  const { mcId } = await signIn(device, core.sandbox, 'operator');
+  async function lacksUntil() {
+    await core.clock.advance(MINUTE_MS);
+    await core.clock.run(core.bridge.bankAccounts(id));
+    for (const { bridge } of [core, device]) await bridge.syncLogNow(null);
+    return Promise.all([core.bridge.bankSyncState(id), device.bridge.bankSyncState(mcId)]).then((states) =>
+      states.map((state) => state.lacksUntil),
+    );
+  }
+  expect(await lacksUntil()).toEqual(['2026-05-07', '2026-05-07']);
+  await core.clock.run(core.bridge.bankSyncHistory(id));
+  expect(await lacksUntil()).toEqual([null, null]);
+  expect((await device.bridge.bankStoredTransactions(mcId)).total).toBe(250);
+});
+
 test('a colleague’s Mac mirrors a new API bank, although it is given the keys, too', async () => {
   const core = await startSignedIn({ companies: ['aurelia'], jobs: true });
   const device = await startDevice(core, { jobs: true });

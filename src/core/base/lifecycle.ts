@@ -58,3 +58,17 @@ export function inThisRun<Result>(work: Promise<Result>): Promise<Result> {
   const run = thisRun();
   return work.finally(() => (run.ended ? new Promise(() => {}) : undefined));
 }
+
+const end = perRun<{ work: Promise<unknown> | null }>(() => ({ work: null }));
+
+/** Each way to end the app waits for this work. It must come to an end by itself. */
+export function finishBeforeEnd<Result>(work: Promise<Result>): Promise<Result> {
+  end().work = work;
+  return work.finally(() => {
+    if (end().work === work) end().work = null;
+  });
+}
+
+export function workBeforeEnd(): Promise<unknown> | null {
+  return end().work;
+}

@@ -27,6 +27,8 @@ export interface AdvanceCost {
   on: string;
   what: string;
   amount_minor: number;
+  /** Over New Year it may be that of next year's plan. */
+  currency: string;
   charged: boolean;
 }
 
@@ -68,7 +70,7 @@ async function costsOf(mcId: number, fiscalYear: number, period: string) {
   );
 }
 
-function costOf({ m, parts }: Placement): AdvanceCost {
+function costOf({ m, parts, input }: Placement & Pick<Year, 'input'>): AdvanceCost {
   return {
     target: m.target,
     on: m.date,
@@ -77,6 +79,7 @@ function costOf({ m, parts }: Placement): AdvanceCost {
       m,
       sumBy(parts, ({ amount }) => amount),
     ),
+    currency: (m.unconverted && m.original?.currency) || input.plan.body.currency,
     charged: parts.some(({ funding }) => funding === 'apa'),
   };
 }

@@ -1,10 +1,12 @@
 import type { Operations, Sender } from '#bridge/operations';
 import { background } from '#core/base/background';
 import { refusal } from '#core/base/refusal';
+import { promptly } from '#core/base/steps';
 import { assertCan, kindDenyReason } from '#core/identity/access';
 import { NotAllowed } from '#core/identity/errors';
 import { inbox } from '#core/payments/inbox';
 import { decide, type InboxDecision, inboxDecisionOf, type OnCard } from '#core/payments/inbox/decide';
+import { fromSnapshot } from '#core/store/db';
 import { perCompany } from '#core/store/per-company';
 import { DEPARTMENTS } from '#shared/budget/heads';
 import type { DepartmentId } from '#shared/company/people';
@@ -46,7 +48,7 @@ export const companyOperations = {
     return suggestCompanyType(idOf(id), { force: true });
   }),
 
-  overviewSummary: () => overviewSummary(),
+  overviewSummary: () => promptly(fromSnapshot(overviewSummary())),
   overviewNeeds: (_sender: Sender, id: number) => overviewNeeds(idOf(id)),
 
   seatsState: () => seatsState(),

@@ -1,20 +1,26 @@
 import { readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { ensureDir } from '#core/base/files';
+import { backgroundIdle } from '#core/base/background';
+import { ensureDir, userDataPath } from '#core/base/files';
+import { setSyncState } from '#core/ledger/history-state';
+import { upsertTransactions } from '#core/ledger/transactions';
 import { db } from '#core/store/db';
+import { dropFolderOf } from '#core/store/drop-folders';
+import { repairDuplicateBanks } from '#core/sync/merge-banks';
 import { invoicePdf } from '#sandbox/model/samples';
 import { range } from '#shared/collections';
 import { MINUTE_MS } from '#shared/days';
 import { startCore } from '#testing/core';
 import { addDocument } from '#testing/fixtures/documents';
-import { addBank } from '#testing/fixtures/store';
-import { inboxDir, scanOnce } from './inbox-watcher';
+import { addBank, COMPANY_UID } from '#testing/fixtures/store';
+import { bankTransaction } from '#testing/ledger';
+import { scanOnce } from './inbox-watcher';
 
-async function startInbox() {
+async function startInbox(companyUid: string | null = null) {
   const core = await startCore();
-  const mcId = addBank('Aurora Yachting', { tolvik_uid: null });
-  const inbox = ensureDir(inboxDir(mcId));
+  const mcId = addBank('Aurora Yachting', { tolvik_uid: companyUid });
+  const inbox = ensureDir(dropFolderOf(mcId));
   /** Drops the file, and scans often enough to see that it has stopped growing. */
   async function drop(name: string, bytes: string | Uint8Array): Promise<void> {
     writeFileSync(join(inbox, name), bytes);
@@ -57,6 +63,8 @@ test('files wait for a key, and one that cannot be read is moved aside', async (
   // The window lists it, with what could never be read, until a person has dealt with it.
   await drop('letter.docx', 'a letter');
   expect(core.host.shown.notifications).toMatchObject([{ body: expect.stringContaining('scan.pdf') }]);
+  // Nobody has them but this Mac.
+  expect(await core.bridge.inboxFolderCount(mcId)).toBe(2);
   const left = await core.bridge.inboxFolderLeft(mcId);
   expect(left).toMatchObject([
     { name: 'scan.pdf', why: expect.stringContaining('by hand') },
@@ -65,6 +73,7 @@ test('files wait for a key, and one that cannot be read is moved aside', async (
   for (const { path } of left) await core.bridge.inboxFolderSettle(mcId, path);
   await core.bridge.inboxFolderSettle(mcId, join(inbox, 'processed', 'scan.pdf'));
   expect(await core.bridge.inboxFolderLeft(mcId)).toEqual([]);
+  expect(await core.bridge.inboxFolderCount(mcId)).toBe(0);
   expect(readdirSync(join(inbox, 'processed')).sort()).toEqual(['failed', 'letter.docx', 'scan.pdf']);
 });
 
@@ -101,8 +110,62 @@ test('what is dropped while no model can be asked is read once one answers', asy
   core.sandbox.setOffline(true);
   await drop('berth.pdf', await invoicePdf({ total: 120 }));
   expect(readdirSync(inbox).sort()).toEqual(['berth.pdf', 'processed']);
+  const why = 'Tolvik’s reader could not be reached — check the internet connection and try again.';
+  expect(await core.bridge.inboxFolderLeft(mcId)).toMatchObject([{ name: 'berth.pdf', why, waits: true }]);
   core.sandbox.setOffline(false);
   await core.clock.advance(5 * MINUTE_MS);
   await core.clock.run(scanOnce());
   expect(await core.bridge.invoiceList(mcId)).toMatchObject([{ total: 120 }]);
+});
+
+/** The company's first bank takes the place of the empty record that stood for it. */
+function connectFirstBank(placeholder: number): number {
+  const bank = addBank('Aurora Yachting');
+  upsertTransactions(bank, [bankTransaction({ id: 1 })]);
+  setSyncState(bank, 1);
+  expect(repairDuplicateBanks()).toMatchObject([{ pair: { keep: bank, drop: placeholder } }]);
+  return bank;
+}
+
+test('a scanner goes on with the folder of a bank that was merged or removed', async () => {
+  const { core, mcId: placeholder, drop } = await startInbox(COMPANY_UID);
+  await drop('letter.docx', 'a letter');
+  await drop('berth.pdf', await invoicePdf({ total: 120 }));
+  const bank = connectFirstBank(placeholder);
+  await core.clock.run(backgroundIdle());
+
+  // Nothing could be read yet.
+  expect(await core.bridge.inboxFolderCount(bank)).toBe(2);
+  expect(await core.bridge.inboxFolderLeft(bank)).toMatchObject([
+    { name: 'berth.pdf', why: expect.stringContaining('ask Tolvik') },
+    { name: 'letter.docx' },
+  ]);
+  await core.bridge.claudeSetKey(core.sandbox.model.apiKey);
+  await scanOnce();
+  await core.clock.advance(4000);
+  await core.clock.run(scanOnce());
+  expect(await core.bridge.invoiceList(bank)).toMatchObject([{ total: 120 }]);
+
+  const other = addBank('Aurora Yachting', { bank_kind: 'wise' });
+  await core.bridge.deleteManagedClient(bank);
+  await drop('fuel.pdf', await invoicePdf({ total: 70 }));
+  expect(await core.bridge.invoiceList(other)).toMatchObject([{ total: 70 }]);
+  await core.bridge.deleteManagedClient(other);
+  expect(readdirSync(userDataPath('managed-clients'))).toEqual([]);
+});
+
+test('a file that is being read while its bank is merged is filed with the one that stays', async () => {
+  const { core, mcId: placeholder, inbox } = await startInbox(COMPANY_UID);
+  await core.bridge.claudeSetKey(core.sandbox.model.apiKey);
+  writeFileSync(join(inbox, 'berth.pdf'), await invoicePdf({ total: 120 }));
+  await scanOnce();
+  await core.clock.advance(4000);
+  const held = core.sandbox.hold('/v1/messages');
+  const scan = scanOnce();
+  await held.arrived;
+  const bank = connectFirstBank(placeholder);
+  held.release();
+  await core.clock.run(scan);
+  await core.clock.run(scanOnce());
+  expect(await core.bridge.invoiceList(bank)).toMatchObject([{ total: 120 }]);
 });

@@ -1,16 +1,17 @@
 /** Reads the invoices and receipts that a person, a scanner or a mail rule drops into a company's inbox folder. */
 import { existsSync, readdirSync, renameSync, statSync } from 'node:fs';
-import { basename, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { emit } from '#bridge/events';
 import { isConfigured } from '#core/ai/credentials';
 import { aiFailureWords, isUnasked } from '#core/ai/errors';
 import { attempt, background, backgroundEvery } from '#core/base/background';
-import { ensureDir } from '#core/base/files';
+import { ensureDir, isInside } from '#core/base/files';
 import { host } from '#core/base/host';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
-import { hasRole, isInactive } from '#core/identity/access';
+import { isInactive, roleRefusal } from '#core/identity/access';
 import { isPrimary, primaryOf } from '#core/store/companies';
+import { dropFolderOf, dropFolders } from '#core/store/drop-folders';
 import * as managed from '#core/store/managed-clients';
 import { steadyNow } from '#shared/clock';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
@@ -26,6 +27,8 @@ const STABLE_MS = 4 * SECOND_MS;
 const REST_MS = 5 * MINUTE_MS;
 /** The file is sound, and this computer could not keep it. */
 const NOT_KEPT = /^(ENOSPC|EDQUOT|EIO|EROFS|EMFILE|ENFILE|SQLITE_(FULL|IOERR|READONLY|CANTOPEN|BUSY|CORRUPT).*)$/;
+/** The status with which a model refuses whoever has no key. */
+const NO_ACCESS = 401;
 const PROCESSED = 'processed';
 const FAILED = join(PROCESSED, 'failed');
 
@@ -35,17 +38,13 @@ const state = perRun(() => ({
   sizes: new Map<string, { size: number; since: number }>(),
   /** Files that have been dealt with but could not be moved away. */
   stuck: new Set<string>(),
-  /** When each company's inbox is looked at again, after a file that had to wait. */
-  restsUntil: new Map<number, number>(),
+  /** When each company's inbox is looked at again, after a file that had to wait, and why it had to. */
+  rests: new Map<number, { until: number; why: string }>(),
   /** Files of which the person knows that they wait. */
   told: new Set<string>(),
   /** Why the files that were moved aside could not be read. */
   failures: new Map<string, string>(),
 }));
-
-export function inboxDir(mcId: number): string {
-  return managed.clientFolder(mcId, 'inbox');
-}
 
 function primaryIds(): number[] {
   return managed
@@ -81,7 +80,7 @@ function moveInto(folder: string, path: string): string | null {
 }
 
 function rest(mcId: number, what: string, error: unknown): void {
-  state().restsUntil.set(mcId, steadyNow() + REST_MS);
+  state().rests.set(mcId, { until: steadyNow() + REST_MS, why: errorText(error) });
   log.info(`auto-ingest: ${what} waits: ${errorText(error)}`);
 }
 
@@ -98,19 +97,22 @@ function tellOnce(path: string, error: unknown): void {
 
 async function take(mcId: number, path: string): Promise<void> {
   const what = `${basename(path)} (client ${mcId})`;
+  state().rests.delete(mcId);
   try {
     // A person put it here, and no other device has it to read.
     const { id } = await parseAndStore(mcId, path);
-    moveInto(join(inboxDir(mcId), PROCESSED), path);
+    moveInto(join(dirname(path), PROCESSED), path);
     emit('focusInvoice', id);
     log.info(`auto-ingest: ${what} -> invoice ${id}`);
   } catch (error) {
+    // Merged into another meanwhile, the bank leaves the file to that one.
+    if (!managed.get(mcId)) return;
     if (error instanceof Error && isUnasked(error.cause)) return rest(mcId, what, error);
     if (NOT_KEPT.test(errorCode(error) ?? '')) {
       tellOnce(path, error);
       return rest(mcId, what, error);
     }
-    const failed = moveInto(join(inboxDir(mcId), FAILED), path);
+    const failed = moveInto(join(dirname(path), FAILED), path);
     if (failed) state().failures.set(failed, errorText(error));
     tell(`${basename(path)} from the inbox folder could not be read. It is listed above the company’s documents.`);
     log.error(`auto-ingest: failed ${what}: ${errorText(error)}`);
@@ -118,18 +120,22 @@ async function take(mcId: number, path: string): Promise<void> {
 }
 
 function isResting(mcId: number): boolean {
-  return steadyNow() < (state().restsUntil.get(mcId) ?? 0);
+  return steadyNow() < (state().rests.get(mcId)?.until ?? 0);
 }
 
 async function scanInbox(mcId: number): Promise<void> {
-  const inbox = inboxDir(mcId);
-  ensureDir(join(inbox, PROCESSED));
-  for (const name of readdirSync(inbox)) {
-    if (isResting(mcId)) return;
-    const path = join(inbox, name);
-    if (unreadableKind(name) || state().stuck.has(path)) continue;
-    await attempt(`auto-ingest: ${name}`, () => isStable(path) && take(mcId, path));
+  ensureDir(join(dropFolderOf(mcId), PROCESSED));
+  for (const path of dropFolders(mcId).flatMap(filesIn)) {
+    if (isResting(mcId) || !managed.get(mcId)) return;
+    if (unreadableKind(path) || state().stuck.has(path)) continue;
+    await attempt(`auto-ingest: ${basename(path)}`, () => isStable(path) && take(mcId, path));
   }
+}
+
+/** Null while the company's files can be read. */
+function whyUnread(mcId: number): string | null {
+  const refusal = roleRefusal(mcId, 'receipts.add');
+  return refusal ?? (isConfigured(mcId) ? null : aiFailureWords(NO_ACCESS));
 }
 
 function takeUnfinished(): void {
@@ -144,7 +150,7 @@ export async function scanOnce(): Promise<void> {
   try {
     takeUnfinished();
     for (const mcId of primaryIds()) {
-      if (isInactive(mcId) || !hasRole(mcId, 'receipts.add') || !isConfigured(mcId)) continue;
+      if (isInactive(mcId) || whyUnread(mcId)) continue;
       await attempt(`auto-ingest: inbox of client ${mcId}`, () => scanInbox(mcId));
     }
   } finally {
@@ -156,41 +162,55 @@ interface LeftFile {
   name: string;
   path: string;
   why: string;
+  /** It is read as soon as that can be done. */
+  waits: boolean;
 }
 
-function namesIn(folder: string): string[] {
+function filesIn(folder: string): string[] {
   if (!existsSync(folder)) return [];
   const entries = readdirSync(folder, { withFileTypes: true });
-  return entries.filter((entry) => entry.isFile() && !entry.name.startsWith('.')).map(({ name }) => name);
+  return entries.flatMap((entry) =>
+    entry.isDirectory() || entry.name.startsWith('.') ? [] : join(folder, entry.name),
+  );
 }
 
-/** What lies in the inbox folder and became no document, until a person has dealt with it. */
+const failedIn = (inbox: string) => filesIn(join(inbox, FAILED));
+
+/** What lies in the inbox folder and is no document, until a person has dealt with it or it can be read. */
 export function leftInInbox(mcId: number): LeftFile[] {
-  const [inbox, failed] = [inboxDir(mcId), join(inboxDir(mcId), FAILED)];
-  const unread = namesIn(inbox).flatMap((name) => {
-    const why = unreadableKind(name);
-    return why ? { name, path: join(inbox, name), why } : [];
+  const { failures, rests, stuck } = state();
+  const waitsFor = whyUnread(mcId) ?? rests.get(primaryOf(mcId))?.why;
+  const inboxes = dropFolders(mcId);
+  const unread = inboxes.flatMap(filesIn).flatMap((path) => {
+    const unreadable = unreadableKind(path);
+    const why = unreadable ?? (stuck.has(path) ? null : waitsFor);
+    return why ? { path, why, waits: !unreadable } : [];
   });
-  const refused = namesIn(failed).map((name) => {
-    const path = join(failed, name);
-    return { name, path, why: state().failures.get(path) ?? aiFailureWords(null) };
-  });
-  return [...refused, ...unread];
+  const refused = inboxes
+    .flatMap(failedIn)
+    .map((path) => ({ path, why: failures.get(path) ?? aiFailureWords(null), waits: false }));
+  return [...refused, ...unread].map((file) => ({ name: basename(file.path), ...file }));
+}
+
+/** How many files lie in the company's inbox folders alone: those that wait to be read, and those that became no document. */
+export function countInInbox(mcId: number): number {
+  return dropFolders(mcId).flatMap((inbox) => [...filesIn(inbox), ...failedIn(inbox)]).length;
 }
 
 /** Puts a file that is listed so with those that are done. */
 export function settleInInbox(mcId: number, path: string): void {
-  if (leftInInbox(mcId).some((file) => file.path === path)) moveInto(join(inboxDir(mcId), PROCESSED), path);
+  const inbox = dropFolders(mcId).find((folder) => isInside(folder, path));
+  if (inbox && leftInInbox(mcId).some((file) => file.path === path)) moveInto(join(inbox, PROCESSED), path);
 }
 
 export function putInInbox(mcId: number, path: string): void {
-  moveInto(inboxDir(primaryOf(mcId)), path);
+  moveInto(dropFolderOf(primaryOf(mcId)), path);
 }
 
 export function startInboxWatcher(): void {
   if (state().started) return;
   state().started = true;
-  background('auto-ingest: inbox folders', () => primaryIds().map(inboxDir).forEach(ensureDir));
+  background('auto-ingest: inbox folders', () => primaryIds().map(dropFolderOf).forEach(ensureDir));
   background('auto-ingest: scan', scanOnce);
   backgroundEvery(SCAN_INTERVAL_MS, 'auto-ingest: scan', scanOnce);
 }

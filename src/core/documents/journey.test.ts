@@ -8,6 +8,7 @@ import { fetchPendingBlobs } from '#core/archive/file-uploads/downloads';
 import { guardBankConnection } from '#core/bank/lease';
 import { ensureDir } from '#core/base/files';
 import { sha256Hex } from '#core/base/hash';
+import { dropFolderOf } from '#core/store/drop-folders';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { docQzid } from '#shared/doc-qzid';
 import { setUpPaymentKey } from '#testing/addon';
@@ -19,7 +20,7 @@ import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
 import { sampleFile } from '#testing/samples';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
-import { inboxDir, scanOnce } from './inbox-watcher';
+import { scanOnce } from './inbox-watcher';
 import type { StoredDocument } from './ingest/stored';
 import { documentRow } from './rows';
 
@@ -49,7 +50,7 @@ test('a file from the inbox is read once for all the company’s devices', async
   const other = await addColleague();
   const path = await sampleFile({ total: 120 });
   await guardBankConnection(core.mcId);
-  copyFileSync(path, join(ensureDir(inboxDir(core.mcId)), 'berth.pdf'));
+  copyFileSync(path, join(ensureDir(dropFolderOf(core.mcId)), 'berth.pdf'));
   await scanOnce();
   await core.clock.advance(4 * SECOND_MS);
   await core.clock.run(scanOnce());

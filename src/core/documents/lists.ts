@@ -3,6 +3,7 @@
 import { isSha } from '#core/base/hash';
 import { atOnce, mapInSteps, promptly, type Steps } from '#core/base/steps';
 import { spentOn } from '#core/cash/book/spent';
+import { PROVIDERS_PAYSLIPS } from '#core/payroll/payslips/store';
 import { primaryOf, scopeSql } from '#core/store/companies';
 import { fromSnapshot, placeholders, sql } from '#core/store/db';
 import { chunk, getOrCreate, sumBy } from '#shared/collections';
@@ -10,6 +11,7 @@ import { toMinor } from '#shared/money';
 import { compareText } from '#shared/text';
 import { BRIEF_CHECKS, BRIEF_COLUMNS, type BriefRow, type DocumentBrief, rowToBrief } from './briefs';
 import { rowToStored, type StoredDocument } from './ingest/stored';
+import { DISMISSED_DOCUMENTS } from './links/decisions';
 import { RETIRED_DOCUMENTS } from './links/lists';
 import { type RecordFacts, recordFacts } from './record-facts';
 import type { DocumentRow } from './rows';
@@ -24,6 +26,8 @@ interface ListFacts {
   retired?: true;
   /** Set where a cash box has paid it, so that no payment of a bank will ever match it. */
   paidInCash?: true;
+  /** Set where no payment will ever match it: a person has said so, or a payroll company pays it. */
+  withoutPayment?: 'dismissed' | 'provider';
 }
 
 export type ListedDocument = StoredDocument & ListFacts;
@@ -154,12 +158,15 @@ function* companyList<Row extends BriefRow, Doc extends DocumentBrief>(
   yield;
   const copies = oneOfEach(all, primary);
   const documents = options.records ? yield* recordsOf(copies, primary) : copies.map(({ doc }) => doc);
-  const retired = new Set(sql<number>(RETIRED_DOCUMENTS).pluck().all());
+  const idsOf = (query: string) => new Set(sql<number>(query).pluck().all());
+  const [retired, dismissed, providers] = [RETIRED_DOCUMENTS, DISMISSED_DOCUMENTS, PROVIDERS_PAYSLIPS].map(idsOf);
   const inCash = paidInCash(documents);
   const listed = documents.map((doc) => ({
     ...doc,
-    ...(retired.has(doc.id) && { retired: true as const }),
+    ...(retired?.has(doc.id) && { retired: true as const }),
     ...(inCash.has(doc.id) && { paidInCash: true as const }),
+    ...(dismissed?.has(doc.id) && { withoutPayment: 'dismissed' as const }),
+    ...(providers?.has(doc.id) && { withoutPayment: 'provider' as const }),
   }));
   // To hand over a long list is work enough for a turn of its own.
   yield;

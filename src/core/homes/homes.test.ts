@@ -6,12 +6,13 @@ import { savePlan } from '#core/budget/by-category/plans';
 import { keep as keepRates } from '#core/budget/network/rates';
 import { upsertPlan } from '#core/budget/store/tables';
 import { linkDocument } from '#core/documents/links';
-import { upsertTransactions } from '#core/ledger/transactions';
+import { setCategory, upsertTransactions } from '#core/ledger/transactions';
 import { saveWalletAccounts, saveWalletCards } from '#core/ledger/wallets';
 import { saveRecord } from '#core/sharing/records/local';
 import { db, sql } from '#core/store/db';
 import { clientFolder } from '#core/store/managed-clients';
 import { newPlanBody } from '#shared/budget/plan/bodies';
+import { range, sum } from '#shared/collections';
 import { DAY_MS } from '#shared/days';
 import { type OfflineCore, startOfflineCore } from '#testing/core';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
@@ -109,6 +110,32 @@ test('the owner’s transactions come once for overlapping ranges, with the comp
   expect([balance.length, balance.findIndex((value) => value !== null), balance.at(-1), balance.at(-6)]).toEqual([
     84, 38, 25_000, 20_100,
   ]);
+});
+
+test('pay that came back is neither paid nor received, and what the bank dates tomorrow was held yesterday', async () => {
+  for (const [id, date, amount] of [
+    ['closed', '2026-06-10', -8000],
+    ['back', '2026-06-11', 8000],
+    ['again', '2026-06-12', -8000],
+    ['evening', '2026-06-16', -40_000],
+  ] as const) {
+    upsertTransactions(mcId, [bankTransaction({ id, date, amount, partnerName: 'Ana Horvat' })]);
+    setCategory(mcId, id, amount < 0 ? 'Payroll & crew' : 'Refunds', 'manual');
+  }
+  const ranges = [{ from: '2026-06-01', to: '2026-06-15' }];
+  const { companies } = await core.bridge.roleHomeFacts('owner', { ranges });
+  const { txns, extra } = companies[0] ?? expect.unreachable();
+  expect(txns.map(({ a, dir, own }) => [dir, a, own])).toEqual([
+    ['out', 8000, true],
+    ['in', 8000, true],
+    ['out', 8000, undefined],
+  ]);
+  expect(extra?.week).toMatchObject({ paidCount: 1, paid: { EUR: 8000 } });
+  const operator = await core.bridge.roleHomeFacts('today', { since: '2026-06-01T00:00:00Z' });
+  expect(operator.companies[0]?.extra?.since).toMatchObject({ inCount: 0, outCount: 2, out: { EUR: 48_000 } });
+  const { flow, balance } = extra?.series ?? expect.unreachable();
+  expect([sum(flow.EUR?.in ?? []), sum(flow.EUR?.out ?? [])]).toEqual([0, 8000]);
+  expect(balance.EUR?.slice(-6)).toEqual([65_000 + 8000 - 8000, 73_000, 65_000, 65_000, 65_000, 25_000]);
 });
 
 test('the owner is told what the payment is for and whether the payee is known', async () => {
@@ -299,6 +326,7 @@ test('invoices to pay: what is open and due, and what is new about it', async ()
   invoice('Acme Ltd', '2026-06-15', { total: 510 });
   invoice('Chandlery', '2026-06-16', { total: 50 });
   invoice('Nobody yet', '2026-07-30');
+  for (const day of ['2026-07-28', '2026-07-29']) invoice('Marina', day);
   invoice('Too far', '2026-07-31');
   invoice('Receipt', '2026-06-15', { document_type: 'receipt' });
   const paid = (id: string, amount: number, state = 'COMPLETED') =>
@@ -329,6 +357,8 @@ test('invoices to pay: what is open and due, and what is new about it', async ()
     ['Asked in part', 500, 'payee'],
     ['Waits in Wise', 500, 'payee'],
     ['Chandlery', 50, null],
+    ['Marina', 500, 'payee'],
+    ['Marina', 500, 'payee'],
     ['Nobody yet', 500, 'payee'],
   ]);
   expect(companies[0]?.extra?.nextDue).toMatchObject({ supplier: 'Acme Ltd', dueDate: '2026-06-15' });
@@ -486,6 +516,10 @@ test('a crew receipt that was paid in cash is not left to match', async () => {
   }
   const { companies } = await core.bridge.roleHomeFacts('today');
   expect(companies).toMatchObject([{ crew: [{ matched: false }, { matched: true }] }]);
+
+  const receipt = { managed_client_id: mcId, status: 'imported', created_at: '2026-06-14 09:00:00' };
+  for (const id of range(15)) insertRow('external_receipts', { ...receipt, external_ref: `week-${id}` });
+  expect((await core.bridge.roleHomeFacts('today')).companies[0]?.crew).toHaveLength(17);
 });
 
 test('an unreadable table costs a home only its own figures', async () => {

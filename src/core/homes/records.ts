@@ -44,7 +44,7 @@ export interface HomeCash {
 export interface HomeTxn {
   /** The day. */
   d: string;
-  /** The amount, without its sign. */
+  /** The amount, without its sign. Of a payment that came back, what the banks kept. */
   a: number;
   /** The currency. */
   c: string;
@@ -53,7 +53,7 @@ export interface HomeTxn {
   cat: string | null;
   /** The partner's name. */
   p: string | null;
-  /** The money stayed in the company. */
+  /** The money stayed in the company, or came back. */
   own?: true;
   /** How well it is documented. */
   doc?: ComplianceStatus;
@@ -303,6 +303,8 @@ export interface CloseCompanyFacts extends CompanyFacts {
   vat: VatGlance | null;
   /** Threads that end with a question from here. */
   openQuestions: number;
+  /** The names of those that were disconnected before the month, and so were left out. */
+  endedBanks?: string[];
   /** When the operators were last asked about this close. */
   askedAt: string | null;
   bankKind: string | null;

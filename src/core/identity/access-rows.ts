@@ -103,8 +103,12 @@ export function dropAccessRow(companyUid: string): void {
   sql('DELETE FROM account_access WHERE company_uid = ?').run(companyUid);
 }
 
+/** A company that is still on this Mac keeps its row: without one it would be open to everybody. */
 export function dropAccessRows(personUid: string): void {
-  sql('DELETE FROM account_access WHERE person_uid = ?').run(personUid);
+  sql(
+    `DELETE FROM account_access WHERE person_uid = ?
+       AND NOT EXISTS (SELECT 1 FROM managed_clients WHERE id = account_access.managed_client_id)`,
+  ).run(personUid);
 }
 
 function accountIdsOf(rows: AccessRow[]): number[] {

@@ -202,7 +202,8 @@ export function assertCan(mcId: number, ability: NeededAbility): void {
   if (refusal) throw new NotAllowed(refusal);
 }
 
-function roleRefusal(mcId: number, ability: NeededAbility): string | null {
+/** `denyReason` for the work that `hasRole` judges. */
+export function roleRefusal(mcId: number, ability: NeededAbility): string | null {
   return check(mcId, (access) => refusalOf(access, ability, { lasting: true }), why);
 }
 

@@ -1,5 +1,6 @@
 /** Fetches the file of a document that came as a link. */
-import { REDIRECT_STATUSES, readAtMost } from '#core/base/guarded-fetch';
+import { REDIRECT_STATUSES } from '#core/base/guarded-fetch';
+import { readWatched } from '#core/network/slow-lines';
 import { withAbortAfter } from '#shared/async';
 import { SECOND_MS } from '#shared/days';
 import { getFromOutside, leadsOutside, NOT_OUTSIDE } from './outside';
@@ -41,6 +42,8 @@ interface FetchOptions {
   expectMime?: string | null;
   /** Asked before each redirect is followed. The first address is the caller's to test. */
   allowRedirect?(url: string): boolean;
+  /** What moves is not cut off. Not for strangers' servers, which could hold us up for good. */
+  isPatient?: boolean;
   /** Sends one request, and follows no redirect. */
   send?(url: string, signal: AbortSignal): Promise<Response>;
 }
@@ -87,13 +90,13 @@ function typeOf(response: Response, bytes: Buffer, expectMime: string | null | u
 }
 
 export function fetchImage(link: string, options: FetchOptions = {}): Promise<FetchedFile> {
-  return withAbortAfter(DOWNLOAD_TIMEOUT_MS, async (signal) => {
+  return withAbortAfter(DOWNLOAD_TIMEOUT_MS, async (signal, moved) => {
     const response = await follow(link, signal, options);
     if (!response.ok) {
       await response.body?.cancel();
       throw new Error(`HTTP ${response.status}`);
     }
-    const buf = await readAtMost(LARGEST_FILE, response.body);
+    const buf = await readWatched(response, () => options.isPatient && moved(), LARGEST_FILE);
     if (buf.length === 0) throw new Error('Empty document body');
     const mime = typeOf(response, buf, options.expectMime);
     const ext = extFromMime(mime);

@@ -7,10 +7,10 @@ import { companyNameOf, listEntities } from '#core/store/companies';
 import type { FileFilter } from '#host/host';
 import type { ReadOverride, TypedFacts } from '#shared/import/lines';
 import type { ColumnMapping, Platform, ReadOptions } from '#shared/import/platforms';
-import type { LineDecision } from '#shared/import/sessions';
+import type { ImportSummary, LineDecision } from '#shared/import/sessions';
 import { idOf, isPresent, text } from '#shared/values';
-import { commitSession } from './commit';
-import { undoSession } from './commit/take-back';
+import { commitSession, sendLeftReceipts } from './commit';
+import { dropReceipts, undoSession } from './commit/take-back';
 import { folderLeft, folderMatch, readFolderFiles } from './files/folder';
 import { fetchLineFiles } from './files/links';
 import { heldDocPreview } from './files/previews';
@@ -36,6 +36,16 @@ async function chooseFile(parent: Sender, title: string, filters: FileFilter[]):
 function companies(): { id: number; label: string }[] {
   const open = listEntities().filter(({ id }) => hasRole(id, 'docs.add'));
   return open.map(({ id, label }) => ({ id, label: companyNameOf(id) || label }));
+}
+
+/** Tells the windows when the work has ended, in a failure too: one may have been opened since, and waits. */
+async function telling(sessionId: string, work: (id: string) => Promise<ImportSummary>): Promise<ImportSummary> {
+  const { mcId } = summaryOf(sessionId);
+  try {
+    return await work(sessionId);
+  } finally {
+    emit('importDone', mcId);
+  }
 }
 
 export const importOperations = {
@@ -77,11 +87,9 @@ export const importOperations = {
   importFolder: (_sender: Sender, sessionId: string, folder: string) => folderMatch(sessionId, folder),
   importReadFiles: (_sender: Sender, sessionId: string) => readFolderFiles(sessionId),
   importFolderLeft: (_sender: Sender, sessionId: string) => folderLeft(sessionId),
-  importCommit: async (_sender: Sender, sessionId: string) => {
-    const summary = await commitSession(sessionId);
-    emit('importDone', summary.mcId);
-    return summary;
-  },
+  importCommit: (_sender: Sender, sessionId: string) => telling(sessionId, commitSession),
+  importSendReceipts: (_sender: Sender, sessionId: string) => telling(sessionId, sendLeftReceipts),
+  importDropReceipts: (_sender: Sender, sessionId: string) => dropReceipts(sessionId),
   importUndo: (_sender: Sender, sessionId: string) => {
     const answer = undoSession(sessionId);
     if (answer.takenBack > 0) emit('importDone', answer.summary.mcId);

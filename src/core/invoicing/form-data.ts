@@ -6,7 +6,7 @@ import { isOnline } from '#core/network/installation';
 import { listEveryBill } from '#core/payments/bills/client';
 import type { BillRow } from '#shared/bills/row';
 import { uniqueBy } from '#shared/collections';
-import { dayParts, daysBetween } from '#shared/days';
+import { dayParts, daysBetween, makeDay } from '#shared/days';
 import { errorText } from '#shared/errors';
 import type {
   BillToInvoice,
@@ -112,20 +112,28 @@ function periodIn({ qzid, name, starts_on, ends_on }: JsonRecord): OwnerCharterP
   return { qzid: text(qzid), name: textOrNull(name), starts_on: from, ends_on: to, nights };
 }
 
+/** The weeks of one budget year, invoiced or not. Null where it has no budget, or can't be read now. */
 async function servedPeriods(primary: number, year: number): Promise<JsonRecord[] | null> {
   const answer = isOnline() ? await charters(primary, year).catch(() => null) : null;
   const served = answer?.ok ? record(answer.data).owner_charters : null;
-  return Array.isArray(served) ? records(served).filter(({ invoiced }) => !invoiced) : null;
+  return Array.isArray(served) ? records(served) : null;
 }
 
-/** The owner's own weeks aboard, of this year and the last, that are still to be invoiced as far as this Mac can tell. */
+/**
+ * The owner's own weeks aboard, from last year on, that are still to be invoiced as far as this Mac can tell: around New
+ * Year a year may have no budget yet, and its weeks are known only here.
+ */
 async function ownerPeriods(primary: number, year: number): Promise<OwnerCharterPeriod[]> {
-  const current = await servedPeriods(primary, year);
-  const open = current
-    ? [...current, ...((await servedPeriods(primary, year - 1)) ?? [])]
-    : periodsOf(primary)
-        .map(({ qzid, body }): JsonRecord => ({ ...body, qzid }))
-        .filter(({ owner_charter, status }) => owner_charter === true && status !== 'cancelled');
+  const years = [year - 1, year, year + 1];
+  const answers = await Promise.all(years.map((asked) => servedPeriods(primary, asked)));
+  const served = answers.flatMap((weeks) => weeks ?? []);
+  const isServed = new Set(served.map(({ qzid }) => qzid));
+  const from = makeDay(answers[0] ? year : year - 1, 1, 1);
+  const here = periodsOf(primary)
+    .map(({ qzid, body }): JsonRecord => ({ ...body, qzid }))
+    .filter(({ owner_charter, status }) => owner_charter === true && status !== 'cancelled')
+    .filter(({ qzid, starts_on }) => !isServed.has(qzid) && text(starts_on) >= from);
+  const open = [...served.filter(({ invoiced }) => !invoiced), ...here];
   return open.map(periodIn).sort((a, b) => compareText(a.starts_on, b.starts_on));
 }
 

@@ -461,6 +461,15 @@ test('the owner’s week is offered until it is invoiced, and again once that dr
     ends_on: '2026-01-03',
   });
   expect(await offered()).toMatchObject([{ qzid: 'qz:rec:winter' }, { qzid: period }]);
+
+  // The weeks of a year that has no budget yet are known only here.
+  const next = { ...week, starts_on: '2027-01-02', ends_on: '2027-01-09' };
+  provisioning.of(AURELIA).put('rec.period', 'qz:rec:next', next);
+  await clock.run(bridge.syncLogNow(null));
+  expect(await offered()).toMatchObject([{ qzid: 'qz:rec:winter' }, { qzid: period }, { qzid: 'qz:rec:next' }]);
+  succeeded(await bridge.invCreate(mcId, 'new:owner_charter:2', body));
+  await clock.jump(Date.parse('2027-01-02T12:00:00Z') - clock.now());
+  expect(await offered()).toMatchObject([{ qzid: 'qz:rec:next' }]);
 });
 
 test('a supplier invoices what was received, and again once that invoice is cancelled', async () => {

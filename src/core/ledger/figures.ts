@@ -1,10 +1,12 @@
 /** Sums over the stored transactions: by account, by card, by direction and by counterparty. */
+import type { Steps } from '#core/base/steps';
+import { flowSizes } from '#core/payments/earlier/ledger';
 import { scopeIds } from '#core/store/companies';
 import { placeholders, sql } from '#core/store/db';
 import { hasLeftSql } from '#core/store/has-left';
-import { crossBankOwnTransfers } from '#core/store/own-transfers';
+import { ownTransferSteps } from '#core/store/own-transfers';
 import type { Balances } from '#shared/balances';
-import type { StoredDay } from '#shared/bank-records';
+import type { StoredDay, TransactionFilter } from '#shared/bank-records';
 import { maxBy, sumBy } from '#shared/collections';
 import { addDays, dayRange, isDay, localDay, startOfMonth } from '#shared/days';
 import { roundMoney } from '#shared/money';
@@ -21,7 +23,7 @@ import {
   movementsOf,
   signedSize,
 } from './movements';
-import { buildFilter } from './transaction-filter';
+import { BY_UNNAMED_CARD, buildFilter } from './transaction-filter';
 import type { TransactionRow } from './transactions';
 import { lastFourDigits } from './wallet-identity';
 
@@ -52,6 +54,8 @@ export interface CardStats {
   spentByCurrency: Balances;
   countMonth: number;
   byCategory: { category: string; count: number; totals: Balances }[];
+  /** The bank has several cards and doesn't say of every payment which of them paid, so the figures may lack some. */
+  isUntold?: true;
 }
 
 export interface WalletStats {
@@ -69,6 +73,8 @@ export interface CounterpartyHistory {
   totals: Balances;
 }
 
+type Days = Pick<TransactionFilter, 'dateFrom' | 'dateTo'>;
+
 const MAX_WALLETS = 40;
 const WINDOW_DAYS = 90;
 const UNSORTED = 'Not sorted yet';
@@ -85,9 +91,11 @@ function flowOf(movements: Movement[]): { moneyIn: number; moneyOut: number } {
 
 function accountStats(mcId: number, scope: string, today: string): AccountStats {
   const firstDay = addDays(today, 1 - WINDOW_DAYS);
-  const recent = accountMovements(mcId, scope, { dateFrom: firstDay, dateTo: today });
+  const all = accountMovements(mcId, scope, { dateFrom: firstDay });
+  const recent = all.filter(({ day }) => day <= today);
   const thisMonth = recent.filter(({ day }) => day >= startOfMonth(today));
-  const byDay = Map.groupBy(recent, ({ day }) => day);
+  // What banks to the east date tomorrow has changed today's balance.
+  const byDay = Map.groupBy(all, ({ day }) => (day < today ? day : today));
   const netOf = (day: string) => sumBy(byDay.get(day) ?? [], signedSize);
   const { moneyIn: inMonth, moneyOut: outMonth } = flowOf(thisMonth);
   const { moneyIn: in90, moneyOut: out90 } = flowOf(recent);
@@ -109,9 +117,10 @@ function totalsByCurrency(movements: Movement[], fallback: string): Balances {
   return Object.fromEntries(Array.from(groups, ([currency, group]) => [currency, totalOf(group)]));
 }
 
-function cardStats(mcId: number, card: Record<string, unknown>, today: string): CardStats {
-  const cardLast4 = lastFourDigits(card.last4);
-  const movements = cardLast4 ? movementsOf(mcId, { cardLast4, dateFrom: startOfMonth(today), dateTo: today }) : [];
+function cardStats(mcId: number, card: Record<string, unknown>, month: Days, isOnlyCard: boolean): CardStats {
+  const last4 = lastFourDigits(card.last4);
+  const named = isOnlyCard ? { onlyCardLast4: last4 } : { cardLast4: last4 };
+  const movements = last4 ? movementsOf(mcId, { ...named, ...month }) : [];
   const spending = movements.filter(({ direction }) => direction === 'out');
   const fallback = currencyCode(card.currency) || DEFAULT_CURRENCY;
   const spentByCurrency = totalsByCurrency(spending, fallback);
@@ -132,9 +141,15 @@ export function walletStats(mcId: number, query: WalletStatsQuery): WalletStats 
   const today = isDay(query.today) ? query.today : localDay();
   const scopes = list(query.accounts).slice(0, MAX_WALLETS);
   const cards = records(query.cards).slice(0, MAX_WALLETS);
+  const month = { dateFrom: startOfMonth(today), dateTo: today };
+  const isOnlyCard = cards.length === 1;
+  const isUntold = cards.length > 1 && movementsOf(mcId, { ...month, direction: 'out' }, BY_UNNAMED_CARD).length > 0;
   return {
     accounts: scopes.map((scope) => accountStats(mcId, text(scope), today)),
-    cards: cards.map((card) => cardStats(mcId, card, today)),
+    cards: cards.map((card) => ({
+      ...cardStats(mcId, card, month, isOnlyCard),
+      ...(isUntold && { isUntold }),
+    })),
   };
 }
 
@@ -166,10 +181,20 @@ interface FlowRow extends Pick<TransactionRow, 'managed_client_id' | 'transfer_i
   isOwn: number | null;
 }
 
-/** Money in and out of a company's banks since a day, up to today. What only moved within the company is neither. */
-export function flowSince(mcIds: readonly number[], firstDay: string): { inByCcy: Balances; outByCcy: Balances } {
+export interface Flows {
+  inByCcy: Balances;
+  outByCcy: Balances;
+}
+
+/**
+ * Money in and out of a company's banks since a day, up to today. What only moved within the company is neither, nor is what
+ * came back. Run it `fromSnapshot`.
+ */
+export function* flowSince(mcIds: readonly number[], firstDay: string): Steps<Flows> {
   const [mcId] = mcIds;
-  const ownTransfers = mcId === undefined ? new Set<string>() : crossBankOwnTransfers(mcId, firstDay);
+  if (mcId === undefined) return { inByCcy: {}, outByCcy: {} };
+  const ownTransfers = yield* ownTransferSteps(mcId, firstDay);
+  const sizeOf = yield* flowSizes(mcId);
   const flows: Record<FlowRow['direction'], Balances> = { in: {}, out: {} };
   const moves = sql<FlowRow>(`
     SELECT managed_client_id, transfer_id, direction, abs(amount) AS amount, category,
@@ -180,8 +205,10 @@ export function flowSince(mcIds: readonly number[], firstDay: string): { inByCcy
   for (const { category, isOwn, ...move } of moves.iterate(...mcIds, firstDay, addDays(localDay(), 1))) {
     const crossBank = ownTransfers.has(txnKey(move.managed_client_id, move.transfer_id));
     if (isOwnMove({ category, sameProfile: Boolean(isOwn), crossBank })) continue;
+    const size = sizeOf(move);
+    if (size === 0) continue;
     const flow = flows[move.direction];
-    flow[move.currency] = roundMoney((flow[move.currency] ?? 0) + move.amount, move.currency);
+    flow[move.currency] = roundMoney((flow[move.currency] ?? 0) + size, move.currency);
   }
   return { inByCcy: flows.in, outByCcy: flows.out };
 }

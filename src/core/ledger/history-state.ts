@@ -1,7 +1,10 @@
 /** How far a bank's history is read. */
+import { isDeepStrictEqual } from 'node:util';
 import { sql } from '#core/store/db';
-import { isSettledState } from '#shared/bank-records';
+import { jsonSetting } from '#core/store/settings';
+import { isSettledState, type LackedDays } from '#shared/bank-records';
 import { parseStoredOrNull } from './transactions';
+import { loadWalletAccounts, saveWalletAccounts } from './wallets';
 
 export interface BankSyncState {
   /** When the last history sync ended, on the database's clock. */
@@ -15,6 +18,47 @@ export function getSyncState(mcId: number): BankSyncState {
     SELECT synced_at AS syncedAt, coalesce(txn_count, 0) AS count FROM bank_sync_state WHERE managed_client_id = ?
   `).get(mcId);
   return state ?? { syncedAt: null, count: 0 };
+}
+
+/** Present while a bank's list has not been read to its end since it broke off. */
+export interface UnreadHistory {
+  /** The page that failed. All before it are stored. */
+  page: number;
+  /** Null where only news of older movements may be missing. */
+  lacks: LackedDays | null;
+}
+
+const unreadHistory = (mcId: number) => jsonSetting<UnreadHistory>(`bank_history_unread:${mcId}`);
+
+export function unreadHistoryOf(mcId: number): UnreadHistory | null {
+  return unreadHistory(mcId).get();
+}
+
+/** Colleagues hear of it with the accounts, and whoever has read the bank since has said there what is still lacking. */
+export function lackedDays(mcId: number): LackedDays | null {
+  const accounts = loadWalletAccounts(mcId) ?? [];
+  if (accounts.length === 0) return unreadHistoryOf(mcId)?.lacks ?? null;
+  return accounts.find(({ lacks }) => lacks)?.lacks ?? null;
+}
+
+export function noteUnreadHistory(mcId: number, unread: UnreadHistory | null): void {
+  if (unread) unreadHistory(mcId).set(unread);
+  else unreadHistory(mcId).clear();
+  const lacks = unread?.lacks ?? undefined;
+  const accounts = loadWalletAccounts(mcId) ?? [];
+  if (accounts.some((account) => !isDeepStrictEqual(account.lacks, lacks))) {
+    saveWalletAccounts(
+      mcId,
+      accounts.map((account) => ({ ...account, lacks })),
+    );
+  }
+}
+
+/** The newest day of which anything is stored. */
+export function newestStoredDay(mcId: number): string {
+  return (
+    sql<string | null>('SELECT max(date) FROM bank_transactions WHERE managed_client_id = ?').pluck().get(mcId) ?? ''
+  );
 }
 
 /** The first day from `from` until `before` with money that was still on its way when it was last read. */

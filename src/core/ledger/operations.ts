@@ -13,7 +13,7 @@ import {
   type WalletStatsQuery,
   walletStats,
 } from './figures';
-import { getSyncState } from './history-state';
+import { getSyncState, lackedDays } from './history-state';
 import { pairInternalTransfers } from './internal-transfers';
 import { internalTransferFor, internalTransferStats } from './internal-transfers/pairs';
 import { getStored, getStoredCompany } from './transaction-lists';
@@ -33,7 +33,11 @@ export const ledgerOperations = {
   bankStoredAccounts: (_sender: Sender, id: number) => loadWalletAccounts(idOf(id)) ?? [],
   bankStoredCards: (_sender: Sender, id: number) => cardsWithBalances(idOf(id)),
   bankWalletStats: (_sender: Sender, id: number, query: WalletStatsQuery) => walletStats(idOf(id), query ?? {}),
-  bankSyncState: (_sender: Sender, id: number) => ({ ...getSyncState(idOf(id)), answeredAt: bankAnsweredAt(idOf(id)) }),
+  bankSyncState: (_sender: Sender, id: number) => ({
+    ...getSyncState(idOf(id)),
+    answeredAt: bankAnsweredAt(idOf(id)),
+    lacksUntil: lackedDays(idOf(id))?.until ?? null,
+  }),
   bankCounterpartyHistory: (_sender: Sender, id: number, query: CounterpartyQuery) =>
     counterpartyHistoryCompany(idOf(id), query ?? {}, startOfUtcYear()),
   internalTransferFor: (_sender: Sender, id: number, transferId: string | number) =>

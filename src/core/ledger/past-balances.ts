@@ -3,7 +3,7 @@ import { placeholders, sql } from '#core/store/db';
 import { get } from '#core/store/managed-clients';
 import type { TransactionFilter, WalletAccount } from '#shared/bank-records';
 import { sumBy } from '#shared/collections';
-import { addDays, localDay } from '#shared/days';
+import { addDays, OPEN_END } from '#shared/days';
 import { roundMoney } from '#shared/money';
 import { CARD_SETTLEMENT } from '#shared/spending';
 import { accountMovements, DEFAULT_CURRENCY, historyFrom, signedSize } from './movements';
@@ -51,8 +51,7 @@ function heldByMovements(mcId: number, account: HeldAccount): number {
 }
 
 /** What the newest balances have that no movement tells of yet, or the other way round. */
-function changesUntold(mcIds: readonly number[]): ChangeBeside[] {
-  const day = localDay();
+function changesUntold(mcIds: readonly number[], day: string): ChangeBeside[] {
   const changes = mcIds.flatMap((mcId) =>
     (loadWalletAccounts(mcId) ?? []).map((account) => {
       const change = roundMoney(account.amount - heldByMovements(mcId, account), account.currency);
@@ -64,24 +63,24 @@ function changesUntold(mcIds: readonly number[]): ChangeBeside[] {
 
 /**
  * By how much accounts changed otherwise than their banks' rows add up to: a prepaid card pays with money that has left them
- * before, and Revolut takes its fee beside the amount. What the newest balances have beyond the known movements is today's. The days
- * are from the first to before the last.
+ * before, and Revolut takes its fee beside the amount. What the newest balances have beyond the known movements is
+ * today's, and so is what banks to the east date tomorrow.
  */
-export function changesBeside(mcIds: readonly number[], from: string, until: string): ChangeBeside[] {
-  // The plus keeps SQLite from walking through all moves for the few of prepaid cards, which have an index of their own.
+export function changesBeside(mcIds: readonly number[], from: string, today: string): ChangeBeside[] {
+  // The plus and the open end keep SQLite from walking through all moves for the few of prepaid cards, which have an index.
   const changes = (change: string, of: readonly number[], condition: string) =>
     sql<ChangeBeside>(`
-      SELECT managed_client_id, substr(date, 1, 10) AS day, coalesce(nullif(currency, ''), '${DEFAULT_CURRENCY}') AS currency,
+      SELECT managed_client_id, min(substr(date, 1, 10), ?) AS day, coalesce(nullif(currency, ''), '${DEFAULT_CURRENCY}') AS currency,
         total(${change}) AS change
       FROM bank_transactions
       WHERE managed_client_id IN (${placeholders(of)}) AND +direction IN ('in', 'out') AND date >= ? AND date < ? AND ${condition}
       GROUP BY 1, 2, 3
-    `).all(...of, from, until);
+    `).all(today, ...of, from, OPEN_END);
   const atRevolut = mcIds.filter((id) => get(id)?.bank_kind === 'revolut');
   return [
     ...changes("iif(direction = 'in', -abs(amount), abs(amount))", mcIds, `${CARD_SETTLEMENT} = 'prepaid'`),
     ...(atRevolut.length > 0 ? changes("-(data ->> '$.fee.amount')", atRevolut, 'json_valid(data)') : []),
-    ...changesUntold(mcIds).filter(({ day }) => day >= from && day < until),
+    ...changesUntold(mcIds, today),
   ];
 }
 

@@ -8,6 +8,7 @@ import type { WalletAccount } from '#shared/bank-records';
 import { isRecent } from '#shared/clock';
 import { addDays, MINUTE_MS, startOfMonth, utcDay } from '#shared/days';
 import { roundMoney } from '#shared/money';
+import { lackedDays } from './history-state';
 import { changeAfter } from './past-balances';
 import { loadWalletAccounts, saveWalletAccounts } from './wallets';
 
@@ -35,7 +36,12 @@ export function movementsRead(mcId: number): void {
 }
 
 /** Accounts that were just read from the bank itself, with what is known of their past. */
-export function withSettled(mcId: number, accounts: readonly WalletAccount[]): WalletAccount[] {
+export function withPast(mcId: number, accounts: readonly WalletAccount[]): WalletAccount[] {
+  const lacks = lackedDays(mcId);
+  return withSettled(mcId, accounts).map((account) => (lacks ? { ...account, lacks } : account));
+}
+
+function withSettled(mcId: number, accounts: readonly WalletAccount[]): WalletAccount[] {
   const stored = loadWalletAccounts(mcId) ?? [];
   const before = heldWhenRead().get(mcId) ?? [];
   heldWhenRead().delete(mcId);

@@ -10,7 +10,8 @@ import { giveNotice } from './write-notices';
 const ROWS_PER_STEP = 50;
 
 /**
- * Gives notice of the bank's accounts and cards, and of each transaction that the log lacks, as if they had just been written.
+ * Gives notice of the bank's accounts and cards, and of each transaction that the log lacks, or of which it was last heard before
+ * the row changed here, as if they had just been written.
  * What is known from the vault alone waits until the bank has told it too.
  */
 export function* tellUnshared(mcId: number): Steps {
@@ -27,7 +28,10 @@ export function* tellUnshared(mcId: number): Steps {
     yield;
     const rows = sql<{ key: string; isUnshared: number }>(
       `SELECT transfer_id AS key, NOT unconfirmed
-         AND NOT EXISTS (SELECT 1 FROM sync_objects WHERE company_uid = ? AND object = txn.qzid) AS isUnshared
+         AND NOT EXISTS (
+           SELECT 1 FROM sync_objects AS logged
+           WHERE company_uid = ? AND object = txn.qzid AND logged.updated_at >= txn.updated_at
+         ) AS isUnshared
        FROM bank_transactions AS txn WHERE managed_client_id = ? AND transfer_id > ? ORDER BY transfer_id LIMIT ?`,
     ).all(companyUid, mcId, last, ROWS_PER_STEP);
     categoriesWritten(

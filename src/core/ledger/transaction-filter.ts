@@ -5,7 +5,7 @@ import type { BankTransaction, TransactionFilter } from '#shared/bank-records';
 import { NOT_CATEGORISED } from '#shared/categories';
 import { unique } from '#shared/collections';
 import { folded } from '#shared/text';
-import { text } from '#shared/values';
+import { isKeyOf, text } from '#shared/values';
 
 export interface SqlCondition {
   where: string;
@@ -13,6 +13,15 @@ export interface SqlCondition {
 }
 
 const UNDOCUMENTED = "(compliance_status IS NULL OR compliance_status IN ('missing', 'partial', 'unverified'))";
+
+/** Unlike one whose document is still to be checked, such a payment has none. */
+export const WITHOUT_DOCUMENT = "compliance_status IN ('missing', 'partial')";
+
+const COMPLIANCE_GROUPS = { undocumented: UNDOCUMENTED, without_document: WITHOUT_DOCUMENT };
+
+/** Wise says that a card has paid, and mostly not which. */
+export const BY_UNNAMED_CARD = `iif(json_valid(data),
+  data ->> 'cardSettlement' = 'debit' AND coalesce(data ->> 'cardLast4', '') = '' AND wallet_kind IS NOT 'card', FALSE)`;
 
 /** A debit card's payments are booked on the account behind it; only the record names the card. */
 const PAID_BY_CARD = `((wallet_kind = 'card' AND wallet_label LIKE ?)
@@ -69,10 +78,15 @@ const CONDITIONS: [field: keyof TransactionFilter, build: (value: string) => Sql
   ],
   ['walletKind', (kind) => condition('wallet_kind = ?', kind)],
   ['accountNumber', (number) => condition("wallet_kind = 'account' AND wallet_label LIKE ?", `%${number}%`)],
+  ['transferId', (id) => condition('transfer_id = ?', id)],
   ['cardLast4', (digits) => condition(PAID_BY_CARD, `%${digits}`, digits)],
+  ['onlyCardLast4', (digits) => condition(`(${PAID_BY_CARD} OR ${BY_UNNAMED_CARD})`, `%${digits}`, digits)],
   [
     'compliance',
-    (status) => (status === 'undocumented' ? condition(UNDOCUMENTED) : condition('compliance_status = ?', status)),
+    (status) =>
+      isKeyOf(status, COMPLIANCE_GROUPS)
+        ? condition(COMPLIANCE_GROUPS[status])
+        : condition('compliance_status = ?', status),
   ],
 ];
 

@@ -90,6 +90,7 @@ test.each<[TransactionFilter, string[]]>([
   [{ cardLast4: '4417' }, ['prepaid', 'debit']],
   [{ accountNumber: '40012345', direction: 'out' }, ['debit', 'berth']],
   [{ compliance: 'undocumented' }, ['charter', 'prepaid', 'debit']],
+  [{ compliance: 'without_document' }, ['debit']],
   [{ compliance: 'complete', category: '' }, ['berth']],
   [{ category: 'Utilities & telecom' }, ['berth']],
   [{ category: 'Not categorised yet', direction: 'out' }, ['prepaid', 'debit']],
@@ -100,7 +101,10 @@ test.each<[TransactionFilter, string[]]>([
     bankTransaction({ id: 'prepaid', date: '2026-06-03', walletKind: 'card', walletLabel: '•• 4417', feeName: 'Fees' }),
     bankTransaction({ id: 'charter', date: '2026-06-04', amount: 9000, bankReference: 'ΤΑΜΕΙΟ 7' }),
   ]);
-  sql("UPDATE bank_transactions SET compliance_status = 'complete' WHERE transfer_id = 'berth'").run();
+  const statuses = { berth: 'complete', debit: 'missing', prepaid: 'unverified' };
+  for (const [id, status] of Object.entries(statuses)) {
+    sql('UPDATE bank_transactions SET compliance_status = ? WHERE transfer_id = ?').run(status, id);
+  }
   setCategory(bank, 'berth', 'Berthing & port', 'invoice');
   for (const category of ['Berthing & port', 'Utilities & telecom']) {
     const part = { managed_client_id: bank, transfer_id: 'berth', category, amount_cents: 5000, share: 0.5 };
@@ -245,7 +249,7 @@ test('sums in dinar keep their thousandths', async () => {
     bankTransaction({ id: 'more', ...dinar, date: '2026-06-08', amount: -0.001 }),
   ]);
   expect(balanceAtEndOf(bank, { number: '400555', currency: 'KWD', amount: 99.874 }, '2026-06-05')).toBe(99.875);
-  expect(flowSince([bank], '2026-06-01')).toEqual({ inByCcy: {}, outByCcy: { KWD: 0.126 } });
+  expect(atOnce(flowSince([bank], '2026-06-01'))).toEqual({ inByCcy: {}, outByCcy: { KWD: 0.126 } });
   const { accounts } = await core.bridge.bankWalletStats(bank, { today: '2026-06-15', accounts: ['400555'] });
   expect(accounts).toMatchObject([{ outMonth: 0.126 }]);
   expect(sumBalances([{ KWD: 0.125 }, { KWD: 0.1 }])).toEqual({ KWD: 0.225 });
@@ -285,9 +289,14 @@ test('figures by account, card, direction and counterparty', async () => {
     },
     { id: '72', countMonth: 0, byCategory: [] },
   ]);
-  expect(flowSince([bank], '2026-01-01')).toEqual({ inByCcy: { EUR: 500 }, outByCcy: { EUR: expect.closeTo(0.3) } });
+  expect(atOnce(flowSince([bank], '2026-01-01'))).toEqual({
+    inByCcy: { EUR: 500 },
+    outByCcy: { EUR: expect.closeTo(0.3) },
+  });
   upsertTransactions(bank, [bankTransaction({ id: 'booked ahead', date: '2026-06-20', amount: 900 })]);
-  expect(flowSince([bank], '2026-06-16').inByCcy).toEqual({});
+  const ahead = await core.bridge.bankWalletStats(bank, { today: '2026-06-15', accounts: ['40012345'] });
+  expect(ahead.accounts).toMatchObject([{ in90: 500, daily: { 89: { date: '2026-06-15', net: 900 } } }]);
+  expect(atOnce(flowSince([bank], '2026-06-16')).inByCcy).toEqual({});
   expect((await core.bridge.bankCounterpartyHistory(bank, { account: 'HR 123456', name: ' Lav ' })).count).toBe(2);
   expect(await core.bridge.bankCounterpartyHistory(bank, {})).toEqual({ count: 0, totals: {} });
 });

@@ -6,6 +6,7 @@ import { MAKER_SITE_URL } from '#shared/addresses';
 import { MINUTE_MS } from '#shared/days';
 import { startCore } from '#testing/core';
 import { startSignedIn } from '#testing/sign-in';
+import { slowly } from '#testing/slow-answer';
 import { HTTP_TIMEOUT_MS, http, personCall, personDownload, personHeaders, personRequest } from './client';
 import { signedCall } from './company-calls';
 import { companyUrl, personUrl } from './endpoint';
@@ -97,4 +98,10 @@ test('a download brings the file with its name, and JSON is a refusal', async ()
   });
   expect((await download('attachment; filename="100% paid.pdf"')).name).toBe('100% paid.pdf');
   expect(await download('')).toMatchObject({ status: 404, bytes: null, code: 2999 });
+});
+
+test('a file comes down for as long as it moves', async () => {
+  const { sandbox, clock } = await startSignedIn();
+  sandbox.network.probe.answer = () => slowly(clock, new Response('%PDF-1.7 the registry’s paper'));
+  expect((await personDownload(companyUrl(uid, 'probe'), uid)).bytes?.toString()).toMatch(/^%PDF.*paper$/);
 });

@@ -153,7 +153,12 @@ function downloadName(disposition: string): string | null {
   }
 }
 
-async function downloadOnce(url: string, uid: string | null, signal: AbortSignal): Promise<Download> {
+async function downloadOnce(
+  url: string,
+  uid: string | null,
+  signal: AbortSignal,
+  moved: () => void,
+): Promise<Download> {
   const signed = { ...personHeaders(uid, 'GET', url, ''), accept: '*/*' };
   const response = await fetch(url, { headers: signed, signal });
   observeServerTime(response);
@@ -163,7 +168,7 @@ async function downloadOnce(url: string, uid: string | null, signal: AbortSignal
     observePersonResponse(status, body, url, signed);
     return { status, bytes: null, name: null, code: innerCode(body), body };
   }
-  const bytes = Buffer.from(await response.arrayBuffer());
+  const bytes = await readWatched(response, moved);
   refuseWebPage(response, bytes);
   return { status, bytes, name: downloadName(headers.get('content-disposition') ?? ''), code: null, body: null };
 }
@@ -175,11 +180,18 @@ export async function personDownload(
   timeoutMs = DOWNLOAD_TIMEOUT_MS,
 ): Promise<Download> {
   try {
-    return await withAbortAfter(timeoutMs, (signal) => resendingOnClockRefusal(() => downloadOnce(url, uid, signal)));
+    return await withAbortAfter(timeoutMs, (signal, moved) =>
+      resendingOnClockRefusal(() => downloadOnce(url, uid, signal, moved)),
+    );
   } catch (error) {
     if (error instanceof NeedsSignIn) throw error;
     return { status: 0, bytes: null, name: null, code: null, body: null };
   }
+}
+
+/** No answer, a lapsed sign-in and a busy service say nothing about what was sent, which can be sent again later. */
+export function mayPassLater({ status }: Pick<Answer, 'status'>): boolean {
+  return [0, 401, 429].includes(status) || status >= 500;
 }
 
 /** "HTTP 403 2688", for the log and for details. */

@@ -37,6 +37,6 @@ async function* watched(pieces: AsyncIterable<Uint8Array>, moved: () => void): A
   }
 }
 
-export function readWatched({ body }: Response, moved: () => void): Promise<Buffer> {
-  return readAtMost(LARGEST_FILE_ANSWER, body && watched(body, moved));
+export function readWatched({ body }: Response, moved: () => void, largest = LARGEST_FILE_ANSWER): Promise<Buffer> {
+  return readAtMost(largest, body && watched(body, moved));
 }

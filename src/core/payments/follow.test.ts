@@ -126,6 +126,20 @@ async function readDaily({ bridge, clock }: SignedInCore, id: number, days: numb
   }
 }
 
+test('however many payments wait at a bank, each is asked about in its turn', async () => {
+  const { core, id, invoice } = await BANKS.Revolut();
+  await pay(core, core, id, invoice);
+  const draft = paymentRow(1)?.bank_ref ?? '';
+  for (let count = 2; count <= 21; count++) {
+    const isGone = count === 21;
+    markAwaitingBank(recordIntent(id, invoice, `key ${count}`).id, isGone ? 'gone' : draft, 'CREATED');
+    core.sandbox.failNext('GET /payment-drafts/', { status: 400 });
+  }
+  await readDaily(core, id, 2);
+  await core.clock.run(backgroundIdle());
+  expect([1, 20, 21].map((each) => paymentRow(each)?.status)).toEqual(['awaiting_bank', 'awaiting_bank', 'cancelled']);
+});
+
 describe('money that comes back', () => {
   test('from Wise before the payment had arrived leaves its invoice to be paid', async () => {
     const { core, profile, connect } = await startWithWise();

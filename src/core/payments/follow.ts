@@ -19,6 +19,7 @@ import {
   markFailed,
   markGivenBack,
   markOnItsWay,
+  noteAskedAtBank,
   noteBankState,
   payingBankName,
   paymentRow,
@@ -88,9 +89,14 @@ export async function refreshAtBank(
  */
 export async function followWaiting(mcId: number): Promise<void> {
   const waiting = sql<number>(
-    `SELECT id FROM outgoing_payments WHERE managed_client_id = ? AND status = 'awaiting_bank' ORDER BY id LIMIT ?`,
+    `SELECT id FROM outgoing_payments WHERE managed_client_id = ? AND status = 'awaiting_bank'
+     ORDER BY bank_checked_at, id LIMIT ?`,
   ).pluck();
-  for (const id of waiting.all(mcId, MOST_ASKED)) await refreshAtBank(id);
+  for (const id of waiting.all(mcId, MOST_ASKED)) {
+    // Also one about which the bank gives no answer lets the others have their turn.
+    noteAskedAtBank(id);
+    await refreshAtBank(id);
+  }
 }
 
 function keepCheck(row: PaymentRow, { state, bankState, ...check }: WaitingPaymentCheck): void {

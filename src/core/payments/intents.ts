@@ -213,6 +213,10 @@ export function noteBankState(id: number, state: string): void {
   sql('UPDATE outgoing_payments SET bank_state = ?, bank_checked_at = CURRENT_TIMESTAMP WHERE id = ?').run(state, id);
 }
 
+export function noteAskedAtBank(id: number): void {
+  sql('UPDATE outgoing_payments SET bank_checked_at = CURRENT_TIMESTAMP WHERE id = ?').run(id);
+}
+
 /** Another company's payment, and one that is past cancelling, are left alone. */
 export function cancelOutgoing(mcId: number, id: number): ListedPayment[] {
   const scope = scopeSql(mcId);

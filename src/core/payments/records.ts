@@ -128,6 +128,8 @@ export interface PaidBefore {
   rest: number;
   /** Whether what may have been for it comes to less. */
   mayBePart: boolean;
+  /** What would then be left; 0 where only the person can tell. */
+  mayBeLeft: number;
   told: string[];
 }
 

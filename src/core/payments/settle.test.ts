@@ -67,6 +67,22 @@ test.each(['portal', 'Revolut', 'Wise'] as const)(
   },
 );
 
+test.each([
+  ['portal', '+2 days'],
+  ['Wise', '+2 days'],
+  ['Revolut', '-90 days'],
+] as const)('what %s made, and its return, is found though it was begun %s from then', async (bank, when) => {
+  const { core, id, fromAccount, paysOn, giveBack } = await BANKS[bank]();
+  core.sandbox.dropNext(paysOn);
+  await pay(core, core, id, { ...FUEL_PAYMENT, fromAccount });
+  sql('UPDATE outgoing_payments SET created_at = datetime(created_at, ?)').run(when);
+  await readHistory(core, id);
+  expect(getOutgoing(1)?.status).toBe('executed');
+  giveBack();
+  await readHistory(core, id);
+  expect(getOutgoing(1)?.status).toBe('failed');
+});
+
 test.each(['portal', 'Revolut', 'Wise'] as const)('%s tells of a payment that it made unseen', async (bank) => {
   const { core, id, fromAccount, paysOn } = await BANKS[bank]();
   core.sandbox.dropNext(paysOn);

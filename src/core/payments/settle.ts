@@ -19,7 +19,7 @@ import { scopeIds } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { type BankTransaction, hasComeBack, isSettledState, isVoidState } from '#shared/bank-records';
 import { uniqueBy } from '#shared/collections';
-import { addDays } from '#shared/days';
+import { addDays, OPEN_END } from '#shared/days';
 import { record, text } from '#shared/values';
 import { canBePaidBy, ledgerIdsOf } from './booked';
 import {
@@ -35,20 +35,29 @@ import { type PaymentRow, toOutgoing } from './records';
 
 type Traceable = PaymentRow & { bankId: string };
 
-/** An API bank's rows have ids of our making, and carry the bank's own as their reference. */
-function apiTransactionsOf({ managed_client_id: mcId, created_at, bankId }: Traceable): BankTransaction[] {
+/** The clock of the computer on which a payment was begun can be days ahead of the bank's. */
+const CLOCK_MARGIN_DAYS = 7;
+
+/**
+ * An API bank's rows have ids of our making, and carry the bank's own as their reference. Months can pass before a payment
+ * is approved or released. Few are open, so all rows since then are read for them.
+ */
+function apiTransactionsOf({ managed_client_id: mcId, bankId, ...row }: Traceable): BankTransaction[] {
+  const { status, created_at, executed_at } = row;
   const stored = sql<string>(
     `SELECT data FROM bank_transactions
-     WHERE managed_client_id = @mcId AND NOT unconfirmed AND date BETWEEN date(@created_at, '-1 day') AND date(@created_at, '+60 days')
+     WHERE managed_client_id = @mcId AND NOT unconfirmed
+       AND date >= date(@created_at, '-${CLOCK_MARGIN_DAYS} days')
+       AND date <= iif(@status = 'pending', '${OPEN_END}', date(coalesce(date(@executed_at), @created_at), '+60 days'))
        AND CASE WHEN json_valid(data) THEN data ->> 'bankReference' END IN (SELECT value FROM json_each(@ids))`,
   ).pluck();
-  const found = stored.all({ mcId, created_at, ids: JSON.stringify(ledgerIdsOf(bankId)) });
+  const found = stored.all({ mcId, status, created_at, executed_at, ids: JSON.stringify(ledgerIdsOf(bankId)) });
   return found.flatMap((data) => parseStoredOrNull(data) ?? []);
 }
 
 function portalTransactionsOf({ managed_client_id: mcId, created_at, bankId }: Traceable): BankTransaction[] {
   const paid = isUnconfirmed(mcId, bankId) ? null : storedRecordOf(mcId, bankId);
-  return paid && text(paid.date) >= addDays(created_at.slice(0, 10), -1) ? [paid] : [];
+  return paid && text(paid.date) >= addDays(created_at.slice(0, 10), -CLOCK_MARGIN_DAYS) ? [paid] : [];
 }
 
 function storedTransactionsOf(row: Traceable): BankTransaction[] {

@@ -4,6 +4,7 @@ import { databaseNow, sql } from '#core/store/db';
 import { employeeNamed } from '#shared/payroll/people';
 import type { Contract, Employee, EmployeeInput } from '#shared/payroll/records';
 import { idOf, type JsonRecord } from '#shared/values';
+import { removeCertificatesOf } from './crew/certificates';
 import { accountOf, textOf, upperOf } from './fields';
 import { type Columns, deleteRow, isNamedIn, saveForm, updateRow } from './rows';
 
@@ -90,11 +91,15 @@ export function saveEmployee(mcId: number, input: EmployeeInput): Employee | nul
   });
 }
 
+/** Their certificates go too: without the profile nobody could see or remove them. The scans stay in the payroll folder. */
 export function removeEmployee(mcId: number, id: number): void {
   if (isNamedIn('payroll_contracts', 'employee_id', mcId, id)) {
     throw new Error('This employee has contracts — mark the profile inactive instead');
   }
-  shared(mcId, () => deleteRow(TABLE, mcId, id));
+  shared(mcId, () => {
+    removeCertificatesOf(mcId, id);
+    deleteRow(TABLE, mcId, id);
+  });
 }
 
 /** The one who was chosen, else who is named, else a new one. A contract only fills what is empty. */

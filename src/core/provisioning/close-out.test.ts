@@ -2,8 +2,10 @@ import { expect, test } from 'vitest';
 import { toPlan } from '#core/budget/network/rates';
 import { txnQzidOf } from '#core/ledger/bank-ids';
 import { setCategory, upsertTransactions } from '#core/ledger/transactions';
+import { saveWalletAccounts } from '#core/ledger/wallets';
 import { allocQzid } from '#core/sharing/program-ids';
 import { addBankConnection, networkTransferId } from '#core/store/companies/connections';
+import { markDisconnected } from '#core/store/companies/disconnected';
 import { seedBills } from '#sandbox/demo/bills';
 import { CHARTERERS } from '#sandbox/demo/books/traders';
 import { seedBudgets } from '#sandbox/demo/budget';
@@ -20,7 +22,7 @@ import { ORDER_ENDS, ORDER_STATES } from '#shared/provisioning/order/states';
 import { text } from '#shared/values';
 import { logForAurelia, logPlan } from '#testing/fixtures/budget';
 import { startProvisioning, succeeded } from '#testing/fixtures/provisioning';
-import { bankTransaction } from '#testing/ledger';
+import { bankTransaction, walletAccount } from '#testing/ledger';
 import { orderBody } from '#testing/order-rows';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
@@ -240,6 +242,23 @@ test('a charter and the home name the year of the budget in which their costs li
   const { detail } = succeeded(await clock.run(bridge.provCharter(mcId, TRIP)));
   expect(detail.fiscal_year).toBe(2025);
   expect((await clock.run(bridge.provHome(mcId))).fiscal_year).toBe(2025);
+});
+
+test('a bank that was disconnected before the charter is not said to lack its payments', async () => {
+  const { bridge, mcId, clock, aboard, sync } = await startProvisioning('manager');
+  aboard('captain').put('rec.period', TRIP, { kind: 'charter', starts_on: '2026-06-05', ends_on: '2026-06-12' });
+  await sync();
+  const ended = addBankConnection(mcId, 'wise').id;
+  for (const [id, readAt] of [
+    [mcId, '2026-06-14T12:00:00.000Z'],
+    [ended, '2026-04-20T12:00:00.000Z'],
+  ] as const) {
+    saveWalletAccounts(id, [walletAccount({ readAt })]);
+  }
+  const bankAt = async () => succeeded(await clock.run(bridge.provCharter(mcId, TRIP))).detail.bank_at;
+  expect(await bankAt()).toContain('2026-04-20');
+  markDisconnected(ended);
+  expect(await bankAt()).toContain('2026-06-14');
 });
 
 test('what a supplier gives back in January of a December charter goes to the charterer', async () => {

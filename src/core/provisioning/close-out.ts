@@ -55,7 +55,7 @@ function detailOf(primary: number, answer: JsonRecord, keptAt: string | null) {
     detail: {
       ...detail,
       dropped_refund: droppedRefund(primary, detail),
-      bank_at: oldestBankAnswered(scopeIds(primary)),
+      bank_at: oldestBankAnswered(scopeIds(primary), text(detail.period.starts_on)),
       fiscal_year: runningYear(primary, text(detail.period.starts_on)),
     },
     kept_at: keptAt,

@@ -7,6 +7,7 @@ import { sql } from '#core/store/db';
 import { LAST_ORDER } from '#shared/budget/plan/bodies';
 import { HOUR_MS } from '#shared/days';
 import type { OrderBody } from '#shared/provisioning/records';
+import { logPlan } from '#testing/fixtures/budget';
 import { startWithLoggedOrders } from '#testing/fixtures/logged-orders';
 import { succeeded } from '#testing/fixtures/provisioning';
 import { orderBody } from '#testing/order-rows';
@@ -77,8 +78,10 @@ test('an approved order is committed on its line until its bill or a cash paymen
   expect(asked).toMatchObject({ why: 'order', order: id('billed'), check: { adds_minor: 1000 } });
 
   await logged('bill', { 'qz:bill:goods': billOf(id('billed'), 'approved', 10_400) });
-  const paid = { kind: 'expense', amount_minor: -1900, date: '2026-06-14', order: id('cash') };
-  await logged('cash.move', { 'qz:cash:market': paid });
+  const paid = { kind: 'expense', amount_minor: -500, date: '2026-06-14', order: id('cash') };
+  await logged('cash.move', { 'qz:cash:deposit': paid });
+  expect(await bridge.provCashOrders(mcId)).toMatchObject([{ order: id('cash'), left_minor: 1500 }]);
+  await logged('cash.move', { 'qz:cash:market': { ...paid, amount_minor: -1400 } });
   expect(await galley()).toMatchObject({ ordered_minor: 0, committed_minor: 10_900, paid_minor: 1900 });
   expect(await expected()).toEqual([]);
   expect(await bridge.provCashOrders(mcId)).toEqual([]);
@@ -192,6 +195,22 @@ test('orders are checked, routed and listed for whoever looks, whatever another 
     trips: [{ label: 'Charter 28 Jun – 4 Jul · Rossi' }],
     departments: [{ dept: 'galley', words: '€10,000 left of €10,000' }, { dept: 'deck' }],
   });
+});
+
+test('an order for next year names the budget in which the moves asked for it lie', async () => {
+  const { bridge, mcId, logged, sandbox } = await startWithLoggedOrders();
+  const approved = { fiscal_year: 2027, status: 'approved', version: 1, approved_version: 1 } as const;
+  const { O07: line } = logPlan(sandbox, { O07: { annual_minor: 100_000 } }, approved);
+  const asked = { by: null, at: '2026-06-15T10:00:00Z' };
+  await logged('rec.budget_move', {
+    'qz:rec:move': { plan: budgetQzid(AURELIA, 2027), to: line, state: 'asked', asked },
+  });
+  const deliver = { from: '2027-01-11T09:00:00Z', to: '2027-01-11T10:00:00Z' };
+  await logged('prov.order', {
+    [id('january')]: orderBody([{ line, price_minor: 22_345 }], { ...SUBMITTED, deliver }),
+  });
+  const page = await bridge.provOrder(mcId, id('january'));
+  expect(page).toMatchObject({ line: { qzid: line }, moves_asked: [{ qzid: 'qz:rec:move' }], fiscal_year: 2027 });
 });
 
 test('orders take from the advance of a charter that begins next year, less the credit asked on them', async () => {
@@ -417,6 +436,10 @@ test('stock follows its moves, and says what to order and what to count', async 
     ],
     counts: [{}, { variance_minor: -100, needs_approval: true }],
   });
+  // A place may begin anew.
+  const count = { every: 'monthly', first_on: '2026-07-05' };
+  await logged('prov.location', { [store]: { name: 'Dry store', count } });
+  expect((await bridge.provCounts(mcId)).places).toMatchObject([{ next_on: '2026-07-05', due: false }, {}, {}]);
   answerNext('GET /prov/suppliers', { suppliers: [] });
   expect((await bridge.provSuppliers(mcId)).suppliers).toMatchObject([
     { on_time_bp: 5000, payment_days: 30, last_order: { order: id('quoted'), on: '2026-06-02' } },

@@ -62,13 +62,14 @@ function tripReader(id: unknown): number {
   return primary;
 }
 
-function receiveOptionsOf({ location, photos, to_follow_at, known }: JsonRecord): ReceiveOptions {
+function receiveOptionsOf({ location, photos, to_follow_at, known, seen }: JsonRecord): ReceiveOptions {
   const documents = texts(photos).filter(shaOfDocQzid);
   return {
     location: trimmedOrNull(location),
     photos: documents.slice(0, MOST_PHOTOS),
     to_follow_at: textOrNull(to_follow_at),
     known: integerOrNull(known),
+    seen: textOrNull(seen),
   };
 }
 

@@ -3,7 +3,7 @@ import { emit } from '#bridge/events';
 import { eachInSteps, listInSteps, mapInSteps, promptly, type Steps } from '#core/base/steps';
 import { linkInvoice } from '#core/documents/ingest';
 import type { StoredDocument } from '#core/documents/ingest/stored';
-import { dismissDocument } from '#core/documents/links';
+import { dismissDocument, unlinkDocument } from '#core/documents/links';
 import { unlinkedPayments } from '#core/documents/links/decisions';
 import { RETIRED_DOCUMENTS } from '#core/documents/links/lists';
 import { type DocumentRow, documentRow } from '#core/documents/rows';
@@ -12,16 +12,17 @@ import { scopeSql } from '#core/store/companies';
 import { fromSnapshot, placeholders, sql } from '#core/store/db';
 import type { CompanyTransaction } from '#shared/bank-records';
 import { chunk, minBy } from '#shared/collections';
+import { NEVER_PAID } from '#shared/document-kinds';
 import { txnKey } from '#shared/txn-key';
-import { isOneOf } from '#shared/values';
+import { isKeyOf, isOneOf } from '#shared/values';
 import { billingOf } from './billing';
 import { candidateFinder, type MatchCandidate } from './candidates';
 import { linkCombined } from './combined';
 import { type Discrepancy, discrepanciesIn } from './document-check';
-import { type DocumentToMatch, documentsToMatch, isStillOpen, NEVER_PAID } from './documents';
-import { makeWay } from './near-links';
-import { loadClaims } from './strict/payments';
-import { type Distance, distanceIn, seriesOf } from './timing';
+import { type DocumentToMatch, documentsToMatch, isStillOpen } from './documents';
+import { guessedLinks, makeWay } from './near-links';
+import { loadClaims, loadHalves } from './strict/payments';
+import { type Distance, distanceIn, isLikelyDay, seriesOf } from './timing';
 
 const AUTO_THRESHOLD = 0.9;
 const MARGIN = 0.15;
@@ -61,14 +62,54 @@ function* unlinkedInvoices(mcId: number): Generator<DocumentToMatch[]> {
   }
 }
 
+/** Which payments have a document, by `txnKey`. */
+interface Held {
+  claims: Map<string, number>;
+  /** Those among them that hold it also against a document of exactly its amount. */
+  firm: Map<string, number>;
+}
+
+const OTHER_HALF = { invoice: 'receipt', receipt: 'invoice' } as const;
+
+function heldPayments(mcId: number): Held {
+  return { claims: loadClaims(mcId), firm: loadClaims(mcId, { isFirm: true }) };
+}
+
+/** Whether no other document has the payment. A pro forma stands beside the final invoice. */
+function isFreeFor(
+  { documentType }: DocumentToMatch,
+  txn: CompanyTransaction,
+  isExact: boolean,
+  { claims, firm }: Held,
+): boolean {
+  return (documentType === 'proforma' && isExact) || !(isExact ? firm : claims).has(txnKey(txn.bankMc, txn.id));
+}
+
 /** Ends once it has as many as are wanted. */
-function* queueSteps(mcId: number, transactions: CompanyTransaction[], wanted = Infinity): Steps<QueueItem[]> {
+function* queueSteps(
+  mcId: number,
+  transactions: CompanyTransaction[],
+  held: Held,
+  wanted = Infinity,
+): Steps<QueueItem[]> {
   const candidatesOf = candidateFinder(transactions);
   const unlinked = unlinkedPayments(mcId);
+  const halves = loadHalves(mcId);
+  /** An invoice often comes after the till's slip. No pass joins the two, but a person may. */
+  const completes = (invoice: DocumentToMatch, txn: CompanyTransaction) =>
+    isKeyOf(invoice.documentType, OTHER_HALF) &&
+    halves.get(txnKey(txn.bankMc, txn.id)) === OTHER_HALF[invoice.documentType] &&
+    isLikelyDay(invoice, txn);
   const toItem = (invoice: DocumentToMatch): QueueItem | [] => {
-    const candidates = candidatesOf(invoice, { minScore: QUEUE_MIN, limit: MAX_CANDIDATES }).filter(
-      ({ txn }) => !unlinked.get(invoice.id)?.has(txnKey(txn.bankMc, txn.id)),
-    );
+    const isOpen = (txn: CompanyTransaction, isExact: boolean) =>
+      (isFreeFor(invoice, txn, isExact, held) || (isExact && completes(invoice, txn))) &&
+      !unlinked.get(invoice.id)?.has(txnKey(txn.bankMc, txn.id));
+    const candidates = candidatesOf(invoice, { minScore: QUEUE_MIN, limit: MAX_CANDIDATES, isOpen });
+    const [best] = candidates;
+    // Where the likeliest payment is taken, another of the supplier's is no guess unless its sum is like the document's.
+    if (best?.reasons.amount === 0 && candidatesOf(invoice, { minScore: best.score, limit: 1 })[0]?.txn !== best.txn) {
+      return [];
+    }
     const flags = discrepanciesIn(invoice.aiDiscrepancies).filter(({ severity }) => severity === 'high');
     return candidates.length > 0 ? { invoice, candidates, flags } : [];
   };
@@ -83,7 +124,7 @@ function* queueSteps(mcId: number, transactions: CompanyTransaction[], wanted = 
 
 function* wholeQueue(mcId: number, wanted?: number): Steps<QueueItem[]> {
   const transactions = yield* listInSteps(eachStoredCompany(mcId), TRANSACTIONS_AT_ONCE);
-  return yield* queueSteps(mcId, transactions, wanted);
+  return yield* queueSteps(mcId, transactions, heldPayments(mcId), wanted);
 }
 
 export function reconcileQueue(mcId: number, wanted?: number): Steps<QueueItem[]> {
@@ -91,12 +132,8 @@ export function reconcileQueue(mcId: number, wanted?: number): Steps<QueueItem[]
 }
 
 /** What the automatic links of one run go by. */
-interface Ledger {
+interface Ledger extends Held {
   distance: Distance;
-  /** The document that holds each payment, by `txnKey`. */
-  claims: Map<string, number>;
-  /** Those among them that hold it also against a document of exactly its amount. */
-  firm: Map<string, number>;
   /** Whether the model has been asked about the payments of exactly a document's amount. */
   isJudged: boolean;
 }
@@ -106,21 +143,17 @@ function isClearlyNearer(rival: CompanyTransaction, nearest: CompanyTransaction,
 }
 
 /** The one payment that is beyond doubt, among those that are free and of a day that fits. */
-function strongMatch({ invoice, candidates, flags }: QueueItem, { distance, claims, firm, isJudged }: Ledger) {
+function strongMatch({ invoice, candidates, flags }: QueueItem, ledger: Ledger) {
   if (flags.length > 0 || isOneOf(invoice.documentType, NEVER_PAID)) return null;
-  const isProforma = invoice.documentType === 'proforma';
-  // A pro forma stands beside the final invoice, and the model is not asked about it.
-  const isFree = (txn: CompanyTransaction, isExact: boolean) =>
-    (isProforma && isExact) || !(isExact ? firm : claims).has(txnKey(txn.bankMc, txn.id));
   const possible = candidates
     .map(({ txn, score, reasons }) => ({
       txn,
       score: score + SCORE_EPS,
       isExact: reasons.amount === 1,
-      days: distance(invoice, txn),
+      days: ledger.distance(invoice, txn),
     }))
     .filter(({ days, isExact }) => days <= (isExact ? Number.MAX_VALUE : UNEQUAL_WITHIN_DAYS))
-    .filter(({ txn, isExact }) => isFree(txn, isExact));
+    .filter(({ txn, isExact }) => isFreeFor(invoice, txn, isExact, ledger));
   const [first] = possible;
   if (!first) return null;
   const alike = possible.filter(({ txn }) => seriesOf(txn) === seriesOf(first.txn));
@@ -129,7 +162,9 @@ function strongMatch({ invoice, candidates, flags }: QueueItem, { distance, clai
     (other) => other !== best && !isClearlyNearer(other.txn, best.txn, other.days - best.days),
   );
   const isBeyondDoubt = best.score >= AUTO_THRESHOLD && rivals.every(({ score }) => best.score - score >= MARGIN);
-  return isBeyondDoubt && !(isJudged && best.isExact && !isProforma) ? best : null;
+  // The model is not asked about a pro forma.
+  const isTurnedDown = ledger.isJudged && best.isExact && invoice.documentType !== 'proforma';
+  return isBeyondDoubt && !isTurnedDown ? best : null;
 }
 
 function* linkStrongest(queue: readonly QueueItem[], ledger: Ledger): Steps<number> {
@@ -155,9 +190,10 @@ function* linkStrongest(queue: readonly QueueItem[], ledger: Ledger): Steps<numb
   return linked;
 }
 
-function* lookAround(mcId: number): Steps<{ transactions: CompanyTransaction[]; queue: QueueItem[] }> {
+function* lookAround(mcId: number): Steps<{ transactions: CompanyTransaction[]; held: Held; queue: QueueItem[] }> {
   const transactions = yield* listInSteps(eachStoredCompany(mcId), TRANSACTIONS_AT_ONCE);
-  return { transactions, queue: yield* queueSteps(mcId, transactions) };
+  const held = heldPayments(mcId);
+  return { transactions, held, queue: yield* queueSteps(mcId, transactions, held) };
 }
 
 /** `isJudged` is for a run that follows the model's: what the model has turned down is not linked after all. */
@@ -165,12 +201,11 @@ export async function autoReconcile(
   mcId: number,
   { isJudged = false } = {},
 ): Promise<{ ok: true; linked: number; queued: number }> {
-  const { transactions, queue } = await promptly(fromSnapshot(lookAround(mcId)));
+  const { transactions, held, queue } = await promptly(fromSnapshot(lookAround(mcId)));
   if (transactions.length === 0) return { ok: true, linked: 0, queued: 0 };
   const ledger: Ledger = {
     distance: distanceIn(transactions, billingOf(mcId, transactions)),
-    claims: loadClaims(mcId),
-    firm: loadClaims(mcId, { isFirm: true }),
+    ...held,
     isJudged,
   };
   let linked = await promptly(linkStrongest(queue, ledger));
@@ -185,6 +220,8 @@ export function reconcileResolve(invoiceId: number, transferId: string | null, t
   if (transferId) {
     const { ok, conflict } = linkInvoice(invoiceId, transferId, 'manual', txnMc);
     if (!ok) return { ok: false, ...(conflict && { conflict }) };
+    // It was shown without a payment, and a pass may have guessed another since.
+    for (const { id } of guessedLinks(invoiceId)) unlinkDocument(id, 'auto');
   } else {
     dismissDocument(invoiceId);
   }

@@ -36,6 +36,11 @@ export interface MatchOptions {
   limit?: number;
 }
 
+interface FinderOptions<Txn> extends MatchOptions {
+  /** Passes over those that are out of the question whatever their score. */
+  isOpen?(txn: Txn, isExact: boolean): boolean;
+}
+
 /** One cent, and a little more: in binary, 100.01 less 100 is above 0.01. */
 export const AMOUNT_EPS = 0.01 + 1e-9;
 
@@ -189,7 +194,7 @@ function ceiling(amount: number, date: number): number {
 function bestOf<Txn extends MatchTransaction>(
   days: LedgerDay<Txn>[],
   document: MatchDocument,
-  { minScore = 0.3, limit = 5 }: MatchOptions,
+  { minScore = 0.3, limit = 5, isOpen }: FinderOptions<Txn>,
 ): MatchCandidate<Txn>[] {
   const { total } = document;
   const dates = datesOf(document);
@@ -205,7 +210,7 @@ function bestOf<Txn extends MatchTransaction>(
     const counterparty = counterpartyScore(vendor, entry.parties);
     const reasons = { amount, currency, direction: scoreDirection(document, txn), date, counterparty };
     const score = composite(reasons);
-    if (score < bar) return;
+    if (score < bar || isOpen?.(txn, amount === 1) === false) return;
     best.push({ txn, score, reasons, place });
     best.sort((one, other) => other.score - one.score || one.place - other.place).splice(limit);
     bar = best[limit - 1]?.score ?? bar;
@@ -233,7 +238,7 @@ function bestOf<Txn extends MatchTransaction>(
 /** `findCandidates` for many documents against one list of transactions, which is prepared only once. */
 export function candidateFinder<Txn extends MatchTransaction>(transactions: readonly Txn[]) {
   const days = byDay(transactions);
-  return (document: MatchDocument, options: MatchOptions = {}) => bestOf(days, document, options);
+  return (document: MatchDocument, options: FinderOptions<Txn> = {}) => bestOf(days, document, options);
 }
 
 /** Best first; equal scores keep the order of `transactions`. Another currency is never a candidate. */

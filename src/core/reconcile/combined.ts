@@ -11,11 +11,12 @@ import { otherPrimaryOn } from '#core/documents/links/lists';
 import { type CompanyTransaction, partyName } from '#shared/bank-records';
 import { range, sum, sumBy, unique } from '#shared/collections';
 import { addDays, daysBetween, hasDayShape } from '#shared/days';
+import { NEVER_PAID } from '#shared/document-kinds';
 import { toCents } from '#shared/money';
 import { txnKey } from '#shared/txn-key';
 import { isOneOf } from '#shared/values';
 import { scoreCurrency, scoreDirection } from './candidates';
-import { type DocumentToMatch, isStillOpen, NEVER_PAID } from './documents';
+import { type DocumentToMatch, isStillOpen } from './documents';
 import { isOfAnyMonth, RECURS_WITHIN } from './timing';
 
 /** Among more, a sum comes about by chance. */

@@ -3,9 +3,6 @@ import { recordFacts } from '#core/documents/record-facts';
 import { type DocumentRow, documentRow } from '#core/documents/rows';
 import type { RecordTraits } from '#shared/document-kinds';
 
-/** A reminder or a statement of account repeats an invoice's sum, and would take its payment. */
-export const NEVER_PAID = ['delivery_note', 'contract', 'statement', 'other'] as const;
-
 export type DocumentToMatch = StoredDocument & Pick<RecordTraits, 'vatDirection'>;
 
 /**

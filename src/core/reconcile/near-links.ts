@@ -42,6 +42,15 @@ export function hasKnownLink(documentId: number): boolean {
   return sql(query).get(documentId) !== undefined;
 }
 
+/** The document's links that are only the guess of a pass, though the amounts may agree. None once it was paid from here. */
+export function guessedLinks(documentId: number): LinkRow[] {
+  return sql<LinkRow>(`
+    SELECT link.* FROM document_links AS link
+    WHERE invoice_id = ? AND status = 'active' AND created_by = 'auto' AND NOT ${IS_KNOWN}
+      AND NOT EXISTS (SELECT 1 FROM outgoing_payments WHERE source_invoice_id = link.invoice_id)
+  `).all(documentId);
+}
+
 /** Frees the payment for a document that agrees with it exactly. */
 export function makeWay(mcId: number, transferId: string): void {
   const near = sql<LinkRow['id']>(`${NEAR_LINKS} AND link.managed_client_id = ? AND link.transfer_id = ?`).pluck();

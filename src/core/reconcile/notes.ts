@@ -31,7 +31,7 @@ export interface NoteRow {
   device_label: string | null;
   /** 1 when written on this device. */
   own: number;
-  /** Who wrote it on this device. Null when nobody was signed in, and for what came from elsewhere. */
+  /** Who wrote it. Null when nobody was signed in, and for what an earlier version or the older road brought. */
   author_uid: string | null;
   rev: number;
   client_created_at: string;
@@ -62,9 +62,14 @@ export interface TransactionNote {
   pending: boolean;
 }
 
-/** Colleagues can share a device, and what one wrote stands under that person's name. */
-function isOwn({ own, author_uid }: NoteRow): boolean {
-  return own === 1 && (author_uid === null || author_uid === currentPersonUid());
+/** Whether the signed-in person wrote it, on whichever device. Colleagues can share one. */
+export function isMine({ own, author_uid }: Pick<NoteRow, 'own' | 'author_uid'>): boolean {
+  return author_uid === null ? own === 1 : author_uid === currentPersonUid();
+}
+
+/** A note is changed only where it was written. */
+function isOwn(note: NoteRow): boolean {
+  return note.own === 1 && isMine(note);
 }
 
 function toNote(row: NoteRow): TransactionNote {

@@ -1,6 +1,7 @@
 import type { Operations, Sender } from '#bridge/operations';
 import { host } from '#core/base/host';
 import { promptly } from '#core/base/steps';
+import { totalAsPaid } from '#core/documents/as-paid';
 import { standingDocument } from '#core/documents/consolidate/identity';
 import { rowToStored } from '#core/documents/ingest/stored';
 import { changeableLink, linkableDocument, shownDocument } from '#core/documents/rights';
@@ -12,8 +13,15 @@ import type { StoredTransaction } from '#shared/bank-records';
 import { sumBy } from '#shared/collections';
 import { idOf, integerOrNull, isRecord, record, text } from '#shared/values';
 import { autoReconcile, reconcileQueue, reconcileResolve } from './auto';
-import { findCandidates, type MatchCandidate } from './candidates';
-import { runDocCheckAlone } from './document-check';
+import {
+  composite,
+  findCandidates,
+  type MatchCandidate,
+  type MatchDocument,
+  scoreCurrency,
+  scoreDate,
+} from './candidates';
+import { type DocCheckResult, runDocCheckAlone } from './document-check';
 import { documentsToMatch } from './documents';
 import { type EventsToMark, markEventsRead, noteCounts } from './events';
 import { type EventQuery, listEvents } from './events/list';
@@ -28,6 +36,12 @@ import {
   runChainCheck,
 } from './proforma-chain';
 import { pendingStrictCount, resetStrict, runStrictReconcile } from './strict';
+
+const MOST_CANDIDATES = 5;
+/** At that, a payment is within two months of the document. */
+const NEAR_DATE = 0.3;
+/** At that, half of the words in the two names are the same. */
+const SAME_NAME = 0.5;
 
 const CHAIN_COUNTS = ['checked', 'superseded', 'verified', 'flagged', 'remaining'] as const;
 
@@ -64,13 +78,35 @@ function eventsToMark(which: unknown): EventsToMark {
   return Array.isArray(which) ? which.map(idOf) : { transferId: text(record(which).transferId) };
 }
 
-/** For a person, who decides: also by the figures that only a colleague’s entry tells. */
-function candidatesAmong(invoiceId: number, transactions: StoredTransaction[]): MatchCandidate<StoredTransaction>[] {
-  const row = documentRow(invoiceId);
-  if (!row || !Array.isArray(transactions)) return [];
-  return documentsToMatch([row]).flatMap((document) =>
-    findCandidates({ ...document, ...rowToStored(row) }, transactions.filter(isRecord)),
+/** The payments in another currency that make the document's sum at the rate of their day or, without a rate, have its name. */
+function exchangedFor(document: MatchDocument, transactions: StoredTransaction[]): MatchCandidate<StoredTransaction>[] {
+  if (document.total === null) return [];
+  const near = transactions.filter(
+    (txn) => scoreCurrency(document, txn) === 0 && scoreDate(document, txn) >= NEAR_DATE,
   );
+  return near.flatMap((txn) => {
+    const paid = Math.abs(txn.amount);
+    const sum = { total: document.total, currency: document.currency, paid, paid_in: txn.currency, paid_on: txn.date };
+    const total = totalAsPaid(sum);
+    if (total !== null && total !== paid) return [];
+    const [found] = findCandidates({ ...document, total, currency: txn.currency }, [txn]);
+    if (!found || (total === null && found.reasons.counterparty < SAME_NAME)) return [];
+    const reasons = { ...found.reasons, currency: 0 };
+    return { ...found, reasons, score: composite(reasons) };
+  });
+}
+
+/** For a person, who decides: also by the figures that only a colleague’s entry tells. */
+function candidatesAmong(invoiceId: number, given: StoredTransaction[]): MatchCandidate<StoredTransaction>[] {
+  const row = documentRow(invoiceId);
+  if (!row || !Array.isArray(given)) return [];
+  const transactions = given.filter(isRecord);
+  return documentsToMatch([row]).flatMap((asRead) => {
+    const document = { ...asRead, ...rowToStored(row) };
+    return [...findCandidates(document, transactions), ...exchangedFor(document, transactions)]
+      .sort((one, other) => other.score - one.score)
+      .slice(0, MOST_CANDIDATES);
+  });
 }
 
 /** Checks the company's banks in turn, up to the first that fails. */
@@ -82,6 +118,18 @@ async function verifyCompanyChains(mcId: number): Promise<ChainResult> {
     if (!result.ok) return { ...sums, ok: false, error: result.error };
   }
   return sums;
+}
+
+/** Checks the documents of the company's banks in turn, up to the first run that fails. */
+async function checkCompanyDocuments(mcId: number): Promise<DocCheckResult> {
+  const sums = { checked: 0, remaining: 0 };
+  for (const bankId of scopeIds(mcId)) {
+    const { ok, checked, remaining, error } = await runDocCheckAlone(bankId);
+    sums.checked += checked;
+    sums.remaining += remaining;
+    if (!ok) return { ...sums, ok, error };
+  }
+  return { ...sums, ok: true };
 }
 
 function companyChainQueue(mcId: number) {
@@ -109,7 +157,7 @@ export const reconcileOperations = {
 
   invoiceFindCandidates: (_sender: Sender, invoiceId: number, transactions: StoredTransaction[]) =>
     candidatesAmong(standingDocument(idOf(invoiceId)), transactions),
-  docCheckRun: (_sender: Sender, id: number) => runDocCheckAlone(forDocumentKeeper(id)),
+  docCheckRun: (_sender: Sender, id: number) => checkCompanyDocuments(forDocumentKeeper(id)),
   reconcileAuto: (_sender: Sender, id: number) => autoReconcile(forDocumentKeeper(id)),
   reconcileQueue: async (_sender: Sender, id: number, most?: number) => {
     const queue = await promptly(reconcileQueue(idOf(id), integerOrNull(most) ?? undefined));

@@ -71,6 +71,54 @@ describe('automatic reconciliation', () => {
     expect(documentRow(id)?.linked_by).toBe('manual');
   });
 
+  test('a payment that a pass finds while a person chooses gives way to theirs', async () => {
+    const id = await addSample();
+    linkDocument(id, addPayment(mcId, 'by the pass', 100, PAID), { by: 'auto' });
+    await core.bridge.reconcileResolve(id, addPayment(mcId, 'theirs', 100, PAID), mcId);
+    expect(paymentsOf(id)).toEqual(['theirs']);
+  });
+
+  test('a payment that has its invoice is offered to no other, save one that only nearly fits it', async () => {
+    const paid = await addSample();
+    linkDocument(paid, addPayment(mcId, 'june', 100, { ...PAID, date: '2026-06-10' }));
+    await addSample({ number: 'of July', date: '2026-06-30' });
+    addPayment(mcId, 'of another sum', 55, { ...PAID, date: '2026-06-30' });
+    expect(await core.bridge.reconcileQueue(mcId)).toEqual([]);
+
+    unlinkDocument(listLinksForInvoice(paid)[0]?.id ?? 0);
+    linkDocument(await addSample({ number: 'with a fee', total: 99 }), 'june', { by: 'auto' });
+    expect(await core.bridge.reconcileQueue(mcId)).toMatchObject([{ invoice: { invoiceNumber: 'of July' } }]);
+  });
+
+  test.each([
+    ['receipt', 'invoice', '2026-06-01', 1],
+    ['receipt', 'invoice', '2026-06-30', 0],
+    ['invoice', 'receipt', '2026-06-10', 1],
+    ['invoice', 'receipt', '2026-05-20', 0],
+  ] as const)(
+    'a payment that has its %s is offered for the %s of %s only if that may be of the same purchase',
+    async (held, type, date, offered) => {
+      const payment = addPayment(mcId, 'p', 100, { ...PAID, date: '2026-06-10' });
+      linkDocument(await addSample({ type: held }), payment, { by: 'auto' });
+      const id = await addSample({ type, number: 'other', date });
+      expect(await core.bridge.reconcileQueue(mcId)).toHaveLength(offered);
+      expect(await core.bridge.reconcileAuto(mcId)).toMatchObject({ linked: 0 });
+      expect(paymentsOf(id)).toEqual([]);
+    },
+  );
+
+  test('a person is offered what an invoice in dollars may have cost in euros, by the day’s rate or by name', async () => {
+    addPayment(mcId, 'paid', 500.8, { ...PAID, date: '2026-06-04' });
+    addPayment(mcId, 'other sum', 440, { ...PAID, date: '2026-06-04' });
+    addPayment(mcId, 'stranger', 210, { partnerName: 'Zed', date: '2026-06-04' });
+    const id = await addSample({ total: 540, currency: 'USD' }, { currency: 'USD' });
+    const offered = async () =>
+      (await core.bridge.invoiceFindCandidates(id, allStoredCompany(mcId))).map(({ txn }) => txn.id);
+    expect((await offered()).sort()).toEqual(['other sum', 'paid']);
+    keep({ latest: '2026-06-04', tables: { '2026-06-04': { USD: '1.087' } } });
+    expect(await offered()).toEqual(['paid']);
+  });
+
   test('a retired pro forma looks for no payment again', async () => {
     addPayment(mcId, 'p', 100, PAID);
     const [proforma, final] = [await addSample({ type: 'proforma' }), await addSample({ number: 'final' })];
@@ -105,7 +153,9 @@ describe('the document check', () => {
     addPayment(mcId, 'p', 100, PAID);
     await addSample({}, { source: 'dext_csv', total: 10 });
     await addSample({ number: 'read here', currency: 'USD' });
-    expect(await core.bridge.docCheckRun(mcId)).toEqual({ ok: true, checked: 1, remaining: 0 });
+    const otherBank = addBank({ tolvik_uid: COMPANY_UID, bank_kind: 'wise' });
+    addDocument(otherBank, { bytes: await invoicePdf({ number: 'elsewhere' }), source: 'dext_csv', total: 70 });
+    expect(await core.bridge.docCheckRun(mcId)).toEqual({ ok: true, checked: 2, remaining: 0 });
     expect(core.events('vatProgress').at(-1)).toMatchObject([{ phase: 'done' }]);
     expect(await core.bridge.reconcileAuto(mcId)).toMatchObject({ linked: 0, queued: 1 });
     expect((await core.bridge.reconcileQueue(mcId))[0]?.flags).toMatchObject([{ field: 'total', observed: 100 }]);

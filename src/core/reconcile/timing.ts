@@ -85,6 +85,11 @@ export function isPossibleDay(document: TimedDocument, { date }: Pick<MatchTrans
   return Number.isFinite(daysApart(document, date, LINKED));
 }
 
+/** Whether a payment of that day is where one would look for the document's. */
+export function isLikelyDay(document: TimedDocument, { date }: Pick<MatchTransaction, 'date'>): boolean {
+  return Number.isFinite(daysApart(document, date, SINGLE));
+}
+
 /** What a person has said of one month goes for the next. */
 export function distanceIn(transactions: readonly MatchTransaction[], billing: Billing): Distance {
   const rhythmOf = rhythmIn(transactions);

@@ -57,6 +57,10 @@ export function lostOf(companyUid: string, object: string): LostChange[] {
   return find.all(companyUid, object).map(readChange);
 }
 
+export function forgetLost(companyUid: string): void {
+  sql('DELETE FROM lost_changes WHERE company_uid = ?').run(companyUid);
+}
+
 /** Takes a change off the list, to be made again or let go; null when it is not there any more. */
 export function takeLost(id: number): LostChange | null {
   const taken = sql<StoredChange>('DELETE FROM lost_changes WHERE id = ? RETURNING *').get(id);

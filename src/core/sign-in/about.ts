@@ -5,7 +5,7 @@ import { ensureDir } from '#core/base/files';
 import { host } from '#core/base/host';
 import { loadSession } from '#core/identity/session-store';
 import { primaryOf } from '#core/store/companies';
-import { clientFolder } from '#core/store/managed-clients';
+import { dropFolderOf } from '#core/store/drop-folders';
 import { syncOverview } from '#core/sync/overview';
 import { type CheckOutcome, lastCheckOutcome, updaterState } from '#core/updater';
 import { SUPPORT_EMAIL } from '#shared/addresses';
@@ -92,5 +92,5 @@ export async function reportMailto(): Promise<{ mailto: string }> {
 }
 
 export async function revealInbox(mcId: number): Promise<void> {
-  await host().shell.openPath(ensureDir(clientFolder(primaryOf(mcId), 'inbox')));
+  await host().shell.openPath(ensureDir(dropFolderOf(primaryOf(mcId))));
 }

@@ -1,4 +1,5 @@
 import type { Operations, Sender } from '#bridge/operations';
+import { finishBeforeEnd } from '#core/base/lifecycle';
 import { materializeOnOpen, refreshCompanies } from '#core/company/roster';
 import { listAccess } from '#core/identity/access';
 import { featureFlags } from '#core/identity/features';
@@ -18,16 +19,16 @@ import * as passkeys from './passkeys';
 import * as accountPasskeys from './passkeys/account';
 import { passkeyCaps } from './passkeys/capabilities';
 import { resend, start, verify } from './password-sign-in';
-import { handOver, signOut, status } from './session';
+import { handOver, type SignedOut, signOut, status } from './session';
 import { stepUpNow, submitStepUp } from './step-up';
 
 /** This app signs out even when the others on the Mac could not be signed out with it. */
-async function signOutEveryApp(removeData: boolean): Promise<DeviceSignOut> {
+async function signOutEveryApp(removeData: boolean): Promise<DeviceSignOut & Pick<SignedOut, 'notRemoved'>> {
   // Signing out the others ends the sign-in of this one too.
   await handOver();
   const group = await signOutDevice();
-  await signOut({ removeData });
-  return group;
+  const { notRemoved } = await signOut({ removeData });
+  return { ...group, notRemoved };
 }
 
 export const signInOperations = {
@@ -35,13 +36,14 @@ export const signInOperations = {
   sessionStart: (_sender: Sender, email: string, password: string) => start(text(email), text(password)),
   sessionVerify: (_sender: Sender, challenge: string, code?: string) => verify(text(challenge), text(code)),
   sessionResend: (_sender: Sender, challenge: string) => resend(text(challenge)),
+  // An app that ended during a sign-out would open as the person who has left, for whoever is next.
   sessionSignOut: (_sender: Sender, options?: { removeData?: boolean }) =>
-    signOut({ removeData: Boolean(options?.removeData) }),
+    finishBeforeEnd(signOut({ removeData: Boolean(options?.removeData) })),
   sessionJoinOffer: () => joinOffer(),
   sessionJoin: () => join(),
   sessionDeviceGroup: () => deviceGroupStatus(),
   sessionSignOutDevice: (_sender: Sender, options?: { removeData?: boolean }) =>
-    signOutEveryApp(Boolean(options?.removeData)),
+    finishBeforeEnd(signOutEveryApp(Boolean(options?.removeData))),
   sessionOfflineRoute: () => chooseOfflineRoute(),
 
   companiesRefresh: () => refreshCompanies(),

@@ -1,14 +1,22 @@
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
+import { putResult } from '#core/ai/results';
 import { backgroundIdle } from '#core/base/background';
-import { userDataPath } from '#core/base/files';
+import { userDataPath, writeFileAtomic } from '#core/base/files';
 import { temporaryPath } from '#core/base/temporary-files';
 import { mayRead } from '#core/identity/access';
 import { identityPath } from '#core/identity/sealed-files';
 import { loadSession, sessionActive } from '#core/identity/session-store';
+import { rememberMerchantCategory } from '#core/ledger/categorize/merchants';
+import { runPass } from '#core/ledger/counterparties/resolve';
+import { newestSafetyCopies, rowsInCopy } from '#core/ledger/repairs/safety-copies';
+import { upsertTransactions } from '#core/ledger/transactions';
+import { tellLost } from '#core/sharing/lost-changes';
+import { writeBackup } from '#core/store/backups';
 import { hasBankCredentials, setBankCredentials } from '#core/store/bank-credentials';
-import { list } from '#core/store/managed-clients';
+import { db, sql } from '#core/store/db';
+import { clientFolder, list } from '#core/store/managed-clients';
 import { loadConnectorSecrets, saveConnectorSecrets } from '#core/store/secret-files';
 import { DEMO_COMPANIES, DEMO_PEOPLE, seedPeople } from '#sandbox/demo/people';
 import { now } from '#shared/clock';
@@ -20,6 +28,8 @@ import { connectBank } from '#testing/fixtures/bank';
 import { pay } from '#testing/fixtures/payments';
 import { MATE } from '#testing/fixtures/payroll';
 import { addCompanyBusiness, connectRevolut } from '#testing/fixtures/revolut';
+import { column, insertRow } from '#testing/fixtures/store';
+import { bankTransaction } from '#testing/ledger';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { onSessionProblem, renew } from './session';
 
@@ -140,7 +150,7 @@ describe('signing in with password and code', () => {
     expect(list()).toHaveLength(5);
   });
 
-  test('opens none of the companies that a colleague’s sign-in brought, and signing out closes their banks', async () => {
+  test('opens none of the companies that a colleague’s sign-in brought, and closes their banks', async () => {
     const core = await startSignedIn({ companies: ['aurelia', 'supplier'] });
     const { bridge, clock, mcId } = core;
     await connectBank(core);
@@ -150,8 +160,7 @@ describe('signing in with password and code', () => {
     expect(await pay(core, core, mcId)).toMatchObject({ status: 'failed', error: notHers });
     expect(mayRead(mcId, 'payroll.read')).toBe(false);
 
-    expect(await clock.run(bridge.bankIsLoggedIn(mcId))).toBe(true);
-    await clock.run(bridge.sessionSignOut());
+    await clock.run(backgroundIdle());
     expect(await clock.run(bridge.bankIsLoggedIn(mcId))).toBe(false);
   });
 
@@ -248,13 +257,17 @@ test('with an expired sign-in each screen that needs the service asks for a new 
   expect(said).toEqual(reads.map(() => expect.stringMatching(/^Sign in/)));
 });
 
-test('signing a device out from elsewhere removes its bank sign-ins, and none of its companies', async () => {
-  const core = await startSignedIn({ companies: ['aurelia'] });
+test('signing a device out from elsewhere removes its bank sign-ins, though somebody quits at once, and no company', async () => {
+  const core = await startSignedIn({ companies: ['aurelia'], jobs: true });
   const { id, holder } = await connectBank(core);
   setBankCredentials(id, { username: holder.state.username, password: holder.state.password });
   for (const device of core.sandbox.network.devices.of(manager)) device.state = 'revoked';
+  const held = core.sandbox.hold('/logout');
   await core.bridge.companiesRefresh();
-  await backgroundIdle();
+  await held.arrived;
+  await core.restart();
+  held.release();
+  await core.clock.run(backgroundIdle());
   expect([await core.bridge.bankIsLoggedIn(id), hasBankCredentials(id)]).toEqual([false, false]);
   expect(list()).toHaveLength(1);
 });
@@ -317,11 +330,70 @@ describe('signing out', () => {
   });
 
   test('works without the service, and can remove the person’s companies but no others', async () => {
-    const { bridge, sandbox } = await startSignedIn();
-    await bridge.addManagedClient({ label: 'Local', crm_email: 'a@b.example' });
+    const { bridge, mcId, sandbox } = await startSignedIn({ companies: ['aurelia'] });
+    const { id } = await bridge.addManagedClient({ label: 'Local', crm_email: 'a@b.example' });
+    const keys = [id, mcId].map((bank) => ({ managed_client_id: bank, transfer_id: 'T1' }));
+    for (const bank of [id, mcId]) upsertTransactions(bank, [bankTransaction({ id: 'T1' })]);
+    writeBackup(db(), 'test');
+    const copied = () => newestSafetyCopies().flatMap((copy) => [...rowsInCopy(copy, keys).keys()]);
+    expect(copied()).toEqual(keys);
     sandbox.setOffline(true);
     await bridge.sessionSignOut({ removeData: true });
     expect((await bridge.sessionStatus()).state).toBe('signed-out');
     expect(list().map(({ label }) => label)).toEqual(['Local']);
+    // In the earlier copy, and in a new one of all that stays.
+    expect(copied()).toEqual([keys[0], keys[0]]);
+  });
+
+  test('leaves locked what could not be removed, and names it', async () => {
+    const { bridge, clock, mcId } = await startSignedIn({ companies: ['aurelia'] });
+    sql(
+      "CREATE TRIGGER full BEFORE DELETE ON managed_clients BEGIN SELECT raise(ABORT, 'the disk is full'); END",
+    ).run();
+    const signedOut = await clock.run(bridge.sessionSignOut({ removeData: true }));
+    expect(signedOut.notRemoved).toEqual([DEMO_COMPANIES.aurelia.name]);
+    expect(mayRead(mcId, 'payroll.read')).toBe(false);
+  });
+
+  test('leaves nothing that the app knew of the companies when their data is removed', async () => {
+    const core = await startSignedIn({
+      companies: ['aurelia'],
+      jobs: true,
+      prepare: ({ network }) => network.budgetPilot.turnOn(DEMO_COMPANIES.aurelia.uid),
+    });
+    const { bridge, clock, mcId } = core;
+    await clock.run(bridge.payrollContractSave(mcId, MATE));
+    upsertTransactions(mcId, [bankTransaction({ partnerName: 'Callum Reid', partnerAccount: 'MT00BANK1' })]);
+    await clock.run(runPass(mcId));
+    rememberMerchantCategory('Callum Reid', 'Payroll & crew');
+    putResult({ companyKey: DEMO_COMPANIES.aurelia.uid, task: 'read.doc', subject: 'doc:1', gen: 1, state: 'ok' });
+    await Promise.all(
+      [bridge.toPayView(mcId), bridge.inbox(), bridge.invRead(mcId)].map((read) => clock.run<unknown>(read)),
+    );
+    const company_uid = DEMO_COMPANIES.aurelia.uid;
+    insertRow('bank_merge_log', { company_uid, kept_mc: mcId, dropped_mc: 99, reason: 'same bank', summary: '{}' });
+    tellLost({ companyUid: company_uid, kind: 'txn.note', object: 'note:1', stands: null, wished: null });
+    writeFileAtomic(clientFolder(99, 'invoices', 'a.pdf'), 'of a merged bank');
+    writeBackup(db(), 'test');
+    await clock.advance(5 * SECOND_MS);
+    const known = () =>
+      column(`SELECT key FROM settings WHERE key || value LIKE '%Helena Voss%' OR key LIKE '%${DEMO_COMPANIES.aurelia.uid}%'
+        UNION SELECT type FROM entries_outbox UNION SELECT task FROM ai_results
+        UNION SELECT name FROM counterparties UNION SELECT norm_key FROM merchant_categories
+        UNION SELECT reason FROM bank_merge_log UNION SELECT object FROM lost_changes`);
+    expect(known()).toEqual(
+      expect.arrayContaining([
+        'rec.payroll_person',
+        `topay:people:${mcId}`,
+        'read.doc',
+        'Callum Reid',
+        'CALLUM REID',
+        'same bank',
+        'note:1',
+      ]),
+    );
+    await clock.run(bridge.sessionSignOut({ removeData: true }));
+    expect(known()).toEqual([]);
+    expect([userDataPath('backups'), clientFolder(99)].filter(existsSync)).toEqual([]);
   });
 });

@@ -41,6 +41,8 @@ import {
   updateSession,
 } from '#core/identity/session-store';
 import { clearStatementKeys } from '#core/identity/statement-keys';
+import { forgetMerchantsOnceEmpty } from '#core/ledger/categorize/merchants';
+import { forgetUnusedCounterparties } from '#core/ledger/counterparties/store';
 import { type Answer, type HttpMethod, personCall } from '#core/network/client';
 import { apiRootBase, personUrl } from '#core/network/endpoint';
 import { deviceId, isOnline } from '#core/network/installation';
@@ -50,7 +52,9 @@ import { countOnlyOwn } from '#core/provisioning/store/answered';
 import { endReading } from '#core/sharing/left-out';
 import { nameUnsentRows } from '#core/sharing/outbox/signing';
 import { forgetKeyAsks } from '#core/sharing/pass/company-keys';
-import { remove } from '#core/store/remove-client';
+import { companyNameOf } from '#core/store/companies';
+import { remove, removeFromCopies } from '#core/store/remove-client';
+import { settingKeys, textSetting } from '#core/store/settings';
 import { sendBeforeSignOut } from '#core/sync/at-quit';
 import { resumeAfterSignIn as resumeSyncLog } from '#core/sync/engine';
 import { resumeAfterSignIn as resumeNetworkSync } from '#core/sync/pass';
@@ -58,6 +62,7 @@ import { SERVICE_NAME } from '#shared/addresses';
 import { ANSWER_CODES } from '#shared/answer-codes';
 import { withTimeout } from '#shared/async';
 import { now, nowIso } from '#shared/clock';
+import { unique } from '#shared/collections';
 import { DAY_MS, HOUR_MS, SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { record, text, textOrNull } from '#shared/values';
@@ -76,6 +81,9 @@ const RENEW_EVERY_MS = DAY_MS;
 const RENEWAL_CHECK_MS = HOUR_MS;
 /** A service that does not answer holds up nobody who signs out for longer. What is on its way may still arrive. */
 const LONGEST_TELLING_MS = 4 * SECOND_MS;
+
+/** Under these settings lies what the service last told the person of all their companies together. */
+const PERSONS_ANSWERS = ['p3:0250:person:', 'inbox:done', 'me:personal'];
 
 /** What the pages learn of the sign-in. It never holds the token. */
 export interface SignInStatus {
@@ -98,6 +106,12 @@ export interface SignedIn {
   ok: true;
   status: SignInStatus;
   companies: CompanyRefreshResult;
+}
+
+export interface SignedOut {
+  ok: true;
+  /** The companies whose data was to be removed from this Mac, and is still here. */
+  notRemoved: string[];
 }
 
 const state = perRun(() => ({ renewalStarted: false }));
@@ -264,10 +278,30 @@ async function endAtService(): Promise<void> {
   if (!(await endUnsharedGroup()) && isInForce(token)) await tryCall('POST', 'auth/sign-out');
 }
 
+/** Answers the names of the companies that could not be removed, as on a full disk. */
+async function removeCompanies(personUid: string): Promise<string[]> {
+  const mcIds = signedInAccountIds(personUid);
+  const left = new Map(mcIds.map((mcId) => [mcId, companyNameOf(mcId)]));
+  for (const mcId of mcIds) {
+    await attempt(`[identity] mc=${mcId}: removing its data`, () => {
+      remove(mcId);
+      left.delete(mcId);
+    });
+  }
+  if (mcIds.length > 0) await attempt('[identity] removing it from the safety copies', removeFromCopies);
+  await attempt('[identity] removing what was known of the person', () => {
+    dropAccessRows(personUid);
+    forgetUnusedCounterparties();
+    forgetMerchantsOnceEmpty();
+    for (const key of PERSONS_ANSWERS.flatMap(settingKeys)) textSetting(key).clear();
+  });
+  return unique([...left.values()]);
+}
+
 /** Works offline too. Without `removeData` the companies and their data stay on this Mac. */
-export async function signOut({ removeData = false }: { removeData?: boolean } = {}): Promise<{ ok: true }> {
+export async function signOut({ removeData = false }: { removeData?: boolean } = {}): Promise<SignedOut> {
   const personUid = loadSession()?.person.uid;
-  if (personUid === undefined) return { ok: true };
+  if (personUid === undefined) return { ok: true, notRemoved: [] };
   const bankIds = await handOver();
   if (sessionActive() && isOnline()) await withTimeout(endAtService(), LONGEST_TELLING_MS, () => undefined);
   for (const mcId of bankIds) await wipeActingSecrets(mcId);
@@ -280,13 +314,9 @@ export async function signOut({ removeData = false }: { removeData?: boolean } =
   clearAllDeviceKeys();
   clearAllDeviceEncKeys();
   clearStatementKeys();
-  if (removeData) {
-    for (const mcId of signedInAccountIds(personUid))
-      await attempt(`[identity] mc=${mcId}: removing its data`, () => remove(mcId));
-    dropAccessRows(personUid);
-  }
+  const notRemoved = removeData ? await removeCompanies(personUid) : [];
   announceSession();
-  return { ok: true };
+  return { ok: true, notRemoved };
 }
 
 /** Makes the session and the pass-through react to the service's refusals. It must precede the first signed call. */
@@ -309,6 +339,8 @@ export function startIdentity(): void {
   startCompanies();
   startStepUp();
   if (loadSession()) background('[one sign-in] wipe', wipeLegacyKeys);
+  // Whoever has found this Mac may have quit before they were gone.
+  if (loadSession()?.state === 'revoked') background('[identity] removing the bank sign-ins', removeBankSignIns);
   applyTestSession().catch((error: unknown) => log.warn(`[identity] test session: ${errorText(error)}`));
   startDeviceGroup();
   if (state().renewalStarted) return;

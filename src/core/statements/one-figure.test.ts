@@ -178,6 +178,11 @@ test('a statement of a past period has its own closing balance, and the spending
   const behind = wordsOf(await renderStatementHtml({ ...requestOf(mcId), accounts, transactions }));
   expect(behind).toContain('as at the end of 30 Jun 2026, from bank data up to 30 Jun 2026');
   expect(behind).toContain('Bank data up to 30 Jun 2026');
+  // A period that isn't over may have more, however freshly the bank was read.
+  saveWalletAccounts(mcId, [walletAccount({ number: main, readAt: '2026-07-05T09:00:00Z' })]);
+  const upTo = async (to: string) => wordsOf(await renderStatementHtml({ ...requestOf(mcId), to, transactions }));
+  expect(await upTo('2026-12-31')).toContain('Bank data up to 5 Jul 2026');
+  expect(await upTo('2026-07-05')).not.toContain('Bank data');
 
   const spend = atOnce(chartFactsOf(mcId))?.spend ?? [];
   const query = { group_by: ['category'], date_from: FROM, date_to: TO };

@@ -71,7 +71,7 @@ describe('removing', () => {
     insertRow('bank_transactions', { managed_client_id: id, transfer_id: 't' });
     insertRow('table_of_a_later_release', { managed_client_id: id });
     for (const key of keysOf(id)) textSetting(key).set('1');
-    writeFileAtomic(managed.clientFolder(id, 'inbox', 'a.pdf'), 'pdf');
+    writeFileAtomic(managed.clientFolder(id, 'invoices', 'a.pdf'), 'pdf');
     managed.setSession(id, {});
     saveConnectorSecrets(id, {});
   }

@@ -6,7 +6,7 @@ import { log } from '#core/base/log';
 import { atOnce, eachInSteps, type Steps } from '#core/base/steps';
 import type { BankTransaction } from '#shared/bank-records';
 import { chunk, getOrCreate } from '#shared/collections';
-import { addDays, DAY_MS, dayStart } from '#shared/days';
+import { addDays, DAY_MS, dayStart, OPEN_END } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { toCents } from '#shared/money';
 import { MARKED_OWN, OWN_MOVE_CATEGORIES } from '#shared/spending';
@@ -64,7 +64,6 @@ const MAY_BE_OWN = `(category_source IS NOT 'manual' OR category IN (${OWN_MOVE_
 const HAS_PAPER = `EXISTS (SELECT 1 FROM document_links AS link
   WHERE link.managed_client_id = txn.managed_client_id AND link.transfer_id = txn.transfer_id
     AND link.status = 'active' AND link.role <> 'payment_proof')`;
-const OPEN_END = '9999-99-99';
 const MIN_NAME_LENGTH = 3;
 /** A holding is another company than the one that it owns and funds. */
 const LEGAL_FORMS = /\b(?:LTD|LIMITED|LLC|INC|SA|SAS|SARL|GMBH|BV|NV|SPA|SRL|PLC|CO|COMPANY)\b/g;

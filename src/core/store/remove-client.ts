@@ -3,9 +3,12 @@ import { log } from '#core/base/log';
 import { signals } from '#core/base/signals';
 import { errorText } from '#shared/errors';
 import { companyUidOf } from '#shared/managed-client';
+import { isUuid } from '#shared/values';
+import { leaveOnlyInCopies, writeBackup } from './backups';
 import { clearBankCredentials } from './bank-credentials';
-import { entityMcIds, primaryIdForUid } from './companies';
-import { sql, transaction } from './db';
+import { entityMcIds, lite, primaryIdForUid } from './companies';
+import { db, sql, transaction } from './db';
+import { formerBanks, removeAllButDrops } from './drop-folders';
 import {
   ACCOUNT_SETTING_PREFIXES,
   ACCOUNT_SETTING_SCOPES,
@@ -23,9 +26,15 @@ const FURTHER_SETTING_PREFIXES = [
   'bank_disconnected',
   'bank-lease',
   'bank_given_up',
+  'bank_history_unread',
   'ownership_recheck',
   'fiscal_company',
   'topay0250:view',
+  'topay:on',
+  'topay:counts',
+  'topay:people',
+  'payreq:off',
+  'receipt_queue_error',
 ] as const;
 
 /** One row for each company, whichever of its banks it names. A company without an access row is open to everybody. */
@@ -39,8 +48,10 @@ function leaveToNextBank(id: number): void {
   }
   keepPaymentsOfDocuments(id, next);
   if (hasImports()) {
-    const query = "UPDATE import_sessions SET managed_client_id = ? WHERE managed_client_id = ? AND status = 'open'";
-    sql(query).run(next, id);
+    sql(`
+      UPDATE import_sessions SET managed_client_id = ?
+      WHERE managed_client_id = ? AND (status = 'open' OR json_array_length(result_json, '$.unsent') > 0)
+    `).run(next, id);
   }
 }
 
@@ -91,9 +102,26 @@ function settingKeysOf(id: number): string[] {
   ];
 }
 
+/** What the service last said of the company, from its invoices to its cash book, is kept under its uid. */
+function forgetCompanySettings(companyUid: string): void {
+  sql('DELETE FROM settings WHERE instr(lower(key), ?) > 0').run(companyUid);
+}
+
+/** One file that is in use keeps no other on this Mac. */
+function removeAll(folders: readonly string[]): void {
+  const errors = folders.flatMap((path) => {
+    try {
+      removePath(path);
+      return [];
+    } catch (error) {
+      return [error];
+    }
+  });
+  if (errors.length > 0) throw errors[0];
+}
+
 /** Deletes the managed client and everything that carries its id: secrets, rows, settings keys and its folder. */
 export function remove(id: number): void {
-  const folder = clientFolder(id);
   const client = get(id);
   const companyUid = companyUidOf(client);
   const wasPrimary = primaryIdForUid(companyUid) === id;
@@ -104,17 +132,28 @@ export function remove(id: number): void {
   } catch (error) {
     log.warn(`[managed] mc=${id}: connector secrets not deleted — ${errorText(error)}`);
   }
-  const importFolders = transaction(() => {
+  const folders = transaction(() => {
     leaveToNextBank(id);
-    const folders = deleteImports(id);
+    const importFolders = deleteImports(id);
     for (const table of perAccountTables()) sql(`DELETE FROM "${table}" WHERE managed_client_id = ?`).run(id);
     leaveOwnTransfers(id);
     for (const key of settingKeysOf(id)) textSetting(key).clear();
     sql('DELETE FROM managed_clients WHERE id = ?').run(id);
-    if (!companyUid) return folders;
+    if (!companyUid) return [...importFolders, clientFolder(id)];
     const wasLast = primaryIdForUid(companyUid) === null;
+    const bankFolders = wasLast ? [id, ...formerBanks(companyUid)].map((bank) => clientFolder(bank)) : [];
+    if (wasLast && isUuid(companyUid)) forgetCompanySettings(companyUid);
     signals().clientDeleted({ companyUid, connectionUid: client?.connection_uid ?? null, wasPrimary, wasLast });
-    return folders;
+    return [...importFolders, ...bankFolders];
   });
-  for (const path of [folder, ...importFolders]) removePath(path);
+  removeAll(folders);
+  if (companyUid && primaryIdForUid(companyUid) !== null) removeAllButDrops(id, companyUid);
+}
+
+/** What has been removed leaves the whole copies of the database too. It can take a while, so it is done once, at the end. */
+export async function removeFromCopies(): Promise<void> {
+  const staying = lite().map(({ id }) => id);
+  await leaveOnlyInCopies(staying);
+  // The reduced ones no longer hold the documents and the pay of the companies that stay.
+  if (staying.length > 0) writeBackup(db(), 'removal');
 }

@@ -3,6 +3,7 @@ import { pushPendingDocs } from '#core/archive/file-uploads';
 import { updateSession } from '#core/identity/session-store';
 import { HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
 import { startDevice } from '#testing/device';
+import { connectBank } from '#testing/fixtures/bank';
 import { sampleFile } from '#testing/samples';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { markDirty } from './pass/dirty';
@@ -113,3 +114,22 @@ test('what is typed once the sign-in has expired counts as unshared, and goes ou
   await clock.advance(3 * MINUTE_MS);
   expect(await bridge.syncOverview()).toMatchObject({ accounts: [{ network: { waiting: 0, left: 0 } }] });
 });
+
+test.each(['sessionSignOut', 'sessionSignOutDevice'] as const)(
+  'whoever quits during a sign-out finds nobody signed in afterwards (%s)',
+  async (signOut) => {
+    const core = await startSignedIn({ companies: ['aurelia'] });
+    const { bridge, clock, host, sandbox } = core;
+    await connectBank(core);
+    const held = sandbox.hold('/logout');
+    void bridge[signOut]().catch(() => undefined);
+    await held.arrived;
+    host.app.quit();
+    expect(host.exitStatus).toBeNull();
+    held.release();
+    await clock.settle();
+    expect(host.exitStatus).toBe(0);
+    await core.restart();
+    expect(await core.bridge.sessionStatus()).toMatchObject({ state: 'signed-out' });
+  },
+);

@@ -4,7 +4,7 @@
  */
 import { background } from '#core/base/background';
 import { host } from '#core/base/host';
-import { LONGEST_QUIT_MS, perRun } from '#core/base/lifecycle';
+import { finishBeforeEnd, LONGEST_QUIT_MS, perRun, workBeforeEnd } from '#core/base/lifecycle';
 import { flushAll } from '#core/company/card/edits/sending';
 import { isOnline } from '#core/network/installation';
 import { withoutPacing } from '#core/network/vault/transport';
@@ -34,7 +34,7 @@ function sendInTime(): Promise<void> {
 }
 
 async function sendAndExit(): Promise<void> {
-  await sendInTime().finally(() => host().app.exit(0));
+  await (workBeforeEnd() ?? finishBeforeEnd(sendInTime())).finally(() => host().app.exit(0));
 }
 
 /**
@@ -50,7 +50,7 @@ export async function sendBeforeSignOut(): Promise<void> {
 }
 
 export function sendBeforeQuit({ holdBack }: { holdBack(): void }): void {
-  if (!state().isSending && !canSend()) return;
+  if (!state().isSending && !workBeforeEnd() && !canSend()) return;
   holdBack();
   if (state().isSending) return;
   state().isSending = true;

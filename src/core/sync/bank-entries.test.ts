@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
 import { recordLeaseState } from '#core/bank/lease/state';
+import { inTurns } from '#core/base/steps';
+import { tellUnshared } from '#core/ledger/stored-notices';
 import { categoriesWritten, setCategory, upsertTransactions } from '#core/ledger/transactions';
 import { saveCardBalance, saveWalletAccounts, saveWalletCards } from '#core/ledger/wallets';
 import { sql } from '#core/store/db';
@@ -84,6 +86,44 @@ test('what another holder shared meanwhile is put right, though this Mac shared 
   logOf(COMPANY_UID).receive('account', shared?.object ?? '', theirs);
   saveWalletAccounts(mcId, [walletAccount()]);
   expect(newEntries()).toEqual(['account upsert']);
+});
+
+test('a movement goes out again if the log had an earlier holder’s word of it in its place', async () => {
+  const { mcId } = await startBank();
+  const read = (narrative: string) => {
+    saveWalletAccounts(mcId, [walletAccount()]);
+    upsertTransactions(mcId, [bankTransaction({ narrative })]);
+  };
+  read('Reserved');
+  const [shared] = outboxRows('txn');
+  answerBatch();
+  // Read at launch, before the log told what another Mac had shared since.
+  read('Marina Ibiza');
+  logOf(COMPANY_UID).receive('txn', shared?.object ?? '', { ...shared?.state, data: { narrative: 'Being booked' } });
+  answerBatch({ status: 'stale', code: 2173 });
+  read('Marina Ibiza');
+  expect(outboxRows('txn').at(-1)).toMatchObject({
+    status: 'queued',
+    rev: 3,
+    state: { data: { narrative: 'Marina Ibiza' } },
+  });
+});
+
+test('what a movement has become while nobody shared the bank is told by whoever holds it next', async () => {
+  const { core, mcId } = await startBank();
+  const lease = jsonSetting(`bank-lease:${mcId}`);
+  const held = lease.get();
+  saveWalletAccounts(mcId, [walletAccount()]);
+  upsertTransactions(mcId, [bankTransaction(), bankTransaction({ id: 't-2' })]);
+  newEntries();
+  lease.clear();
+  await core.clock.advance(HOUR_MS);
+  upsertTransactions(mcId, [bankTransaction({ amount: -103 })]);
+  expect(newEntries()).toEqual([]);
+  lease.set(held);
+  await inTurns(tellUnshared(mcId));
+  expect(newEntries()).toEqual(['txn upsert']);
+  expect(outboxRows('txn').at(-1)).toMatchObject({ state: { data: { amount: -103 } } });
 });
 
 test('a ledger that another holder has shared is not shared once more by the next', async () => {

@@ -13,6 +13,8 @@ import { bankOwnWalletId, isNetworkWalletId, walletRefs } from '#core/ledger/wal
 import { onBankWrite, type WriteNotice } from '#core/ledger/write-notices';
 import { entryAt } from '#core/network/entry';
 import { lastQueuedState, queueEachIfChanged, queueIfChanged, sharingCompany } from '#core/sharing/outbox/hooks';
+import { BANK_FACT_TYPES } from '#core/sharing/outbox/lanes';
+import { CHANGED_ELSEWHERE } from '#core/sharing/outbox/receipts';
 import { accountQzid, cardQzid, txnQzid } from '#core/sharing/program-ids';
 import { networkTransferIds } from '#core/store/companies/connections';
 import { sql } from '#core/store/db';
@@ -29,6 +31,7 @@ const TXNS_PER_BATCH = 200;
 const NO_CATEGORY = { category: null, category_source: null, category_split: null };
 
 const HELD_ELSEWHERE = 2176;
+const BANK_FACTS = BANK_FACT_TYPES.map((type) => `'${type}'`).join(', ');
 
 /** How every entry names its bank. */
 interface Bank {
@@ -173,15 +176,16 @@ function holdsLease(mcId: number): boolean {
 
 /**
  * The service refuses a bank's rows from a Mac that has lost the bank meanwhile. To the next holder they are news, but not
- * if that is this Mac again.
+ * if that is this Mac again. Nor are those that were read before this Mac had heard what an earlier holder had shared.
  */
-function shareWhatWasRefused(companyUid: string, mcId: number, bank: Bank): void {
-  const refused = sql<{ id: number; object: string }>(
+function shareWhatWasNotTaken(companyUid: string, mcId: number, bank: Bank): void {
+  const notTaken = sql<{ id: number; object: string }>(
     `SELECT id, object FROM entries_outbox
-     WHERE status = 'refused' AND company_uid = ? AND code = ? AND ? IN (object, body ->> 'bank')`,
-  ).all(companyUid, HELD_ELSEWHERE, bank.qzid);
-  if (refused.length === 0) return;
-  for (const { id, object } of refused) {
+     WHERE status IN ('refused', 'stale') AND company_uid = ? AND code IN (?, ?) AND type IN (${BANK_FACTS})
+       AND ? IN (object, body ->> 'bank')`,
+  ).all(companyUid, HELD_ELSEWHERE, CHANGED_ELSEWHERE, bank.qzid);
+  if (notTaken.length === 0) return;
+  for (const { id, object } of notTaken) {
     sql('DELETE FROM entries_outbox WHERE id = ?').run(id);
     lastQueuedState(companyUid, object).clear();
   }
@@ -189,7 +193,7 @@ function shareWhatWasRefused(companyUid: string, mcId: number, bank: Bank): void
     `SELECT transfer_id FROM bank_transactions
      WHERE managed_client_id = ? AND qzid IN (SELECT value FROM json_each(?))`,
   ).pluck();
-  onCategories(mcId, bank, keys.all(mcId, JSON.stringify(refused.map(({ object }) => object))));
+  onCategories(mcId, bank, keys.all(mcId, JSON.stringify(notTaken.map(({ object }) => object))));
 }
 
 function bankWritten(mcId: number, write: WriteNotice): void {
@@ -197,7 +201,7 @@ function bankWritten(mcId: number, write: WriteNotice): void {
   const companyUid = sharingCompany(mcId);
   const bank = companyUid && holdsLease(mcId) ? bankOf(mcId) : null;
   if (!companyUid || !bank) return;
-  shareWhatWasRefused(companyUid, mcId, bank);
+  shareWhatWasNotTaken(companyUid, mcId, bank);
   if (write.kind === 'txn') onTxns(mcId, bank, write.rows);
   else if (write.kind === 'category') onCategories(mcId, bank, write.keys);
   else if (write.kind === 'accounts') onAccounts(mcId, bank, write);

@@ -1,5 +1,6 @@
 /** What people wrote while they might stands, what they write afterwards is the service's to judge, and nothing of it is lost. */
 import { expect, test } from 'vitest';
+import { updateSession } from '#core/identity/session-store';
 import { cursorOf } from '#core/sharing/cursors';
 import { pull } from '#core/sync/pull';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
@@ -7,6 +8,7 @@ import type { Role } from '#shared/abilities';
 import { MINUTE_MS } from '#shared/days';
 import { startDevice } from '#testing/device';
 import { signIn, startSignedIn } from '#testing/sign-in';
+import { FROM_COLLEAGUE, writeVessels } from '#testing/sync-log';
 
 const { captain, manager } = DEMO_PEOPLE;
 const { aurelia } = DEMO_COMPANIES;
@@ -106,4 +108,20 @@ test('a manager who was removed and is added again', async () => {
   const all = ['Before', 'Meanwhile', 'Not sent yet'];
   expect((await seen()).sort()).toEqual(all);
   expect((await bridge.notesList(mcId, 't-1')).map(({ body }) => body).sort()).toEqual(all);
+});
+
+test('a log still verifies for the next person on a Mac, who may not see its newest entry', async () => {
+  const core = await startSignedIn({ companies: ['aurelia'], as: 'manager' });
+  const { bridge, clock, sandbox } = core;
+  const { log } = sandbox.network;
+  await clock.run(bridge.syncLogNow(null));
+  const note = { transfer_id: 't-1', body: 'Not for deckhands' };
+  log.write(aurelia.uid, { ...FROM_COLLEAGUE, type: 'rec.note', object: 'qz:rec:n-1', state: note });
+  // It is read before the heads tell of it.
+  await clock.run(pull('launch'));
+  updateSession({ state: 'expired' });
+  await clock.run(signIn(core, sandbox, 'deckhand'));
+  await clock.run(pull('signed in'));
+  writeVessels(sandbox, aurelia.uid, 1);
+  expect(await clock.run(bridge.syncLogNow(null))).toMatchObject({ brokenCompanies: 0 });
 });

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { Bridge } from '#bridge/page-bridge';
 import { tick as readDueDocuments } from '#core/ai-jobs/background-reader';
 import { documentRow } from '#core/documents/rows';
+import { range } from '#shared/collections';
 import { SECOND_MS } from '#shared/days';
 import { startDevice } from '#testing/device';
 import { connectBank } from '#testing/fixtures/bank';
@@ -10,6 +11,7 @@ import { sampleFile } from '#testing/samples';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
 import { installBankHooks } from './bank-entries';
+import { push } from './push';
 
 async function startPair() {
   const core = await startSignedIn({ companies: ['aurelia'], as: 'operator' });
@@ -124,7 +126,7 @@ test('a link that is removed goes everywhere and stays away, whatever else is li
   type Side = { bridge: Bridge; mcId: number };
   const documentOf = async (side: Side) => (await side.bridge.invoiceList(side.mcId))[0]?.id ?? 0;
   async function linksOf({ bridge, mcId }: Side) {
-    const payments = ['t-1', 't-2', 't-3', 't-4', 't-5'];
+    const payments = range(11).map((index) => `t-${index + 1}`);
     return (await Promise.all(payments.map((id) => bridge.docLinksForTransfer(mcId, id)))).flat();
   }
   const link = async (side: Side, id: string) => side.bridge.docLinksCreate(await documentOf(side), id);
@@ -146,4 +148,20 @@ test('a link that is removed goes everywhere and stays away, whatever else is li
   await unlink(core, 't-3');
   await link(other, 't-5');
   await expectEverywhere(other, core, ['t-4', 't-5']);
+
+  // What a pass guesses gives way to a person who has not heard of it, whichever of the two is told first.
+  const guess = async (side: Side, id: string) =>
+    side.bridge.docLinksCreate(await documentOf(side), id, { by: 'auto' });
+  await guess(other, 't-6');
+  await link(core, 't-7');
+  await expectEverywhere(core, other, ['t-4', 't-5', 't-7']);
+  await guess(other, 't-8');
+  await link(core, 't-9');
+  await expectEverywhere(other, core, ['t-4', 't-5', 't-7', 't-9']);
+  await link(other, 't-10');
+  await other.bridge.syncLogNow(null);
+  await guess(core, 't-11');
+  // It is sent before this Mac has heard of the person's choice.
+  await push('a change');
+  await expectEverywhere(core, other, ['t-4', 't-5', 't-7', 't-9', 't-10']);
 });

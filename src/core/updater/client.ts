@@ -7,7 +7,7 @@
  */
 
 import { createPublicKey, verify } from 'node:crypto';
-import { chmodSync, createWriteStream, existsSync, readFileSync } from 'node:fs';
+import { chmodSync, createWriteStream, existsSync, readFileSync, renameSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { ensureDir, removePath, safeFileName, userDataPath } from '#core/base/files';
@@ -61,23 +61,26 @@ export async function findRelease(): Promise<Release | null> {
   return compareVersions(release.version, host().app.version) > 0 ? release : null;
 }
 
-/** Fetches the release into a folder that is emptied first, and keeps it only when it is the signed file. */
+/** Keeps the release only when it is the signed file. It then takes the place of the one that was fetched before. */
 export async function downloadRelease(release: Release): Promise<DownloadedUpdate> {
-  const folder = userDataPath('updates');
+  const folder = userDataPath('updates-unfinished');
   removePath(folder);
-  const file = join(ensureDir(folder), safeFileName(basename(new URL(release.url).pathname), 'update'));
-  const update = { ...release, file };
+  const name = safeFileName(basename(new URL(release.url).pathname), 'update');
+  const file = join(ensureDir(folder), name);
   try {
     await withAbortAfter(DOWNLOAD_TIMEOUT_MS, async (signal) => {
       const response = await get(release.url, signal);
       await pipeline(atMost(release.size, response), createWriteStream(file));
     });
-    if (!isIntact(update)) throw new Error(NOT_THE_SIGNED_FILE);
+    if (!isIntact({ ...release, file })) throw new Error(NOT_THE_SIGNED_FILE);
   } catch (error) {
     removePath(folder);
     throw error;
   }
-  return update;
+  const finished = userDataPath('updates');
+  removePath(finished);
+  renameSync(folder, finished);
+  return { ...release, file: join(finished, name) };
 }
 
 /**

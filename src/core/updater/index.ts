@@ -186,9 +186,8 @@ async function fetchUpdate(tell: typeof note): Promise<DownloadedUpdate | null> 
 
 async function downloadUnlessPending(release: Release): Promise<DownloadedUpdate> {
   const run = updaterRun();
-  if (run.pending?.sha256 === release.sha256 && isIntact(run.pending)) return run.pending;
-  // The new download takes the place of the pending one's file.
-  run.pending = null;
+  if (run.pending && !isIntact(run.pending)) run.pending = null;
+  if (run.pending?.sha256 === release.sha256) return run.pending;
   return downloadRelease(release);
 }
 
@@ -202,8 +201,10 @@ async function offerRestart(update: DownloadedUpdate): Promise<void> {
   const restart = choice === 0;
   updaterLog().info(`the person chose to ${restart ? 'restart now' : 'install later'}`);
   if (!restart) return;
-  if (onMac()) installOnQuitAndRelaunch(update);
-  else if (runInstaller(update, { relaunch: true })) host().app.quit();
+  // A newer one may have taken its place while the question stood open.
+  const newest = updaterRun().pending ?? update;
+  if (onMac()) installOnQuitAndRelaunch(newest);
+  else if (runInstaller(newest, { relaunch: true })) host().app.quit();
 }
 
 function installAtQuit(quit: { holdBack(): void }): void {

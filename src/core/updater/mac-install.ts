@@ -1,9 +1,10 @@
 /** Installs a downloaded update on macOS: checks the new bundle, starts the script that swaps it in, and ends the app. */
 import { readdirSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import { background } from '#core/base/background';
+import { background, backgroundAfter } from '#core/base/background';
 import { removePath, userDataPath, writeFileAtomic } from '#core/base/files';
 import { host } from '#core/base/host';
+import { workBeforeEnd } from '#core/base/lifecycle';
 import { DOWNLOADS_URL } from '#shared/addresses';
 import { after } from '#shared/clock';
 import { APPLE_TEAM_ID, appBundleId, appDisplayName } from '#shared/edition';
@@ -128,14 +129,15 @@ function fallBack(update: DownloadedUpdate): void {
   endApp();
 }
 
-/** The script waits only so long for this process, so a quit that hangs is cut short. */
+/** A quit that hangs is cut short, but not a sign-out: the new version would open as the person who has left. */
 function endApp(): void {
   updaterRun().installing = true;
   after(QUIT_AFTER_MS, () => {
     updaterLog().info('quitting for the update');
     host().app.quit();
   });
-  after(EXIT_AFTER_MS, () => {
+  backgroundAfter(EXIT_AFTER_MS, '[updater] ending the app', async () => {
+    await Promise.allSettled([workBeforeEnd()]);
     updaterLog().warn('still running; exiting as a backstop');
     host().app.exit(0);
   });

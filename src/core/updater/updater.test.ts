@@ -2,7 +2,9 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, utimesSync, writeFile
 import { basename, dirname, join } from 'node:path';
 import { describe, expect, test, vi } from 'vitest';
 import { writeFileAtomic } from '#core/base/files';
-import { HOUR_MS } from '#shared/days';
+import { finishBeforeEnd } from '#core/base/lifecycle';
+import { sendBeforeQuit } from '#core/sync/at-quit';
+import { HOUR_MS, SECOND_MS } from '#shared/days';
 import { appBundleId, appDisplayName } from '#shared/edition';
 import { startCore, startOfflineCore } from '#testing/core';
 import { temporaryFolder } from '#testing/folder';
@@ -146,6 +148,31 @@ describe('installing on Windows', () => {
     expect(core.host.exitStatus).toBe(0);
   });
 
+  test('a finished update is installed although a newer one could not be fetched', async () => {
+    const { core, start, check } = await startInstalled('win32');
+    await check();
+    core.sandbox.updates.publish({ version: '2.5.0', forge: 'content' });
+    await core.clock.advance(SECOND_MS);
+    await check();
+    expect([lastCheckOutcome(), updaterState().pendingVersion]).toEqual(['failed', '2.4.0']);
+    core.host.app.quit();
+    expect(start.mock.calls).toEqual([[expect.stringContaining('2.4.0'), ['--update']]]);
+  });
+
+  test('"Restart now" installs the newest update, also when the question is older than that', async () => {
+    const { core, start, check } = await startInstalled('win32');
+    const answer = Promise.withResolvers<number>();
+    const { message } = core.host.dialogs;
+    core.host.dialogs.message = () => answer.promise;
+    await check();
+    core.host.dialogs.message = message;
+    core.sandbox.updates.publish({ version: '2.5.0' });
+    await check();
+    answer.resolve(0);
+    await core.clock.settle();
+    expect(start.mock.calls).toEqual([[expect.stringContaining('2.5.0'), ['--update', '--relaunch']]]);
+  });
+
   test('"Later" installs at the quit', async () => {
     const { core, start, check } = await startInstalled('win32');
     await check();
@@ -179,6 +206,20 @@ describe('installing on macOS', () => {
         ],
       ],
     ]);
+  });
+
+  test('a sign-out is finished first, or the new version would open as the person who has left', async () => {
+    const { core, check } = await startInstalled('darwin');
+    await check();
+    const signOut = Promise.withResolvers<void>();
+    core.host.on('will-quit', sendBeforeQuit);
+    void finishBeforeEnd(signOut.promise);
+    core.host.app.quit();
+    await core.clock.advance(16 * SECOND_MS);
+    expect(core.host.exitStatus).toBeNull();
+    signOut.resolve();
+    await core.clock.settle();
+    expect(core.host.exitStatus).toBe(0);
   });
 
   test.each([

@@ -83,6 +83,8 @@ interface BankState extends CompanyState {
   busyWords: string;
   /** The time that the data on screen is as of. */
   freshAt: number | null;
+  /** Of this day and earlier, payments may be missing, since a bank broke off. */
+  lacksUntil: string | null;
   bankNotLiveNow: boolean;
   /** The scope chip and the network tools, which the ledger's filter row places at its end. */
   ledgerTools: HTMLElement | null;
@@ -129,6 +131,7 @@ export const bankState: BankState = {
   bankBusy: false,
   busyWords: '',
   freshAt: null,
+  lacksUntil: null,
   bankNotLiveNow: false,
   ledgerTools: null,
   sheetRender: null,

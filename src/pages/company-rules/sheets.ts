@@ -12,6 +12,7 @@ import { onlyTouched, sinceOpened } from '#pages/kit/opened';
 import { formSheet } from '#pages/kit/sheets/form';
 import { toast } from '#pages/kit/toast';
 import { type AccountChoice, CADENCES, type RulesAnswer } from '#shared/company/rules';
+import { refusalOfAmount } from '#shared/typed-amount';
 import { currencyWord, trimmedNumber } from '#shared/written-money';
 import { dayOrDash, INCOME_WORDS, reserveChoices } from './words';
 
@@ -99,6 +100,7 @@ function preselected({ answer: { reserve }, accounts }: RulesSheet): string {
 
 function reserveFacts({ answer: { reserve, currency }, accounts }: RulesSheet, account: string) {
   const monthly = reserve && `${screenMoney0(reserve.monthly_minor, currency)} a month`;
+  const { balance_minor: balance = null, moved_minor: moved = null } = reserve ?? {};
   const into = reserve?.account_label ?? accounts.find(({ qzid }) => qzid === account)?.label;
   return keyValues([
     [
@@ -106,8 +108,8 @@ function reserveFacts({ answer: { reserve, currency }, accounts }: RulesSheet, a
       reserve ? `${screenMoney0(reserve.target_annual_minor, currency)} a year = ${monthly}` : 'Not set yet',
     ],
     ['Into', into],
-    ['Balance', reserve && screenMoney2(reserve.balance_minor, currency)],
-    ['Moved this year', reserve && screenMoney0(reserve.moved_minor, currency)],
+    ['Balance', balance === null ? null : screenMoney2(balance, currency)],
+    ['Moved this year', moved === null ? null : screenMoney0(moved, currency)],
     ['Transfers', reserve && `last ${dayOrDash(reserve.last_on)} · next ${dayOrDash(reserve.next_on)}`],
   ]);
 }
@@ -118,6 +120,7 @@ export function openReserve(options: RulesSheet): void {
   const current = reserve?.target_annual_minor ?? 0;
   const shown = current > 0 ? screenMoney0(current, currency) : '';
   const account = preselected(options);
+  const unwritten = `Write the amount a year in ${currencyWord(currency)}`;
   const monthly = el('span', { 'aria-live': 'polite' });
   const setAside = el('span');
   const amount = amountInput({
@@ -135,10 +138,7 @@ export function openReserve(options: RulesSheet): void {
     const minor = target();
     // Cut down to whole units, so that twelve transfers never pass the year's amount.
     const each = screenMoney0(Math.floor((minor ?? 0) / 1200) * 100, currency);
-    monthly.textContent =
-      minor === null
-        ? `Write the amount a year in ${currencyWord(currency)}.`
-        : `${each} a month, moved on the last day of each month.`;
+    monthly.textContent = minor === null ? `${unwritten}.` : `${each} a month, moved on the last day of each month.`;
     setAside.textContent = screenMoney0(minor ?? current, currency);
   }
 
@@ -149,6 +149,8 @@ export function openReserve(options: RulesSheet): void {
   }));
 
   async function save() {
+    // Sent all the same, a field that can't be read would keep the old target, or set one of nothing.
+    if (target() === null) return { error: refusalOfAmount(unwritten, amount.value), field: amount };
     const saved = await bridge.reserve(mcId, values());
     if (!saved.ok) return saved.error;
     toast('Reserve saved');

@@ -167,13 +167,14 @@ export function reserveCard({ reserve, currency }: RulesAnswer): RulesCard {
     return { title, facts: [], hint };
   }
   const money = (minor: number) => screenMoney0(minor, currency);
+  const { moved_minor: moved, balance_minor: balance } = reserve;
   return {
     title,
     facts: [
       ['Refit & survey reserve', `${money(reserve.target_annual_minor)} a year`],
       ['Into the reserve', `${money(reserve.monthly_minor)} a month`],
-      ['Moved this year', money(reserve.moved_minor)],
-      ['Balance', money(reserve.balance_minor)],
+      ...(moved === null ? [] : [['Moved this year', money(moved)] satisfies Fact]),
+      ...(balance === null ? [] : [['Balance', money(balance)] satisfies Fact]),
       ['Last transfer · next', `${dayOrDash(reserve.last_on)} · ${dayOrDash(reserve.next_on)}`],
     ],
   };

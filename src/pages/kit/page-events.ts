@@ -1,7 +1,8 @@
 /** What the parts of one page tell each other, with the detail of each event. */
 export interface PageEvents {
   'quendrill:message': { text: string; tone: 'info' | 'error' };
-  'quendrill:open-bank': { managedClientId: number };
+  /** With a day, its ledger shows the movements of that day alone. */
+  'quendrill:open-bank': { managedClientId: number; day?: string };
   /** The bank picked in Banking's chips row; null for all of the company's banks. */
   'quendrill:bank-filtered': { company: number; bank: number | null };
   /** The bank on screen answers in time again. */

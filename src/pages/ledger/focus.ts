@@ -1,13 +1,21 @@
 /** Showing one transaction of the ledger on request. */
 
-import { banksInView } from '#pages/bank/state';
+import { bankState, banksInView } from '#pages/bank/state';
+import { bridge } from '#pages/kit/bridge';
 import { raisePageEvent } from '#pages/kit/page-events';
 import { toast } from '#pages/kit/toast';
 import { txnKey } from '#shared/txn-key';
 
 const FLASH_MS = 1600;
 
-let pendingFocus: { mcId: number; transferId: string } | null = null;
+interface Focus {
+  mcId: number;
+  transferId: string;
+  /** Was asked for alone, since the transaction was not among the rows. */
+  day?: string;
+}
+
+let pendingFocus: Focus | null = null;
 let openings = 0;
 
 export function focusTransactionIn(mcId: number, transferId: string): void {
@@ -30,9 +38,13 @@ export async function whileOpening(work: Promise<unknown>): Promise<void> {
 /** The list calls this after each paint. */
 export function flushPendingFocus(): void {
   if (!pendingFocus || !banksInView().includes(pendingFocus.mcId)) return;
-  const { mcId, transferId } = pendingFocus;
+  const { mcId, transferId, day } = pendingFocus;
+  // Until that day's rows have come, those of before are painted.
+  if (day && bankState.loadedTxns.some(({ date }) => date !== day)) return;
   if (openings === 0) pendingFocus = null;
-  if (openings === 0 || findRow(transferId, mcId)) focusTransactionRow(transferId, mcId);
+  const row = findRow(transferId, mcId);
+  if (row) showRow(row);
+  else if (openings === 0) void (day ? tellMissing() : showItsDay(transferId, mcId));
 }
 
 function findRow(transferId: string, mcId: number | null): HTMLElement | null {
@@ -43,7 +55,21 @@ function findRow(transferId: string, mcId: number | null): HTMLElement | null {
 export function focusTransactionRow(transferId: string, mcId: number | null = null): void {
   const row = findRow(transferId, mcId);
   if (row) showRow(row);
-  else toast('Transaction is not in the loaded view');
+  else void showItsDay(transferId, mcId ?? bankState.currentManagedId);
+}
+
+/** It is older than the rows that are loaded, or a filter or another account hides it. */
+async function showItsDay(transferId: string, mcId: number | null): Promise<void> {
+  const query = { limit: 1, filter: { transferId } };
+  const found = mcId === null ? null : await bridge.bankStoredTransactions(mcId, query).catch(() => null);
+  const day = found?.transfers[0]?.date;
+  if (mcId === null || !day) return tellMissing();
+  pendingFocus = { mcId, transferId, day };
+  raisePageEvent('quendrill:open-bank', { managedClientId: mcId, day });
+}
+
+function tellMissing(): void {
+  toast('Transaction is not in the loaded view');
 }
 
 function showRow(row: HTMLElement): void {

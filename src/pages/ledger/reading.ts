@@ -1,6 +1,6 @@
 /** Reading the stored ledger, a page at a time, for the company, bank, tile and filter on screen. */
 
-import { bankState, findCard, watchCompany } from '#pages/bank/state';
+import { bankState, findCard, walletOf, watchCompany } from '#pages/bank/state';
 import { last4Of } from '#pages/bank/wallets/tiles/model';
 import { bridge } from '#pages/kit/bridge';
 import { ipcErrorText } from '#pages/kit/format';
@@ -26,7 +26,9 @@ function tileFilter(): TransactionFilter | null {
   if (selectedCardId === null) return null;
   const card = findCard(selectedCardId, selectedBankMc);
   // An empty filter would show the whole ledger as the card's.
-  return { cardLast4: (card && last4Of(card)) || NO_DIGITS };
+  const last4 = (card && last4Of(card)) || NO_DIGITS;
+  const isOnlyCard = card !== undefined && walletOf([card.bankMc]).cards.length === 1;
+  return isOnlyCard ? { onlyCardLast4: last4 } : { cardLast4: last4 };
 }
 
 /** `bank` stands in for the picked bank. */

@@ -83,10 +83,10 @@ test('a contract that is renewed without an end to the old one is paid twice, wh
   expect(ask(30, 30)?.message).toBe('Ana has 2 payslips for the same days, from contracts that overlap.');
 });
 
-test('whoever changes a contract’s pay hears which month it no longer changes', () => {
+test('whoever changes a contract’s pay hears which months it changes, and which it no longer does', () => {
   const run = (period: string, ofRun: string, ofSlip: string) =>
     ({ period, status: ofRun, payslips: [{ contractId: 1, status: ofSlip }], blocked: [{ contractId: 2 }] }) as PayRun;
-  const terms = { allowances: [], deductions: [], startDate: '2026-01-01', endDate: null };
+  const terms = { currency: 'EUR', allowances: [], deductions: [], startDate: '2026-01-01', endDate: null };
   const before = { ...terms, id: 1, status: 'active' as const, basis: 'gross' as const, monthlyAmount: 4500 };
   const raised = { ...before, monthlyAmount: 5000 };
   const ended = { ...before, status: 'ended' as const, endDate: '2026-06-28' };
@@ -96,7 +96,14 @@ test('whoever changes a contract’s pay hears which month it no longer changes'
   const approved = run('2026-06', 'approved', 'computed');
   expect(told(approved)).toEqual([isClosed, isClosed]);
   expect(told(run('2026-07', 'draft', 'computed'), run('2026-06', 'draft', 'issued'))).toEqual([isClosed, isClosed]);
-  expect(told(run('2026-06', 'draft', 'computed'), run('2026-05', 'approved', 'paid'))).toEqual(open);
+  expect(told(run('2026-05', 'approved', 'paid'))).toEqual(open);
+  // A raise from July, typed before May and June are approved, would be paid for them too.
+  const drafts = [run('2026-06', 'draft', 'computed'), run('2026-05', 'draft', 'computed')];
+  expect(told(...drafts)).toEqual([
+    expect.stringContaining('changes the pay for May 2026 and June 2026, still in draft'),
+    open[1],
+  ]);
+  expect(savedText(before, { ...before, startDate: '2026-02-01' }, drafts, TODAY)).toBe(open[0]);
   expect(savedText(before, before, [approved], TODAY)).toBe(open[0]);
   expect(savedText(null, { ...before, startDate: '2026-09-01' }, [], TODAY)).toContain('joins the September 2026 run');
   expect(savedText(before, { ...before, endDate: '2026-04-30' }, [], TODAY)).toBe(

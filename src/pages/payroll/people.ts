@@ -73,7 +73,8 @@ async function editEmployee(panel: Panel, employeeId: number): Promise<void> {
 async function removeEmployee(panel: Panel, { id, fullName }: Employee): Promise<void> {
   const isSure = await confirmSheet({
     title: `Delete ${fullName}’s profile?`,
-    message: 'Their details are deleted from this company.',
+    message:
+      'Their details and certificates are deleted from this company. The scans stay in this company’s payroll folder.',
     confirmLabel: 'Delete profile',
     danger: true,
   });

@@ -107,12 +107,17 @@ export function shortNeed({ kind, text }: SyncNeed, plain: PlainAccount, at: num
   return days === 1 ? 'the bank last answered yesterday' : `the bank last answered ${days} days ago`;
 }
 
+/** Whether what waits to be shared isn't on its way. */
+export function isHeldUp({ online, needs }: { online: boolean; needs: readonly Pick<SyncNeed, 'kind'>[] }): boolean {
+  return !online || needs.some(({ kind }) => kind === 'share_problem');
+}
+
 /** Whether the company's team and its owner see this Mac's work. */
 export function teamLine(plain: PlainAccount, at: number): TeamLine {
   if (!plain.onNetwork) return { text: 'Only on this Mac', ok: false };
   if (plain.waiting > 0) {
     const changes = plural(plain.waiting, 'change');
-    return { text: plain.online ? `Sharing ${changes}…` : `${changes} to share`, ok: false };
+    return { text: isHeldUp(plain) ? `${changes} to share` : `Sharing ${changes}…`, ok: false };
   }
   const when = clockOrDay(plain.teamSharedAt, at);
   if (!when) return NOT_SHARED;

@@ -1,4 +1,5 @@
 import type { SyncAccount } from '#core/sync/overview/record';
+import { orNull } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { el } from '#pages/kit/el';
 import { stack } from '#pages/kit/layout';
@@ -13,8 +14,18 @@ export async function removalMessage(
   words: string,
   isRemoved: (account: SyncAccount) => boolean,
 ): Promise<HTMLElement> {
-  const overview = await bridge.syncOverview().catch(() => null);
+  const [overview, imports] = await Promise.all([
+    orNull(bridge.syncOverview()),
+    'importSessions' in bridge ? orNull(bridge.importSessions(null)) : null,
+  ]);
   const removed = overview?.accounts.filter(isRemoved) ?? [];
+  const ids = removed.map(({ managedClientId }) => managedClientId);
+  // Those of a company go on while one of its banks stays.
+  const leaving = overview?.companies.filter(({ banks }) => banks.every((id) => ids.includes(id))) ?? [];
+  const dropped =
+    'inboxFolderCount' in bridge ? leaving.map(({ banks }) => orNull(bridge.inboxFolderCount(banks[0] ?? 0))) : [];
+  const droppedFiles = await Promise.all(dropped);
+  const leavingImports = imports?.filter(({ mcId }) => leaving.some(({ banks }) => banks.includes(mcId))) ?? [];
   const warnings = [
     unsentWords(
       sumBy(removed, ({ network }) => network.waiting),
@@ -30,6 +41,21 @@ export async function removalMessage(
       sumBy(removed, ({ network }) => network.left),
       'change',
       'The colleague who typed this has to sign in on this Mac first.',
+    ),
+    unsentWords(
+      sumBy(leavingImports, ({ result }) => result?.unsent?.length ?? 0),
+      'imported receipt',
+      'Send first (Import…).',
+    ),
+    unsentWords(
+      leavingImports.filter(({ status }) => status === 'open').length,
+      'unfinished import',
+      'Finish it first (Import…).',
+    ),
+    unsentWords(
+      sumBy(droppedFiles, (count) => count ?? 0),
+      'dropped file',
+      'Look into the drop folder first (Settings › Documents & AI).',
     ),
   ];
   return stack(

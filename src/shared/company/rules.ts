@@ -91,8 +91,9 @@ export const CASH_DEFAULTS: CashRules = {
 export interface Reserve {
   target_annual_minor: number;
   monthly_minor: number;
-  moved_minor: number;
-  balance_minor: number;
+  /** Null, as is the balance, where no plan's report tells it. */
+  moved_minor: number | null;
+  balance_minor: number | null;
   account: string | null;
   account_label: string | null;
   /** Null while nothing has been moved this year. */

@@ -73,7 +73,7 @@ export interface PaymentCandidate {
   /** Only when the company has several banks. */
   bankName: string | null;
   score: number;
-  /** To the cent, in a currency that fits, at most 12 days apart. */
+  /** To the cent, in a currency that fits, at most 12 days from the document's day or the one on which it was due. */
   exact: boolean;
   /** It has an invoice or receipt. */
   documented: boolean;
@@ -141,6 +141,13 @@ export interface ImportCounts {
   unpaidWithoutFile: number;
 }
 
+export interface UnsentReceipt {
+  /** The line's. */
+  index: number;
+  /** The sentence that says why. */
+  words: string;
+}
+
 /** What a commit did, in lines unless it says otherwise. */
 export interface CommitResult {
   /** Documents written. */
@@ -163,6 +170,8 @@ export interface CommitResult {
   /** Sentences about possible duplicates. */
   warnings?: string[];
   problems: string[];
+  /** The receipts that the network service still has to get. */
+  unsent?: UnsentReceipt[];
   /** The documents written or touched. */
   invoiceIds: number[];
   at: string;
@@ -182,6 +191,16 @@ export interface ImportSummary {
   counts: ImportCounts;
   /** Whether any payment of the company is known. Until then no line can find its own. */
   isBankRead: boolean;
+  /** Whether the person may see the company's payments. */
+  seesPayments: boolean;
+  /** Whether the company has To Pay, as far as that is known. */
+  hasToPay: boolean;
+  /** A commit is under way. */
+  isWriting: boolean;
+  /** The lines of which something is written. While the import is open, that is by a commit that was interrupted. */
+  written: number;
+  /** The documents held before that an import linked to payments, which taking it back leaves linked. */
+  stillLinked: number;
   autoAccept: boolean;
   /** Null until the person has answered. */
   unpaidToPay: boolean | null;

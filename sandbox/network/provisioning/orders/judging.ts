@@ -5,6 +5,7 @@ import { sortLines } from '#shared/budget/plan/bodies';
 import type { LineBody } from '#shared/budget/plan/records';
 import { concerns } from '#shared/budget/report/days';
 import type { MoneyItem, ReportInput } from '#shared/budget/report/records';
+import { minorToHundredths } from '#shared/money';
 import { bareUid } from '#shared/provisioning/ids';
 import { approversOf, fingerprinted } from '#shared/provisioning/order/approval';
 import { billedInPart, orderMoney, orderPlacement, planLookups } from '#shared/provisioning/order/budget-money';
@@ -58,15 +59,20 @@ export function withOrders(books: Books, { plan, lines, money, periods }: Report
       const { amount, currency } = record(money);
       return { order: text(record(budget).order), amount_minor: Number(amount) || 0, currency: text(currency) };
     });
-  const billedOrders = Map.groupBy(billed, ({ order }) => order);
   const paidInCash = [...log.states(books.company.uid, 'cash.move').values()]
-    .filter(({ state, bill }) => !bill && !isOneOf(state, ['pending', 'void']))
-    .map(({ order }) => order);
+    .filter(
+      ({ state, bill, amount_minor }) => !bill && Number(amount_minor) < 0 && !isOneOf(state, ['pending', 'void']),
+    )
+    .map(({ order, amount_minor, currency, date }) => {
+      const code = text(currency) || 'EUR';
+      const amount = minorToHundredths(-Number(amount_minor), code);
+      return { order: text(order), amount_minor: amount, currency: code, cash_on: text(date) };
+    });
+  const billedOrders = Map.groupBy([...billed, ...paidInCash], ({ order }) => order);
   const billsNaming = Map.groupBy(money, ({ kind, order }) => (kind === 'bill' ? order : null));
   const planned = sortLines(lines).map(({ qzid, body }) => ({ qzid, head: body.head }));
   const common = {
     ...planLookups(planned, headsIn(books)),
-    settled: new Set(paidInCash.map(text)),
     billCounted: (bill: string) => counted.has(bill),
     dayOf: (time: string) => books.dayOf(time),
     today: books.today(),
@@ -77,7 +83,7 @@ export function withOrders(books: Books, { plan, lines, money, periods }: Report
     const delivered = receipts.get(qzid)?.map((receipt) => receipt.body);
     const periodStart = periods.find((period) => period.qzid === body.for?.period)?.body.starts_on;
     const billedHere = billedOrders.get(qzid);
-    const billedPart = billedHere ? billedInPart(body, billedHere) : null;
+    const billedPart = billedHere ? billedInPart(body, billedHere, inCurrency) : null;
     const context = { ...common, periodStart, billedPart, figures: delivered && receivedFigures(body, delivered) };
     for (const bill of billsNaming.get(qzid) ?? []) {
       bill.order_number = body.number;

@@ -8,10 +8,12 @@ import { recheckProfiles } from '#core/ledger/counterparties/enrich';
 import { runDocCheckAlone } from '#core/reconcile/document-check';
 import { scopeIds, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
+import { sleep } from '#shared/clock';
 import { sumBy } from '#shared/collections';
+import { SECOND_MS } from '#shared/days';
 import { round2 } from '#shared/money';
 import { CompanyRuns } from '../reread/company-runs';
-import { rereadEverything, rereadStop } from '../reread/run';
+import { isRereading, rereadEverything, rereadStop } from '../reread/run';
 import { type EstimateLine, passesCap, type RecheckTask, recheckEstimate } from './estimate';
 
 const SMALLEST_READING_CAP_USD = 0.01;
@@ -35,7 +37,10 @@ type JobResult = { done: number; why?: string };
 
 const runs = perRun(() => new CompanyRuns());
 
-async function readDocuments({ mcId, leftUsd }: Job): Promise<JobResult> {
+async function readDocuments({ mcId, leftUsd, shouldStop }: Job): Promise<JobResult> {
+  // The background reader may be at a batch of its own.
+  while (isRereading(mcId) && !shouldStop()) await sleep(SECOND_MS);
+  if (shouldStop()) return { done: 0 };
   const { read, why } = await rereadEverything(mcId, Math.max(SMALLEST_READING_CAP_USD, leftUsd));
   return { done: read, why };
 }

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { range } from '#shared/collections';
 import { addDocument } from '#testing/fixtures/documents';
 import { startSignedIn } from '#testing/sign-in';
+import { rereadBatch } from '../reread/run';
 import { bookRun } from '../reread/spending';
 import { firstPassWords } from './first-pass';
 import { recheckRun, recheckStop } from './index';
@@ -37,6 +38,15 @@ test('a stop ends the reading after the documents in hand, and skips the later j
   recheckStop(mcId);
   expect((await bridge.aiRecheckRun(mcId, TASKS, 5)).why).toBe('busy');
   expect(await clock.run(run)).toMatchObject({ why: 'stopped', stopped: true, lines: [{ done: 3, of: 5 }] });
+});
+
+test('the documents are read again also if the background reader is at some of them', async () => {
+  const { mcId, bridge, clock } = await startSignedIn();
+  for (const reader_version of [null, 'tolvik-reader/1']) addDocument(mcId, { ...CHECKED, reader_version });
+  const background = rereadBatch(mcId, 1, 'auto');
+  const run = bridge.aiRecheckRun(mcId, ['read.doc'], 5);
+  expect(await clock.run(run)).toMatchObject({ why: 'done', lines: [{ done: 2, of: 2 }] });
+  await background;
 });
 
 test('a run may reach the company’s monthly cap but not pass it', async () => {

@@ -83,9 +83,13 @@ export function rereadStatus(mcId: number): RereadStatus {
     estimateUsd: round2(counts.remaining * perDocumentUsd),
     spentUsd: round2(spentUsd),
     measured,
-    running: runs().has(mcId),
+    running: isRereading(mcId),
     readerVersion: READER_VERSION,
   };
+}
+
+export function isRereading(mcId: number): boolean {
+  return runs().has(mcId);
 }
 
 function dueCount(mcId: number): number {

@@ -86,6 +86,11 @@ export function putResult(result: NewResult): void {
   });
 }
 
+/** For a company that leaves this device. They hold what its papers say, and come back with its log. */
+export function forgetResults(companyKey: string): void {
+  sql('DELETE FROM ai_results WHERE company_uid = ?').run(companyKey);
+}
+
 /** `legacy` is asked only when there is no row. With a strict `fp`, a result for another input does not count. */
 export function hasResult(
   mcId: number,

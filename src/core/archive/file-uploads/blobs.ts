@@ -5,9 +5,6 @@ import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { docQzid } from '#shared/doc-qzid';
 
-/** The first four failures wait ten minutes each, every later one a day. */
-const NEXT_TRY = `datetime(CURRENT_TIMESTAMP, CASE WHEN attempts >= 4 THEN '+1 day' ELSE '+10 minutes' END)`;
-
 /** The condition that a wait is over. One that is to last longer than any of ours was set by a clock that was ahead. */
 export function isOverSql(nextAt: string): string {
   return `(${nextAt} IS NULL OR ${nextAt} <= CURRENT_TIMESTAMP OR ${nextAt} > datetime(CURRENT_TIMESTAMP, '+2 days'))`;
@@ -34,12 +31,18 @@ export function markFetched(uid: string, sha256: string): void {
   `).run(uid, sha256);
 }
 
-export function markFailed(uid: string, key: string, words: string): void {
+/**
+ * The first four failures wait ten minutes each, every later one a day. A poor line or a busy service says nothing of the file,
+ * so it is not counted.
+ */
+export function markFailed(uid: string, key: string, words: string, { willPass = false } = {}): void {
   sql(`
     INSERT INTO sync_blobs (company_uid, sha256, object, kind, attempts, last_error, next_at)
-    VALUES (?, ?, ?, 'file', 1, ?, datetime(CURRENT_TIMESTAMP, '+10 minutes'))
-    ON CONFLICT DO UPDATE SET attempts = attempts + 1, last_error = excluded.last_error, next_at = ${NEXT_TRY}
-  `).run(uid, key, docQzid(key), words);
+    VALUES (?, ?, ?, 'file', ?, ?, datetime(CURRENT_TIMESTAMP, '+10 minutes'))
+    ON CONFLICT DO UPDATE SET attempts = attempts + excluded.attempts, last_error = excluded.last_error,
+      next_at = CASE WHEN attempts >= 4 AND excluded.attempts > 0 THEN datetime(CURRENT_TIMESTAMP, '+1 day')
+        ELSE excluded.next_at END
+  `).run(uid, key, docQzid(key), willPass ? 0 : 1, words);
 }
 
 /** For a company whose files the service refuses as a whole. */

@@ -4,7 +4,7 @@ import { writeFileAtomic } from '#core/base/files';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { uidOf } from '#core/network/company-calls';
-import { VaultError } from '#core/network/vault/errors';
+import { BrokenOff, VaultError } from '#core/network/vault/errors';
 import { isTransient } from '#core/network/vault/state';
 import { type FetchedBlobs, networkTransport } from '#core/network/vault/transport';
 import { companiesOnThisMac } from '#core/sharing/context';
@@ -27,14 +27,17 @@ interface WantedFile {
   dest: string;
 }
 
-/** Those of a company that has left this Mac would only take the places of others. */
+/**
+ * Those of a company that has left this Mac would only take the places of others. Those that have waited come last, so that
+ * files which fail each time hold up none.
+ */
 function dueFiles(prefer: string | null): WantedFile[] {
   const companies = companiesOnThisMac();
   return sql<WantedFile>(`
     SELECT company_uid AS uid, sha256, dest FROM sync_blobs
     WHERE dest IS NOT NULL AND fetched_at IS NULL AND ${isOverSql('next_at')}
       AND company_uid IN (${placeholders(companies)})
-    ORDER BY company_uid IS ? DESC, attempts, rowid LIMIT ${DOWN_PER_PASS}
+    ORDER BY company_uid IS ? DESC, next_at, attempts, rowid LIMIT ${DOWN_PER_PASS}
   `).all(...companies, prefer);
 }
 
@@ -50,10 +53,15 @@ function placeFile({ uid, sha256, dest }: WantedFile, bytes: Uint8Array): void {
 }
 
 /** Null when the service refuses the company, whose files then wait and do not hold up those of others. */
-async function fetchFiles(uid: string, primaryId: number, files: WantedFile[]): Promise<FetchedBlobs | null> {
+async function fetchFiles(
+  uid: string,
+  primaryId: number,
+  files: WantedFile[],
+): Promise<FetchedBlobs | BrokenOff | null> {
   try {
     return await networkTransport(primaryId).getMany(files.map((file) => file.sha256));
   } catch (error) {
+    if (error instanceof BrokenOff) return error;
     if (!(error instanceof VaultError) || isTransient(error)) throw error;
     postponeDownloads(uid, errorText(error, 160));
     return null;
@@ -63,12 +71,19 @@ async function fetchFiles(uid: string, primaryId: number, files: WantedFile[]): 
 /** A file that neither came nor was refused stays due for the next pass. */
 export async function fetchPendingBlobs(prefer: string | null): Promise<{ fetched: number; missing: number }> {
   const counts = { fetched: 0, missing: 0 };
+  let brokenOff: BrokenOff | null = null;
   for (const [uid, files] of Map.groupBy(dueFiles(prefer), (file) => file.uid)) {
     const primaryId = primaryIdForUid(uid);
     if (primaryId === null || !uidOf(primaryId)) continue;
     const answer = await fetchFiles(uid, primaryId, files);
+    if (answer instanceof BrokenOff) brokenOff = answer;
     // Removed while its files were on their way, the company must leave nothing behind.
     if (primaryIdForUid(uid) === null) continue;
+    if (answer instanceof BrokenOff) {
+      // The line may still bring the files of other companies.
+      markFailed(uid, answer.sha256, errorText(answer, 160), { willPass: true });
+      continue;
+    }
     if (!answer) {
       counts.missing += files.length;
       continue;
@@ -85,6 +100,7 @@ export async function fetchPendingBlobs(prefer: string | null): Promise<{ fetche
     }
   }
   if (counts.fetched > 0) log.info(`[sync] ${counts.fetched} document(s) fetched`);
+  if (brokenOff && counts.fetched + counts.missing === 0) throw brokenOff;
   return counts;
 }
 

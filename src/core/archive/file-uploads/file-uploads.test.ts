@@ -8,6 +8,8 @@ import { sql } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import { remove } from '#core/store/remove-client';
 import { startSyncLog } from '#core/sync/engine';
+import { setPreferred } from '#core/sync/engine/preferred';
+import type { SeenRequest } from '#sandbox/frame/traffic';
 import type { Sandbox } from '#sandbox/sandbox';
 import { now } from '#shared/clock';
 import { range } from '#shared/collections';
@@ -64,20 +66,31 @@ test('a file that has changed since it was stored is fetched back, and never rep
   expect(documentRow(id)?.content_sha256).toBe(stored?.content_sha256);
 });
 
-test('a full vault stops the pass, and the fifth failure parks the document for a day', async () => {
+test('a full vault stops the pass, and the fifth failure parks a document for a day', async () => {
   const { mcId, sandbox, clock } = await startSignedIn({ as: 'manager' });
   const id = addDocument(mcId, { bytes: 'first' });
   addDocument(mcId, { bytes: 'second' });
-  sandbox.failNext(PUT, { status: 507, times: 5 });
-  for (const minutes of [10, 10, 10, 10, 1440]) {
+  sandbox.failNext(PUT, { status: 507, times: 9 });
+  for (const minutes of [...range(8).map(() => 10), 1440]) {
     expect(await pushPendingDocs(null)).toEqual({ sent: 0, failed: 1 });
-    const nextAt = sql<string>('SELECT next_at FROM sync_blobs').pluck().get();
+    const nextAt = sql<string>('SELECT max(next_at) FROM sync_blobs').pluck().get();
     expect([parseStamp(nextAt) - now(), docsDue()]).toEqual([minutes * MINUTE_MS, false]);
     await clock.jump(minutes * MINUTE_MS);
     expect(docsDue()).toBe(true);
   }
   expect(documentRow(id)?.host_error).toBe('Tolvik Online is not accepting changes right now (its storage is full)');
   expect(await pushPendingDocs(null)).toEqual({ sent: 2, failed: 0 });
+});
+
+test('a document that a poor line has held up for an hour goes up as soon as it is better', async () => {
+  const { mcId, sandbox, clock } = await startSignedIn({ as: 'manager' });
+  addDocument(mcId, { bytes: 'a scan' });
+  sandbox.failNext(PUT, { status: 0, times: 6 });
+  for (const _attempt of range(6)) {
+    expect(await pushPendingDocs(null)).toEqual({ sent: 0, failed: 1 });
+    await clock.jump(10 * MINUTE_MS);
+  }
+  expect(await pushPendingDocs(null)).toEqual({ sent: 1, failed: 0 });
 });
 
 test('publishing a document whose file is still on its way leaves the download to finish', async () => {
@@ -170,6 +183,31 @@ test('a company that the service refuses does not keep the files of others waiti
   await clock.run(bridge.syncLogNow(null));
   await clock.run(fetchPendingBlobs(AURELIA));
   expect(column('SELECT download_status FROM parsed_invoices ORDER BY id')).toEqual(['pending', 'ok']);
+});
+
+test('files on which the line breaks each time keep no others waiting, not even those of another company', async () => {
+  const companies = ['aurelia', 'holding'] as const;
+  const { clock, sandbox } = await startSignedIn({ ...EMPTY_LOGS, as: 'owner', companies: [...companies] });
+  startSyncLog();
+  setPreferred(null);
+  const large = range(4).map((index) => `a large scan ${index}`);
+  const isLarge = ({ body }: SeenRequest) => large.some((content) => body.includes(sha256Hex(content)));
+  sandbox.failNext(isLarge, { status: 0, times: 1000 });
+  for (const content of [...large, 'a bill']) writeDocument(sandbox, AURELIA, content);
+  await clock.advance(15 * MINUTE_MS);
+  writeDocument(sandbox, HOLDING);
+  await clock.advance(45 * MINUTE_MS);
+  expect(column("SELECT count(*) FROM parsed_invoices WHERE download_status = 'pending'")).toEqual([large.length]);
+});
+
+test('documents that break off each time on their way up keep no others waiting', async () => {
+  const { mcId, sandbox, clock } = await startSignedIn({ as: 'manager' });
+  for (const index of range(20)) addDocument(mcId, { bytes: `a large scan ${index}` });
+  addDocument(mcId, { bytes: 'a bill' });
+  sandbox.failNext(({ method, body }) => method === 'PUT' && body.includes('large'), { status: 0, times: 1000 });
+  await pushPendingDocs(null);
+  await clock.jump(10 * MINUTE_MS);
+  expect(await pushPendingDocs(null)).toEqual({ sent: 1, failed: 19 });
 });
 
 test('what waits because a colleague without access was signed in goes up with the next person', async () => {

@@ -46,6 +46,7 @@ export function retryFilesNow(): void {
   docsMayWait();
 }
 
+/** Those that have waited come after the others, so that documents which fail each time hold up none. */
 function pendingIds(uid: string): number[] {
   const { mcIds } = ctxOf(uid);
   return sql<number>(`
@@ -53,7 +54,7 @@ function pendingIds(uid: string): number[] {
     LEFT JOIN sync_blobs b ON b.company_uid = ? AND b.sha256 = coalesce(${docKeySql()}, '')
     WHERE p.managed_client_id IN (${placeholders(mcIds)}) AND p.download_status = 'ok' AND p.file_path <> ''
       AND b.uploaded_at IS NULL AND ${isOverSql('b.next_at')}
-    ORDER BY p.id LIMIT ${UP_PER_PASS}
+    ORDER BY b.next_at, p.id LIMIT ${UP_PER_PASS}
   `)
     .pluck()
     .all(uid, ...mcIds);

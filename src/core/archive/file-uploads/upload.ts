@@ -8,6 +8,8 @@ import { type DocumentRow, documentRow, updateDocument } from '#core/documents/r
 import { http, personHeaders, resendingOnClockRefusal } from '#core/network/client';
 import { companyUrl } from '#core/network/endpoint';
 import { NeedsSignIn } from '#core/network/errors';
+import { VaultError } from '#core/network/vault/errors';
+import { isTransient } from '#core/network/vault/state';
 import { companyUidOf } from '#core/sharing/outbox';
 import { docKeyOf, queueDoc } from '#core/sharing/outbox/hooks/documents';
 import { sql, transaction } from '#core/store/db';
@@ -41,11 +43,12 @@ interface Stored {
 async function put(uid: string, sha256: string, bytes: Buffer<ArrayBuffer>, capabilityId: string | null) {
   const publish = capabilityId ? `&publish=${encodeURIComponent(capabilityId)}` : '';
   const url = companyUrl(uid, `vault/blobs/${sha256}?kind=file&area=documents${publish}`);
-  const { status, message, data } = await resendingOnClockRefusal(() => {
+  const { status, message, data, code } = await resendingOnClockRefusal(() => {
     const headers = { ...personHeaders(uid, 'PUT', url, bytes), 'content-type': 'application/octet-stream' };
     return http(url, { method: 'PUT', headers, body: bytes }, TIMEOUT_MS);
   });
-  if (status !== 200 && status !== 201) throw new Error(`vault put: HTTP ${status} ${message}`.trim());
+  if (status !== 200 && status !== 201)
+    throw new VaultError(`vault put: HTTP ${status} ${message}`.trim(), status, code);
   return { published: record(data).published === true, url: textOrNull(record(data).url) };
 }
 
@@ -113,7 +116,7 @@ export function uploadFailed(uid: string, invoiceId: number, error: unknown): st
   const document = documentRow(invoiceId);
   if (!document) return words;
   watchingHostState(invoiceId, () => {
-    markFailed(uid, docKeyOf(document), words);
+    markFailed(uid, docKeyOf(document), words, { willPass: isTransient(error) });
     markHostFailed(invoiceId, words);
   });
   return words;

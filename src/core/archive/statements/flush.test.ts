@@ -21,6 +21,7 @@ test('records are posted a batch at a time, and one that fails waits for the nex
   const { bridge, sandbox, mcId, userData } = await startWithOlderKeys();
   const { endpoint, token, statements } = sandbox.archive;
   for (const n of range(102)) issue(mcId, `h${n}`);
+  expect(await bridge.statementsIssued(mcId)).toHaveLength(102);
   await bridge.archiveConfigSet({ token });
   sandbox.failNext('POST /statements', { status: 503, body: 'x'.repeat(500) });
   await bridge.archiveConfigSet({ endpoint: ` ${endpoint} `, token: '' });

@@ -11,6 +11,8 @@ import { isoUtc } from '#shared/stamps';
 import { isKeyOf, parseJson, record, text, textOrNull, texts } from '#shared/values';
 import { startArchiveFlush } from './flush';
 
+const MOST_LISTED = 1000;
+
 const TYPE_BY_PREFIX = {
   'QZL-': 'bank',
   'QZG-': 'company_statement',
@@ -172,13 +174,13 @@ function toIssued(row: ArchiveRow): IssuedDocument {
   };
 }
 
-/** Newest first. */
-export function listIssued(mcIds: number[], limit = 60): IssuedDocument[] {
+/** Newest first. Payslips and confirmations are many, and a person looks here for a statement of last year. */
+export function listIssued(mcIds: number[]): IssuedDocument[] {
   return sql<ArchiveRow>(`
     SELECT * FROM statement_archive WHERE managed_client_id IN (${placeholders(mcIds)})
     ORDER BY created_at DESC, rowid DESC LIMIT ?
   `)
-    .all(...mcIds, limit)
+    .all(...mcIds, MOST_LISTED)
     .map(toIssued);
 }
 

@@ -74,6 +74,12 @@ function statedTotal({ amount, currency, sub }: JsonRecord, label: string): Buil
   return { block: { type: 'total', ...figure, bars: [], query: null, computed: false } };
 }
 
+/** Names those whose money the figures leave out; null when there are none. */
+function otherCurrencies(totals: readonly AskGroup[], shown: AskGroup, direction: Direction): string | null {
+  const others = totals.filter((other) => other !== shown && centsGoing(direction, [other]) > 0);
+  return others.length > 0 ? `also in ${others.map(({ currency }) => currency).join(', ')}` : null;
+}
+
 export async function buildTotal(
   context: AskContext,
   given: JsonRecord,
@@ -93,12 +99,11 @@ export async function buildTotal(
   const { currency } = total;
   const direction = directionOf(query, total);
   const counted = directions.find((group) => group.currency === currency && group.values[0] === direction);
-  const others = totals.filter((other) => other !== total && centsGoing(direction, [other]) > 0);
   const sub = joinPresent([
     `${plural(counted?.lines ?? 0, 'payment')}${direction === 'in' ? ' received' : ''}`,
     currency,
     plural(counted?.documented ?? 0, 'document'),
-    others.length > 0 && `also in ${others.map((other) => other.currency).join(', ')}`,
+    otherCurrencies(totals, total, direction),
   ]);
   const bars = monthBars(inCurrency(groups, currency), direction, query);
   const amount = units(centsGoing(direction, [total]));
@@ -145,6 +150,10 @@ export async function buildChart(
   const shown = inCurrency(groups, total.currency);
   const direction = directionOf(query, total);
   const bars = dim === 'month' ? barsByMonth(shown, direction, query) : largestBars(shown, direction);
-  const title = plain(given.title ?? given.label, MAX_LABEL) || 'By month';
+  const others = otherCurrencies(totals, total, direction);
+  const title = joinPresent([
+    plain(given.title ?? given.label, MAX_LABEL) || 'By month',
+    others && `${total.currency} only, ${others}`,
+  ]);
   return bars.length > 0 ? { block: { type: 'chart', title, currency: total.currency, bars } } : null;
 }

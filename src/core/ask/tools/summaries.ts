@@ -88,7 +88,7 @@ async function budgetReportV2(mcId: number, year: number) {
     reserve: reserve && {
       target_a_year: units(reserve.target_annual_minor),
       moved: units(reserve.moved_minor),
-      balance: units(reserve.balance_minor),
+      balance: reserve.balance_minor === null ? 'not known' : units(reserve.balance_minor),
     },
     apa_kept_apart: { received: units(totals.apa.received_minor), top_ups: units(totals.apa.topups_minor) },
     other_currencies: Object.fromEntries(found.unconverted.map(({ currency, minor }) => [currency, units(minor)])),

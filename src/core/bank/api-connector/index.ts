@@ -1,5 +1,5 @@
 import { signals } from '#core/base/signals';
-import { firstUnsettledDay, getSyncState, setSyncState } from '#core/ledger/history-state';
+import { firstUnsettledDay, getSyncState, noteUnreadHistory, setSyncState } from '#core/ledger/history-state';
 import { rereadFrom } from '#core/ledger/repairs/reread';
 import { movementsRead } from '#core/ledger/settled-balances';
 import { countStored, getStoredOne } from '#core/ledger/transaction-lists';
@@ -173,7 +173,11 @@ export abstract class ApiConnector implements BankConnector {
       // The next sync starts where the last one ended, and would never come back for what this one lacked.
       if (!this.wasCutShort(mcId)) {
         setSyncState(mcId, count);
+        noteUnreadHistory(mcId, null);
         movementsRead(mcId);
+      } else if (getSyncState(mcId).syncedAt === null) {
+        // Nobody takes today for over, whatever is lacking.
+        noteUnreadHistory(mcId, { page: 1, lacks: { from: '', until: addDays(today, -1) } });
       }
       signals().historySynced(mcId);
       return { count };

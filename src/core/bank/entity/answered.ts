@@ -1,10 +1,16 @@
 /** How fresh a bank's data is: when the bank last answered, to this Mac or to the one that the network copied it from. */
 
-import { getSyncState } from '#core/ledger/history-state';
+import { getSyncState, lackedDays } from '#core/ledger/history-state';
 import { loadWalletAccounts } from '#core/ledger/wallets';
+import { disconnectedAt } from '#core/store/companies/disconnected';
+import { networkBanks } from '#core/store/companies/network-banks';
 import { sql } from '#core/store/db';
 import { orElse } from '#core/store/guarded';
+import * as managed from '#core/store/managed-clients';
+import { localDay } from '#shared/days';
+import { companyUidOf } from '#shared/managed-client';
 import { maxIso } from '#shared/stamps';
+import { isPresent } from '#shared/values';
 
 export interface BankAnswered {
   at: string | null;
@@ -58,7 +64,45 @@ export function bankAnsweredAt(mcId: number): string | null {
   return bankAnswered(mcId).at;
 }
 
-/** Several banks together are only as fresh as the stalest of those that ever answered. */
-export function oldestBankAnswered(mcIds: readonly number[]): string | null {
-  return mcIds.flatMap((mcId) => bankAnsweredAt(mcId) ?? []).sort()[0] ?? null;
+/** Whether payments of the period may be missing here. An empty end of it is open. */
+export function lacksPaymentsOf(mcId: number, { from, to = '' }: { from: string; to?: string }): boolean {
+  const lacks = lackedDays(mcId);
+  return lacks !== null && from <= lacks.until && (to === '' || lacks.from <= to);
+}
+
+/** Disconnected on purpose, here or by a colleague, and read by nobody since. */
+function isGivenUp(mcId: number, answeredAt: string | null): boolean {
+  const client = managed.get(mcId);
+  const uid = companyUidOf(client);
+  const listed = uid && networkBanks(uid)?.find(({ connection_uid }) => connection_uid === client?.connection_uid);
+  const endedAt = disconnectedAt(mcId);
+  return (listed && listed.status === 'disconnected') || (endedAt !== null && (answeredAt ?? '') <= endedAt);
+}
+
+/**
+ * The banks that will tell no more of the days since `from`, as they were disconnected before they had told all. Those of a
+ * company without any other still count.
+ */
+export function endedBanks(mcIds: readonly number[], from: string): number[] {
+  const hasEnded = (mcId: number) => {
+    const at = bankAnsweredAt(mcId);
+    const isOld = at !== null && localDay(Date.parse(at)) < from;
+    return (isOld || lacksPaymentsOf(mcId, { from })) && isGivenUp(mcId, at);
+  };
+  const ended = mcIds.filter(hasEnded);
+  return ended.length < mcIds.length ? ended : [];
+}
+
+/**
+ * Several banks together are only as fresh as the stalest of those that ever answered. For a period that begins with `from`, those
+ * that had ended before don't count, and one that broke off counts by the day from which its payments are lacking.
+ */
+export function oldestBankAnswered(mcIds: readonly number[], from?: string): string | null {
+  const ended = from ? endedBanks(mcIds, from) : [];
+  const telling = mcIds.filter((mcId) => !ended.includes(mcId));
+  const lacking = telling.filter((mcId) => from && lacksPaymentsOf(mcId, { from }));
+  const lackedFrom = lacking.map((mcId) => lackedDays(mcId)?.from ?? '');
+  if (from && lackedFrom.some((day) => day <= from)) return null;
+  const stamps = [...telling.map(bankAnsweredAt), ...lackedFrom.map((day) => `${day}T12:00:00.000Z`)];
+  return stamps.filter(isPresent).sort()[0] ?? null;
 }

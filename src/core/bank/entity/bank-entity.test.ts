@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
-import { setSyncState } from '#core/ledger/history-state';
+import { noteUnreadHistory, setSyncState } from '#core/ledger/history-state';
 import { saveWalletAccounts, saveWalletCards } from '#core/ledger/wallets';
 import { mintConnectionUid } from '#core/store/companies/connections';
+import { markDisconnected } from '#core/store/companies/disconnected';
 import { rememberNetworkBanks } from '#core/store/companies/network-banks';
 import { getOrThrow, setConnectionUid } from '#core/store/managed-clients';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
@@ -12,7 +13,7 @@ import { insertRow } from '#testing/fixtures/store';
 import { addBank, COMPANY_UID, walletAccount, walletCard } from '#testing/ledger';
 import { startSignedIn } from '#testing/sign-in';
 import { connectionUidOf, peekConnectionUid } from '../ownership/standing';
-import { bankAnswered } from './answered';
+import { bankAnswered, oldestBankAnswered } from './answered';
 
 const at = (time: string) => `2026-06-15T${time}:00.000Z`;
 
@@ -79,6 +80,36 @@ test('a disconnected bank keeps its rows, and is connected again by an accepted 
   );
   await signInToBank(core, core, id, holder);
   expect(await summary()).toMatchObject({ state: 'connected' });
+});
+
+test('a bank that was disconnected on purpose holds up no later period, on a colleague’s Mac neither', async () => {
+  await startOfflineCore();
+  const [current, ended] = [addBank({ tolvik_uid: COMPANY_UID }), addBank({ tolvik_uid: COMPANY_UID })];
+  const readOn = (mcId: number, day: string) =>
+    saveWalletAccounts(mcId, [{ ...walletAccount({}), readAt: `${day}T12:00:00.000Z` }]);
+  readOn(current, '2026-06-14');
+  readOn(ended, '2026-04-20');
+  const oldest = (from: string) => oldestBankAnswered([current, ended], from)?.slice(0, 10);
+  expect(oldest('2026-05-01')).toBe('2026-04-20');
+
+  const connection_uid = mintConnectionUid();
+  setConnectionUid(ended, connection_uid);
+  const listed = (status: string) => rememberNetworkBanks(COMPANY_UID, [{ connection_uid, status }]);
+  listed('disconnected');
+  expect([oldest('2026-05-01'), oldest('2026-04-01')]).toEqual(['2026-06-14', '2026-04-20']);
+  expect(oldestBankAnswered([ended], '2026-05-01'), 'the only bank').toContain('2026-04-20');
+
+  listed('active');
+  markDisconnected(ended);
+  expect(oldest('2026-05-01')).toBe('2026-06-14');
+  readOn(ended, '2026-06-16');
+  expect(oldest('2026-06-17'), 'a colleague reads it again').toBe('2026-06-14');
+
+  noteUnreadHistory(current, { page: 2, lacks: { from: '2026-04-10', until: '2026-05-10' } });
+  const brokeOff = [oldest('2026-06-01'), oldest('2026-05-01'), oldest('2026-04-01')];
+  expect(brokeOff, 'the bank broke off').toEqual(['2026-06-14', undefined, '2026-04-10']);
+  markDisconnected(current);
+  expect(oldest('2026-05-01'), 'and may never come back').toBe('2026-06-16');
 });
 
 test('someone who may not hold banks neither adds nor disconnects one', async () => {

@@ -11,6 +11,7 @@ import { type Balances, sumBalances, walletBalances } from '#shared/balances';
 import { bankName, isBetaBank } from '#shared/bank-kinds';
 import { companyUidOf, type ManagedClient } from '#shared/managed-client';
 import { numberOr, numberOrNull, text, trimmedOrNull } from '#shared/values';
+import { isBankInUse } from '../in-use';
 import { learnBankLease } from '../lease';
 import type { BankLeaseState } from '../lease/records';
 import { bankLeaseState } from '../lease/state';
@@ -59,6 +60,8 @@ export interface BankConnectionSummary {
   beta: boolean;
   ownership: Standing | null;
   savedLogin: ReturnType<typeof savedLoginState>;
+  /** It can't become another bank. */
+  inUse: boolean;
 }
 
 export interface BankEntityOverview {
@@ -159,6 +162,7 @@ async function summarize(client: ManagedClient, primary: ManagedClient): Promise
     beta: isBetaBank(kind),
     ownership: localStanding(mcId),
     savedLogin: savedLoginState(companyUidOf(client), client.connection_uid),
+    inUse: await isBankInUse(mcId),
   };
 }
 

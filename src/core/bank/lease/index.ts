@@ -7,7 +7,8 @@ import { attempt, background, backgroundEvery } from '#core/base/background';
 import { host } from '#core/base/host';
 import { perRun } from '#core/base/lifecycle';
 import { inTurns } from '#core/base/steps';
-import { holdRefusal, isInactive, personModeFor, signInExpiredFor } from '#core/identity/access';
+import { hasRole, holdRefusal, isInactive, personModeFor, signInExpiredFor } from '#core/identity/access';
+import { loadSession } from '#core/identity/session-store';
 import { tellUnshared } from '#core/ledger/stored-notices';
 import type { Answer } from '#core/network/client';
 import { signedCall, uidOf } from '#core/network/company-calls';
@@ -181,8 +182,11 @@ export async function fetchBankLease(mcId: number): Promise<BankLeaseState> {
 }
 
 /** Takes the lease of a bank that is connected here already. What was read without it, nobody has shared. */
-async function guardConnected(mcId: number, reason: string): Promise<GuardResult> {
-  const result = await guardBankConnection(mcId, { reason });
+export async function guardConnected(
+  mcId: number,
+  options: { takeover?: boolean; reason: string },
+): Promise<GuardResult> {
+  const result = await guardBankConnection(mcId, options);
   if (result.ok) {
     background(`[bankLease] mc=${mcId}: sharing what was read before`, () => inTurns(tellUnshared(mcId)));
   }
@@ -191,7 +195,7 @@ async function guardConnected(mcId: number, reason: string): Promise<GuardResult
 
 async function takeIfFree(mcId: number): Promise<BankLeaseState> {
   const found = await fetchBankLease(mcId);
-  return found.status === 'free' ? (await guardConnected(mcId, 'connected by its keys')).state : found;
+  return found.status === 'free' ? (await guardConnected(mcId, { reason: 'connected by its keys' })).state : found;
 }
 
 /**
@@ -272,16 +276,27 @@ async function renew(mcId: number): Promise<void> {
   else if (status === 409 || status === 404) await lost(mcId, toInfo(record(data).lease));
 }
 
+/** Somebody who may not hold the bank has signed in where a colleague's sign-in had expired. */
+async function endColleaguesSession(mcId: number): Promise<void> {
+  await attempt(`[bankLease] mc=${mcId}: logout`, () => asBackground(() => logoutFromBank(mcId)));
+  await releaseBankConnection(mcId);
+}
+
 /** Takes the lease of every bank whose session outlived the last run. */
 export async function reclaimLeasesAtLaunch(): Promise<{ checked: number; held: number; elsewhere: number }> {
   const counts = { checked: 0, held: 0, elsewhere: 0 };
   for (const mcId of activeIds()) {
     if (!(await isLoggedIn(mcId).catch(() => false))) continue;
     counts.checked += 1;
+    // Until the service has answered this sign-in, nobody knows here what the person may do.
+    if (isPortalBank(mcId) && loadSession()?.lastMeAt && !hasRole(mcId, 'bank.hold')) {
+      await endColleaguesSession(mcId);
+      continue;
+    }
     if (!isOnline() || signInExpiredFor(mcId)) continue;
     await attempt(`[bankLease] mc=${mcId}: reclaim`, async () => {
       const wasHeld = heldNetworkLeaseId(mcId) !== null;
-      const { ok, state } = await guardConnected(mcId, 'relaunch');
+      const { ok, state } = await guardConnected(mcId, { reason: 'relaunch' });
       if (ok) counts.held += 1;
       if (state.status !== 'held-elsewhere') return;
       counts.elsewhere += 1;

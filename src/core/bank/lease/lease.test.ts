@@ -91,6 +91,16 @@ test('a bank that was connected when the sign-in expired rests until the person 
   expect(await core.bridge.bankIsLoggedIn(id)).toBe(false);
 });
 
+test('a bank that was connected when the sign-in expired is left when a colleague signs in who may not hold it', async () => {
+  const core = await startSignedIn({ companies: ['aurelia'] });
+  const { id, holder } = await connectBank(core);
+  updateSession({ state: 'expired' });
+  await signIn(core, core.sandbox, 'captain');
+  await core.clock.run(backgroundIdle());
+  expect(holder.state.tokens.size).toBe(0);
+  expect(bankLeaseState(id)).toMatchObject({ status: 'released' });
+});
+
 test.each([
   ['sign out', ({ bridge }: SignedInCore) => bridge.sessionSignOut()],
   ['sign out of every app', ({ bridge }: SignedInCore) => bridge.sessionSignOutDevice()],

@@ -9,8 +9,9 @@ import { idOf, numberOrNull, record, text } from '#shared/values';
 import { bankEntityOverview, paymentSources } from '../entity';
 import { addConnection, disconnectConnection } from '../entity/connections';
 import type { CertificateOptions, ConnectorStatus } from '../records';
-import { connectorStatus, generateBankCertificate, getCapabilities, listBankProfiles } from '../router';
+import { connectorStatus, generateBankCertificate, getCapabilities } from '../router';
 import { holdersBank } from './cards';
+import { offeredProfiles } from './profiles';
 
 export interface ConnectorFacts extends ConnectorStatus {
   /** The bank's keys are being fetched. */
@@ -54,7 +55,7 @@ export const bankConnectionOperations = {
   bankDisconnectConnection: (_sender: Sender, id: number) => disconnectConnection(idOf(id)),
   bankCapabilities: (_sender: Sender, id: number) => getCapabilities(idOf(id)),
   bankConnectorStatus: (_sender: Sender, id: number) => connectorFacts(idOf(id)),
-  bankProfiles: (_sender: Sender, id: number) => listBankProfiles(idOf(id)),
+  bankProfiles: (_sender: Sender, id: number) => offeredProfiles(idOf(id)),
   bankGenerateCertificate: (_sender: Sender, id: number, options?: CertificateOptions) =>
     generateBankCertificate(holdersBank(id), options ?? {}),
 } satisfies Operations;

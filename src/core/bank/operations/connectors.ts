@@ -16,6 +16,7 @@ import type { ConnectorInput, ConnectorStatus } from '../records';
 import * as router from '../router';
 import { bankConnected } from '../sign-in';
 import { holdersBank } from './cards';
+import { offeredProfiles } from './profiles';
 
 /** With `refusal`, the bank is not the company's, or that could not be checked. */
 export type Authorisation = ConnectorStatus & { refusal?: BankRefusal };
@@ -97,6 +98,8 @@ async function undoChoice(mcId: number, before: JsonRecord | null): Promise<void
 async function switchProfile(mcId: number, profileId: string): Promise<ProfileChoice> {
   const refusal = ownershipPreflight(mcId);
   if (refusal) return refusedChoice(mcId, refusal);
+  const chosen = (await offeredProfiles(mcId)).find(({ id }) => id === profileId);
+  if (chosen?.refusal) throw new Error(chosen.refusal);
   await takeLease(mcId);
   const before = loadConnectorSecrets(mcId);
   const status = await router.useBankProfile(mcId, profileId);

@@ -5,7 +5,7 @@ import { markKeyringDirtyLazy } from '#core/sharing/changed';
 import { bankCredentialsStatus, clearBankCredentials } from '#core/store/bank-credentials';
 import { idOf, text } from '#shared/values';
 import { attachBank } from '../access/known-bank';
-import { fetchBankLease, guardBankConnection } from '../lease';
+import { fetchBankLease, guardConnected } from '../lease';
 import { macLoginRetired, runFormLogin } from '../local-login';
 import { identifyOffer } from '../ownership/identify';
 import { ownershipState } from '../ownership/standing';
@@ -18,7 +18,7 @@ import { holdersBank } from './cards';
 
 /** The consent that ended here when a colleague took the bank over comes back with the company's keys. */
 async function takeOver(mcId: number) {
-  const lease = await guardBankConnection(mcId, { takeover: true, reason: 'taken over from this Mac' });
+  const lease = await guardConnected(mcId, { takeover: true, reason: 'taken over from this Mac' });
   if (lease.ok && bankSetUpByTolvik(mcId)) await refreshSetupKeys(mcId, true);
   return lease;
 }

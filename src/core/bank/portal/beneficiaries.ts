@@ -4,9 +4,9 @@ import type { WalletAccount } from '#shared/bank-records';
 import { isRecent, now } from '#shared/clock';
 import { HOUR_MS } from '#shared/days';
 import { compactIban } from '#shared/iban';
-import { numberOrNull, record, text, textOrNull } from '#shared/values';
+import { isOneOf, numberOrNull, record, text, textOrNull } from '#shared/values';
 import { ibanCountry } from '../api-connector/rows';
-import { listed } from '../errors';
+import { bankStatusOf, listed } from '../errors';
 import { readCache } from '../read-cache';
 import type { BeneficiaryBankInfo, InternalRecipient } from '../records';
 import { getAccounts } from './accounts';
@@ -80,6 +80,9 @@ export async function findAccount(mcId: number, number: string): Promise<WalletA
   return readCache().accountsByClient.find(mcId)?.find(isMeant) ?? (await getAccounts(mcId)).find(isMeant);
 }
 
+/** With these the bank says that it knows no such account. After anything else nobody knows. */
+const UNKNOWN_ACCOUNT = [400, 404, 422];
+
 /** A number that the bank cannot be asked about counts as not found. */
 export async function lookupInternalRecipient(
   mcId: number,
@@ -90,9 +93,11 @@ export async function lookupInternalRecipient(
   const number = written.replace(/\s+/g, '');
   if (senderId === null || !number) return { found: false, currency: null };
   const query = { 'sender-account-id': senderId, number };
-  const answer = await call(mcId, withQuery('/api/client/transfer/internal/account-identification', query)).catch(
-    () => null,
-  );
+  const path = withQuery('/api/client/transfer/internal/account-identification', query);
+  const answer = await call(mcId, path).catch((error: unknown) => {
+    if (isOneOf(bankStatusOf(error), UNKNOWN_ACCOUNT)) return null;
+    throw error;
+  });
   const { account } = record(answer);
   return { found: Boolean(account), currency: textOrNull(record(record(account).currency).name) };
 }

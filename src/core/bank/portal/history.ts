@@ -1,16 +1,24 @@
 /** The portal's transaction lists, and the sync that writes them into the ledger. */
 
+import { isDeepStrictEqual } from 'node:util';
 import { perRun } from '#core/base/lifecycle';
 import { signals } from '#core/base/signals';
-import { setSyncState } from '#core/ledger/history-state';
+import {
+  lackedDays,
+  newestStoredDay,
+  noteUnreadHistory,
+  setSyncState,
+  type UnreadHistory,
+  unreadHistoryOf,
+} from '#core/ledger/history-state';
 import { movementsRead } from '#core/ledger/settled-balances';
 import { countStored } from '#core/ledger/transaction-lists';
 import { keyOf, storedRecordOf, upsertTransactions } from '#core/ledger/transactions';
 import { followRead } from '#core/payments/settle';
 import { SingleFlights } from '#shared/async';
-import type { BankTransaction, TransactionPage } from '#shared/bank-records';
+import type { BankTransaction, LackedDays, TransactionPage } from '#shared/bank-records';
 import { now } from '#shared/clock';
-import { DAY_MS } from '#shared/days';
+import { DAY_MS, utcDay } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { numberOr, record } from '#shared/values';
 import { listed } from '../errors';
@@ -27,6 +35,10 @@ import { call } from './session';
 const PAGE_SIZE = 100;
 const WHOLE_LIST_PAGE_SIZE = 200;
 const MAX_PAGES = 500;
+/** Money that came back lies this close to the payment that it gives back, and the two are told apart only together. */
+const OVERLAP_PAGES = 10;
+/** Of the first of those the other side may lie before them, so they only tell of the later ones, and keep what is stored. */
+const PAGES_TO_COMPARE = 5;
 /** Counting both ends, a card's window spans 89 days. */
 const CARD_WINDOW_MS = 88 * DAY_MS;
 const REFUSED_DATES = /date\s*(filter|range)|invalid.*date|future/is;
@@ -124,15 +136,11 @@ export function getCardTransactions(mcId: number, cardId: BankId, params: ListPa
 }
 
 /** Every page, in the portal's order. One page that fails with no copy fails the whole read. */
-export async function getAllTransactions(
-  mcId: number,
-  params: ListParams = {},
-  onLive?: OnLivePage,
-): Promise<BankTransaction[]> {
+export async function getAllTransactions(mcId: number, params: ListParams = {}): Promise<BankTransaction[]> {
   const limit = params.limit ?? WHOLE_LIST_PAGE_SIZE;
   const rows: BankTransaction[] = [];
   for (let page = 1; page <= MAX_PAGES; page++) {
-    const { transfers } = await getTransactions(mcId, { ...params, page, limit }, onLive);
+    const { transfers } = await getTransactions(mcId, { ...params, page, limit });
     rows.push(...transfers);
     if (transfers.length < limit) break;
   }
@@ -140,30 +148,97 @@ export async function getAllTransactions(
 }
 
 /** Settles for the first page, and then for no rows, when the bank cannot be asked for more. */
-async function buildCombinedList(mcId: number, params: ListParams, onLive?: OnLivePage): Promise<BankTransaction[]> {
+async function buildCombinedList(mcId: number, params: ListParams): Promise<BankTransaction[]> {
   const firstPage = { ...params, page: 1, limit: WHOLE_LIST_PAGE_SIZE };
-  const rows = await getAllTransactions(mcId, firstPage, onLive)
-    .catch(async () => (await getTransactions(mcId, firstPage, onLive)).transfers)
+  const rows = await getAllTransactions(mcId, firstPage)
+    .catch(async () => (await getTransactions(mcId, firstPage)).transfers)
     .catch(() => []);
+  return withWallets(mcId, rows);
+}
+
+async function withWallets(mcId: number, rows: BankTransaction[]): Promise<BankTransaction[]> {
   return combineRows(rows, await getKnownCards(mcId).catch(() => null));
 }
 
-/** The newest page alone, which is enough where it reaches what is stored. The whole list takes a request for each page. */
-async function buildLatest(mcId: number, onLive: OnLivePage): Promise<BankTransaction[]> {
+/** Null when the bank did not give it. An earlier copy beside newer pages would hide what has come between them. */
+async function livePage(mcId: number, page: number): Promise<BankTransaction[] | null> {
   let isLive = false;
-  const page = await getTransactions(mcId, { limit: WHOLE_LIST_PAGE_SIZE }, () => {
+  const read = await getTransactions(mcId, { page, limit: WHOLE_LIST_PAGE_SIZE }, () => {
     isLive = true;
-    onLive();
   }).catch(() => null);
-  // A copy tells nothing new, and whoever pays does not wait for more of them.
-  if (!page || !isLive) return [];
-  const oldest = page.transfers.at(-1);
-  if (!oldest || !storedRecordOf(mcId, keyOf(oldest))) {
-    // It stores them itself, and may be under way already.
-    await syncBankHistory(mcId);
-    return [];
+  return read && isLive ? read.transfers : null;
+}
+
+function isStored(mcId: number, row: BankTransaction | undefined): boolean {
+  return row !== undefined && storedRecordOf(mcId, keyOf(row)) !== null;
+}
+
+/** What the bank gave of its list, with each row's wallet. Null when it gave nothing. */
+interface HistoryRead {
+  rows: BankTransaction[];
+  /** What is still to be read of the whole list. Absent where only the latest movements were asked for. */
+  unread?: UnreadHistory | null;
+}
+
+/** Where this Mac's own read broke off, unless a colleague has read the bank since: what their rows leave out lies elsewhere. */
+function ownBreak(mcId: number): UnreadHistory | null {
+  const before = unreadHistoryOf(mcId);
+  return before && isDeepStrictEqual(before.lacks, lackedDays(mcId)) ? before : null;
+}
+
+/** What is still lacking once the rows are stored. */
+function lackedBelow(mcId: number, rows: BankTransaction[], reachesStored: boolean): LackedDays | null {
+  const readUntil = rows.at(-1)?.date ?? utcDay();
+  const lacked = lackedDays(mcId);
+  if (!reachesStored) return { from: lacked?.from ?? newestStoredDay(mcId), until: readUntil };
+  if (!lacked || readUntil < lacked.from) return null;
+  return readUntil < lacked.until ? { ...lacked, until: readUntil } : lacked;
+}
+
+/**
+ * The whole list, or as much of it as the bank gives. Where an earlier read broke off, this one goes on from there once it has
+ * what is new, so that even a history of more pages than an hour allows comes to its end.
+ */
+async function readHistory(mcId: number): Promise<HistoryRead | null> {
+  const before = ownBreak(mcId);
+  const rows: BankTransaction[] = [];
+  const compared = new Set<string>();
+  const withoutCompared = async () => (await withWallets(mcId, rows)).filter((row) => !compared.has(keyOf(row)));
+  let reachesStored = false;
+  let comparesUntil = 0;
+  for (let page = 1; page <= MAX_PAGES; page++) {
+    const read = await livePage(mcId, page);
+    if (!read && page === 1) return null;
+    if (!read) {
+      const isKnownBelow = before !== null && reachesStored;
+      const unread = {
+        page: isKnownBelow ? Math.max(page, before.page) : page,
+        lacks: lackedBelow(mcId, rows, reachesStored),
+      };
+      return { rows: await withoutCompared(), unread };
+    }
+    rows.push(...read);
+    if (page <= comparesUntil) for (const row of read) compared.add(keyOf(row));
+    if (read.length < WHOLE_LIST_PAGE_SIZE) break;
+    reachesStored ||= isStored(mcId, read.at(-1));
+    const lastPassedOver = before && reachesStored ? before.page - 1 - OVERLAP_PAGES : 0;
+    if (lastPassedOver > page) {
+      page = lastPassedOver;
+      comparesUntil = page + PAGES_TO_COMPARE;
+    }
   }
-  return combineRows(page.transfers, await getKnownCards(mcId).catch(() => null));
+  return { rows: await withoutCompared(), unread: null };
+}
+
+/** The newest page alone, which is enough where it reaches what is stored. The whole list takes a request for each page. */
+async function readLatest(mcId: number): Promise<HistoryRead | null> {
+  const rows = await livePage(mcId, 1);
+  // A copy tells nothing new, and whoever pays does not wait for more of them.
+  if (!rows) return null;
+  if (isStored(mcId, rows.at(-1))) return { rows: await withWallets(mcId, rows) };
+  // It stores them itself, and may be under way already.
+  await syncBankHistory(mcId);
+  return null;
 }
 
 /** The first page reads the whole list anew; the later ones cost no request. */
@@ -186,14 +261,15 @@ export async function getCombinedTransactions(mcId: number, params: ListParams =
  */
 export function syncBankHistory(mcId: number, { latest = false }: SyncOptions = {}): Promise<HistorySync> {
   return syncInFlight().run(`${mcId} ${latest}`, async () => {
-    let livePages = 0;
-    const onLive = () => livePages++;
-    const read = await (latest ? asLook(() => buildLatest(mcId, onLive)) : buildCombinedList(mcId, {}, onLive));
-    upsertTransactions(mcId, read);
-    if (livePages > 0) followRead(mcId, read);
+    const read = await (latest ? asLook(() => readLatest(mcId)) : readHistory(mcId));
+    if (read) {
+      upsertTransactions(mcId, read.rows);
+      if (read.unread !== undefined) noteUnreadHistory(mcId, read.unread);
+      followRead(mcId, read.rows);
+    }
     const count = countStored(mcId);
-    // The sync time tells people how fresh the ledger is, so only an answer of the bank moves it.
-    if (livePages > 0) {
+    // The sync time tells people how fresh the ledger is, so only an answer of the bank that leaves no gap moves it.
+    if (read && !lackedDays(mcId)) {
       setSyncState(mcId, count);
       movementsRead(mcId);
     }

@@ -101,7 +101,7 @@ describe('portal payments', () => {
   });
 
   test('an internal transfer reaches the other account', async () => {
-    const { id, holder, run, submit, authorise } = await setUp();
+    const { core, id, holder, run, submit, authorise } = await setUp();
     const reserve = holder.addAccount({ number: '40030033', name: 'Reserve', currency: 'EUR', amount: 0 });
     const lookUp = (number: string) => run(router.lookupInternalRecipient(id, EUR_ACCOUNT.number, number));
     expect(await lookUp('4003 0033')).toEqual({ found: true, currency: 'EUR' });
@@ -110,6 +110,9 @@ describe('portal payments', () => {
     const draft: PaymentDraft = { ...SEPA, type: 'internal', amount: 12.5, toAccount: '4003 0033' };
     await authorise(draft, await submit(draft));
     expect(reserve.amount).toBe(12.5);
+
+    core.sandbox.failNext('account-identification', { status: 503, times: 9 });
+    await expect(lookUp('40030033')).rejects.toMatchObject({ status: 503 });
   });
 
   test('what cannot be sent is refused before anything is created', async () => {

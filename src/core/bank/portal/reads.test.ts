@@ -1,20 +1,22 @@
 import { describe, expect, test } from 'vitest';
 import { chartFactsOf } from '#core/company/overview/chart-facts';
 import { flowSince } from '#core/ledger/figures';
-import { getSyncState } from '#core/ledger/history-state';
+import { getSyncState, lackedDays } from '#core/ledger/history-state';
 import { balanceAtEndOf } from '#core/ledger/past-balances';
-import { getStoredOne } from '#core/ledger/transaction-lists';
+import { countStored, getStoredOne } from '#core/ledger/transaction-lists';
 import { loadWalletAccounts } from '#core/ledger/wallets';
+import { getOrThrow } from '#core/store/managed-clients';
 import { PORTAL_CODE } from '#sandbox/portal/records';
 import { cashSeries } from '#shared/chart-series/cash';
 import { range } from '#shared/collections';
-import { HOUR_MS } from '#shared/days';
+import { addDays, DAY_MS, HOUR_MS, MINUTE_MS, utcDay } from '#shared/days';
 import { atOnce } from '#shared/steps';
 import { startCore } from '#testing/core';
 import { connectPortal, EUR_ACCOUNT, portalRows, USD_ACCOUNT } from '#testing/fixtures/portal';
 import { getStaleness } from '../read-cache';
 import * as router from '../router';
 import { primeAccounts } from './accounts';
+import { partitionOf, TOKEN_COOKIE } from './token';
 
 const LIST = 'transactions/v2';
 const EVENING = { account: EUR_ACCOUNT.number, date: '2026-06-15', time: '22:00' };
@@ -23,6 +25,11 @@ async function setUp(options?: Parameters<typeof connectPortal>[1]) {
   const core = await startCore();
   const { id, holder } = await connectPortal(core, options);
   return { core, id, holder, cardId: holder.state.cards[0]?.id ?? 0, run: core.clock.run.bind(core.clock) };
+}
+
+async function signInAgain(id: number, holder: Awaited<ReturnType<typeof setUp>>['holder']) {
+  const client = getOrThrow(id);
+  await partitionOf(client).setCookie(client.bank_url, { name: TOKEN_COOKIE, value: holder.openSession() });
 }
 
 describe('accounts', () => {
@@ -115,7 +122,7 @@ describe('history', () => {
       { ...row, id: 8, amount: -30, partnerName: 'Yard', date: '2026-06-02', raw: { payment_state: 'REJECTED' } },
     ]);
     await run(router.syncBankHistory(id));
-    expect(flowSince([id], '2026-06-01')).toEqual({ inByCcy: { EUR: 100 }, outByCcy: { EUR: 690 } });
+    expect(atOnce(flowSince([id], '2026-06-01'))).toEqual({ inByCcy: { EUR: 100 }, outByCcy: { EUR: 690 } });
     expect(getStoredOne(id, 1)).toMatchObject({
       ...{ amount: 0, balanceAfter: null, narrative: 'rejected, no money moved' },
     });
@@ -172,17 +179,78 @@ describe('history', () => {
     await run(whole);
   });
 
-  test('a page that fails leaves the first; with nothing read live the sync time stays', async () => {
+  test('a history that breaks off counts as read only once the rest has come, also after a restart', async () => {
     const { core, id, holder, run } = await setUp();
     holder.addRows(portalRows(450));
     core.sandbox.failNext((request) => request.query.page === '3');
-    expect(await run(router.syncBankHistory(id))).toEqual({ count: 200 });
-    const synced = getSyncState(id);
-    expect(synced.syncedAt).not.toBeNull();
+    expect(await run(router.syncBankHistory(id))).toEqual({ count: 400 });
+    expect(getSyncState(id).syncedAt).toBeNull();
+    expect(lackedDays(id)).toMatchObject({ from: '' });
 
     await core.clock.jump(HOUR_MS);
-    expect(await run(router.syncBankHistory(id))).toEqual({ count: 200 });
+    await signInAgain(id, holder);
+    // What is newer than a payment is no sign that all older ones are here.
+    await run(router.syncBankHistory(id, { latest: true }));
+    expect(getSyncState(id).syncedAt).toBeNull();
+    await core.restart();
+    await signInAgain(id, holder);
+    expect(await run(router.syncBankHistory(id))).toEqual({ count: 450 });
+    expect([getSyncState(id).syncedAt, lackedDays(id)]).toEqual([expect.any(String), null]);
+  });
+
+  test('a session that has ended leaves the sync time; one that breaks off below what is known does not', async () => {
+    const { core, id, holder, run } = await setUp();
+    holder.addRows(portalRows(450));
+    await run(router.syncBankHistory(id));
+    const synced = getSyncState(id);
+    await core.clock.jump(HOUR_MS);
+    await run(router.syncBankHistory(id));
     expect(getSyncState(id)).toEqual(synced);
+
+    await signInAgain(id, holder);
+    core.sandbox.failNext((request) => request.query.page === '2');
+    await run(router.syncBankHistory(id));
+    expect(getSyncState(id).syncedAt).not.toBe(synced.syncedAt);
+  });
+
+  test('after a long absence only the days since are lacking, and no longer than until they were read', async () => {
+    const { core, id, holder, run } = await setUp();
+    holder.addRows(portalRows(450));
+    await run(router.syncBankHistory(id));
+    const syncWithout = async (page: number) => {
+      core.sandbox.failNext((request) => request.query.page === `${page}`);
+      await run(router.syncBankHistory(id));
+      await core.clock.jump(MINUTE_MS);
+      return lackedDays(id);
+    };
+    const lastDay = utcDay();
+    await core.clock.jump(60 * DAY_MS);
+    await signInAgain(id, holder);
+    holder.addRows(portalRows(250));
+    expect(await syncWithout(2)).toEqual({ from: lastDay, until: addDays(utcDay(), -39) });
+    expect(await syncWithout(3)).toBeNull();
+    expect(countStored(id)).toBe(700);
+  });
+
+  test('a long history goes on near where it broke off, since an hour allows only so many pages', async () => {
+    const { core, id, holder, run } = await setUp();
+    holder.addRows(portalRows(2898));
+    // It came back on the third page, and was sent on the fourth.
+    const returned = { account: EUR_ACCOUNT.number, raw: { payment_state: 'RETURNED', bank_reference: 'R-3' } };
+    holder.addRows([
+      { ...returned, id: 3, amount: -70, date: addDays(utcDay(), -122) },
+      { account: EUR_ACCOUNT.number, amount: 70, date: addDays(utcDay(), -118), raw: { bank_reference: 'R-3' } },
+    ]);
+    core.sandbox.failNext((request) => request.query.page === '14');
+    expect(await run(router.syncBankHistory(id))).toEqual({ count: 2600 });
+    await core.clock.jump(MINUTE_MS);
+    holder.addRows([{ ...EVENING, amount: -5 }]);
+    const before = core.sandbox.requests(LIST).length;
+    // The newest page holds a payment that is new, and reaches those that are known.
+    expect(await run(router.syncBankHistory(id))).toEqual({ count: 2901 });
+    expect(getStoredOne(id, 3)).toMatchObject({ amount: -70 });
+    const asked = core.sandbox.requests(LIST).slice(before);
+    expect(asked.map(({ query }) => Number(query.page))).toEqual([1, ...range(12).map((index) => index + 4)]);
   });
 
   test('the combined list holds a row once, newest first, and its later pages cost no request', async () => {

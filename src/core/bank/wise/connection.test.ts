@@ -38,7 +38,7 @@ async function withThreeProfiles() {
   return { core, id, secret, choose, ids };
 }
 
-test('a chosen profile is admitted like any sign-in, and a switch clears what was read of the last', async () => {
+test('a chosen profile is admitted like any sign-in, and another only until payments are shared', async () => {
   const { core, id, secret, choose, ids } = await withThreeProfiles();
   const { bridge, clock } = core;
   await expect(choose(ids.own)).rejects.toThrow('Enter the Wise API token first.');
@@ -56,8 +56,14 @@ test('a chosen profile is admitted like any sign-in, and a switch clears what wa
   const profiles = await clock.run(bridge.bankProfiles(id));
   expect(profiles.map(({ current }) => current)).toEqual([true, false, false]);
 
-  expect(await choose(ids.second)).toMatchObject({ status: { publicId: String(ids.second) }, cleared: 1 });
-  expect(countStored(id)).toBe(0);
+  // Colleagues have its payment too, and would count it beside those of the other profile.
+  const refusal = expect.stringMatching(/^This account holds the payments of .+ as a bank of its own instead\.$/);
+  expect(profiles.map((profile) => profile.refusal)).toEqual([null, refusal, refusal]);
+  await expect(choose(ids.second)).rejects.toThrow('as a bank of its own');
+  expect([countStored(id), (await bridge.bankConnectorStatus(id)).publicId]).toEqual([1, String(ids.own)]);
+  sql('DELETE FROM bank_transactions').run();
+  expect(await choose(ids.second)).toMatchObject({ status: { publicId: String(ids.second) }, cleared: 0 });
+  expect(loadWalletAccounts(id)).toEqual([]);
 });
 
 test('a switch to a stranger’s profile, or one that cannot be checked, changes nothing', async () => {
@@ -65,6 +71,7 @@ test('a switch to a stranger’s profile, or one that cannot be checked, changes
   const { bridge, clock, sandbox } = core;
   await clock.run(bridge.bankConnectorConfigure(id, { apiToken: secret }));
   await choose(ids.own);
+  sql('DELETE FROM bank_transactions').run();
   const accounts = await clock.run(bridge.bankAccounts(id));
   const unchanged = { status: { connected: true, publicId: String(ids.own) }, cleared: 0 };
 
@@ -72,7 +79,7 @@ test('a switch to a stranger’s profile, or one that cannot be checked, changes
   sandbox.failNext('/check', { status: 503 });
   expect(await choose(ids.stranger)).toMatchObject({ ...unchanged, refusal: { kind: 'unreachable' } });
 
-  expect([heldNetworkLeaseId(id), countStored(id), ownershipRefused(id)]).toEqual([expect.any(String), 1, false]);
+  expect([heldNetworkLeaseId(id), countStored(id), ownershipRefused(id)]).toEqual([expect.any(String), 0, false]);
   sandbox.failNext('/balances', { status: 503 });
   expect(await clock.run(bridge.bankAccounts(id))).toMatchObject(accounts.map(({ number }) => ({ number })));
 });
@@ -82,6 +89,7 @@ test('a history read that a switch overtakes stores nothing', async () => {
   const { bridge, clock } = core;
   await clock.run(bridge.bankConnectorConfigure(id, { apiToken: secret }));
   await choose(ids.own);
+  sql('DELETE FROM bank_transactions').run();
   const overtaken = expect(bridge.bankSyncHistory(id)).rejects.toThrow('profile changed during the read');
   await choose(ids.second);
   await overtaken;

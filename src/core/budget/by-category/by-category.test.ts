@@ -83,6 +83,19 @@ test('the report counts spending in the plan’s currency, and keeps the rest ap
   ]);
 });
 
+test('pay that came back and was sent again counts once, with what the banks kept', async () => {
+  const { bridge, mcId } = await startWithPayments();
+  for (const [id, date, amount] of [
+    ['closed', '2026-03-02', -1000],
+    ['back', '2026-03-04', 995],
+    ['again', '2026-03-09', -1000],
+  ] as const) {
+    upsertTransactions(mcId, [bankTransaction({ id, date, amount, partnerName: 'Ana Horvat' })]);
+    setCategory(mcId, id, amount < 0 ? 'Payroll & crew' : 'Refunds', 'manual');
+  }
+  expect(await bridge.budgetReport(mcId, 2026)).toMatchObject({ totals: { actualYtdCents: 100_500 } });
+});
+
 test('the budget is shown to whoever reads or edits it, and to nobody else', async () => {
   const { bridge, mcId } = await startSignedIn({ companies: ['aurelia'] });
   upsertTransactions(mcId, [bankTransaction({ id: 't', date: '2026-03-01', amount: -4300 })]);

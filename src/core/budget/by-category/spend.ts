@@ -1,12 +1,14 @@
 /** What the banks paid out by category and month, and the amounts that this suggests for a new year. */
-import { promptly } from '#core/base/steps';
+import { promptly, type Steps } from '#core/base/steps';
+import { allReturns } from '#core/payments/earlier/ledger';
 import { fromSnapshot } from '#core/store/db';
 import { UNCATEGORIZED } from '#shared/budget/by-category';
 import { isNonSpend } from '#shared/budget/heads';
-import { getOrCreate, sum } from '#shared/collections';
+import { getOrCreate, indexBy, sum } from '#shared/collections';
 import { dayParts, utcDay } from '#shared/days';
 import { toCents } from '#shared/money';
 import { scaleParts } from '#shared/spending';
+import { txnKey } from '#shared/txn-key';
 import { eachPaymentOut, type PaymentOut } from '../inputs/payments-out';
 import { monthIndexOf, type Span, spanOf, type Year } from './calendar';
 import { getPlan } from './plans';
@@ -28,8 +30,15 @@ export interface Suggestion {
   basis: 'fiscal_prev' | 'last12';
 }
 
-function count(spend: Spend, { row, stayedInCompany, split }: PaymentOut, year: Year, planCurrency: string): void {
-  const cents = toCents(Math.abs(row.amount ?? 0));
+/** `paid` is what the payment has cost. */
+function count(
+  spend: Spend,
+  { payment, paid }: { payment: PaymentOut; paid: number },
+  year: Year,
+  planCurrency: string,
+) {
+  const { row, stayedInCompany, split } = payment;
+  const cents = toCents(paid);
   const category = row.category || UNCATEGORIZED;
   const currency = (row.currency || planCurrency).toUpperCase();
   const month = monthIndexOf(year, row.date);
@@ -54,7 +63,16 @@ function count(spend: Spend, { row, stayedInCompany, split }: PaymentOut, year: 
 
 export async function aggregateSpend(mcId: number, year: Year, currency: string, span = spanOf(year)): Promise<Spend> {
   const spend: Spend = { byCat: new Map(), otherCurrencies: {}, excludedInternalCents: 0 };
-  await promptly(fromSnapshot(eachPaymentOut(mcId, span, (payment) => count(spend, payment, year, currency))));
+  function* addUp(): Steps {
+    const returned = indexBy(yield* allReturns(mcId), ({ payment }) => payment);
+    yield* eachPaymentOut(mcId, span, (payment) => {
+      const { transfer_id, amount } = payment.row;
+      // Of a payment that came back only what the banks kept was spent.
+      const paid = returned.get(txnKey(payment.mcId, transfer_id))?.fee ?? Math.abs(amount ?? 0);
+      count(spend, { payment, paid }, year, currency);
+    });
+  }
+  await promptly(fromSnapshot(addUp()));
   return spend;
 }
 

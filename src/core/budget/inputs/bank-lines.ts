@@ -3,11 +3,10 @@ import type { Steps } from '#core/base/steps';
 import { formerTxnIds, walletQzids } from '#core/ledger/bank-ids';
 import { walletAccounts } from '#core/ledger/wallets';
 import { transferOfRow } from '#core/payments/booked';
-import { returnsOf } from '#core/payments/earlier/ledger';
+import { allReturns } from '#core/payments/earlier/ledger';
 import { qzid } from '#core/sharing/program-ids';
 import { scopeIds } from '#core/store/companies';
 import { networkTransferIds } from '#core/store/companies/connections';
-import { untilWrittenInSteps } from '#core/store/until-written';
 import { partyName } from '#shared/bank-records';
 import type { AllocBody } from '#shared/budget/plan/records';
 import { billDayOf, concerns } from '#shared/budget/report/days';
@@ -67,9 +66,6 @@ interface Books {
   /** The lines by which payments came back. */
   givenBack: ReadonlySet<string>;
 }
-
-/** They are of all years, and each year's money asks for them. */
-const allReturns = untilWrittenInSteps(returnsOf);
 
 type Given = Pick<Books, 'window' | 'billPaidBy' | 'wages' | 'boxed'>;
 

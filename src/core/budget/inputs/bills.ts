@@ -18,6 +18,7 @@ import { getOrCreate } from '#shared/collections';
 import { isDay } from '#shared/days';
 import { toCents } from '#shared/money';
 import { bareBill } from '#shared/provisioning/ids';
+import type { Billed } from '#shared/provisioning/order/budget-money';
 import { joinPresent } from '#shared/text';
 import { integerOrNull, isOneOf, type JsonRecord, oneOf, record, text } from '#shared/values';
 import { inPlan } from '../network/rates';
@@ -44,10 +45,8 @@ export interface BillPaidBy {
   cashMove: Map<string, string>;
   /** The day that each counted bill is for. */
   billDays: Map<string, string>;
-  /** The orders for whose goods a cash move stands. */
-  settledOrders: Set<string>;
-  /** What the counted bills for an order's goods ask, be they of another year. */
-  billedOrders: Map<string, { amount_minor: number | null; currency: string | null }[]>;
+  /** What the counted bills for an order's goods ask, and what cash has paid of it, be it in another year. */
+  billedOrders: Map<string, Billed[]>;
 }
 
 /** Null for what costs nothing. A credit note's own bill does so too: it lowers a payment or comes back, and counts there. */
@@ -136,7 +135,6 @@ export function* billsOf(
     txn: new Map(),
     cashMove: new Map(),
     billDays: new Map(),
-    settledOrders: new Set(),
     billedOrders: new Map(),
   };
   const uid = companyUidOf(primary);

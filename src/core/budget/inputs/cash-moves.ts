@@ -1,13 +1,14 @@
 /** The cash moves, of which this Mac has the last state that the log told of each. */
 
 import { eachInSteps, type Steps } from '#core/base/steps';
-import { type LoggedMove, postedMoves } from '#core/cash/book/logged-moves';
+import { type LoggedMove, paidOfOrder, postedMoves } from '#core/cash/book/logged-moves';
 import { programIdsOf } from '#core/documents/consolidate/identity';
 import { billsOfDocuments } from '#core/payments/bills/filing/papers';
 import { keptStates } from '#core/sharing/objects';
 import { companyUidOf } from '#core/sharing/outbox';
 import { billDayOf, concerns } from '#shared/budget/report/days';
 import type { MoneyItem } from '#shared/budget/report/records';
+import { getOrCreate } from '#shared/collections';
 import { isDay } from '#shared/days';
 import { minorToHundredths } from '#shared/money';
 import { billQzid } from '#shared/provisioning/ids';
@@ -45,7 +46,8 @@ export function* cashMovesOf(
     // What a sale brings in is income, and no cost of any line.
     if (kind === 'sale' || move.amountMinor === 0 || !isDay(date)) return;
     const ownBill = bill && billQzid(bill);
-    if (order && !ownBill) billPaidBy.settledOrders.add(order);
+    const paid = paidOfOrder(move);
+    if (paid) getOrCreate(billPaidBy.billedOrders, paid.order, () => []).push(paid);
     const item: MoneyItem = {
       kind: 'cash_move',
       type: 'cash.move',

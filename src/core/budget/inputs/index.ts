@@ -6,6 +6,7 @@ import { primaryOf } from '#core/store/companies';
 import type { FiscalYear } from '#shared/budget/engine/calendar';
 import { usualBasis } from '#shared/budget/engine/figures';
 import type { ApaBody, PeriodRow, PlanBody } from '#shared/budget/plan/records';
+import { sinceItBegan } from '#shared/budget/report/build';
 import { spendBaseOf, useDoneOf } from '#shared/budget/report/projection';
 import type { Basis, ChangesBase, ReportInput } from '#shared/budget/report/records';
 import { nowIso } from '#shared/clock';
@@ -25,8 +26,10 @@ import {
   pendingEntries,
   periodsOf,
   planForView,
+  planOf,
   reserveOf,
   versionsOf,
+  yearsOf,
 } from '../store';
 import { moneyOf } from './money';
 import { storedOrders } from './orders';
@@ -117,7 +120,9 @@ export async function inputOf(
   if (!view) return null;
   const { plan, lines, carried } = view;
   const isVessel = kindOf(primary) === 'vessel';
-  const reserve = reserveOf(primary);
+  // The first budget had no reserve.
+  const firstYear = yearsOf(primary).find((year) => planOf(primary, year));
+  const reserve = sinceItBegan(reserveOf(primary), firstYear);
   const versions = carried ? [] : versionsOf(primary, plan.qzid).map(({ body }) => body);
   return {
     plan,

@@ -27,7 +27,7 @@ import { localDay } from '#shared/provisioning/zoned-time';
 import { joinPresent } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import { timeZoneOf } from '../network/client';
-import { toPlan } from '../network/rates';
+import { exchange } from '../network/rates';
 import { lineHeads, periodsOf } from '../store';
 import type { BillPaidBy } from './bills';
 import type { MoneyWindow } from './money';
@@ -117,7 +117,7 @@ export function* ordersIn(
   { orders, items, receipts: stored }: StoredOrders,
   bills: MoneyItem[],
   cashMoves: MoneyItem[],
-  { settledOrders, billedOrders }: Pick<BillPaidBy, 'settledOrders' | 'billedOrders'>,
+  { billedOrders }: Pick<BillPaidBy, 'billedOrders'>,
 ): Steps<MoneyItem[]> {
   if (orders.length === 0) return [];
   const itemsById = indexBy(items, ({ qzid }) => qzid);
@@ -134,8 +134,7 @@ export function* ordersIn(
     dayOf,
     today: dayOf(nowIso()),
     planCurrency: window.currency,
-    toPlan: (minor: number, currency: string, day: string) =>
-      toPlan(minor, currency, window.currency, day)?.[0] ?? null,
+    toPlan: (minor: number, currency: string, day: string) => exchange(minor, currency, window.currency, day),
   };
 
   function moneyOfOrder({ qzid, body }: OrderRow): MoneyItem[] {
@@ -144,8 +143,8 @@ export function* ordersIn(
     for (const bill of named) markBill(bill, body, orderPlacement(body, context));
     for (const move of payments.get(qzid) ?? []) markPayment(move, body);
     const billed = billedOrders.get(qzid);
-    const billedPart = billed ? billedInPart(body, billed) : null;
-    if (settledOrders.has(qzid) || (billed && !billedPart)) return [];
+    const billedPart = billed ? billedInPart(body, billed, exchange) : null;
+    if (billed && !billedPart) return [];
 
     const ofGoods = named.filter((bill) => !isLanded(bill));
     const [bill] = ofGoods;

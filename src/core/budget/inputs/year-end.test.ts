@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { toPlan } from '#core/budget/network/rates';
 import { linkDocument, unlinkAllForInvoice } from '#core/documents/links';
 import { txnQzidOf } from '#core/ledger/bank-ids';
 import { setCategory, upsertTransactions } from '#core/ledger/transactions';
@@ -68,9 +69,9 @@ test('an order and its bill count in the year of the delivery, and once, wheneve
   expect(await totals()).toEqual([0, 71_000, 0, 41_000]);
 });
 
-test('what a charter over New Year may be charged is offered once', async () => {
+test('what a charter over New Year may be charged is offered once, in the currency of its year', async () => {
   const { bridge, mcId, sandbox, sync } = await startWithBudget(LINES);
-  logPlan(sandbox, LINES, { fiscal_year: 2025 });
+  logPlan(sandbox, LINES, { fiscal_year: 2025, currency: 'USD' });
   const charter = { kind: 'charter', starts_on: '2025-12-27', ends_on: '2026-01-03' };
   logForAurelia(sandbox, 'rec.period', 'qz:rec:charter', charter);
   for (const issue_date of ['2025-12-29', '2026-01-05']) {
@@ -79,7 +80,11 @@ test('what a charter over New Year may be charged is offered once', async () => 
   }
   await sync();
   const offered = await bridge.budget2AdvanceCosts(mcId, 2025, 'qz:rec:charter');
-  expect(offered.map(({ on }) => on)).toEqual(['2026-01-05', '2025-12-29']);
+  const dollars = toPlan(41_000, 'EUR', 'USD', '2025-12-29')?.[0];
+  expect(offered.map(({ on, amount_minor, currency }) => [on, amount_minor, currency])).toEqual([
+    ['2026-01-05', 41_000, 'EUR'],
+    ['2025-12-29', dollars, 'USD'],
+  ]);
 });
 
 test('of an order that is billed in part the rest stays committed, also once its goods have come', async () => {
@@ -117,6 +122,62 @@ test('of an order that is billed in part the rest stays committed, also once its
     sums.push(await counted());
   }
   expect(sums).toEqual([100_000, 100_000, 100_000, 100_000, 95_000, 100_000, 65_000]);
+});
+
+test('cash paid ahead leaves the rest of its order committed, and most of its price ends it', async () => {
+  const { bridge, mcId, sandbox, sync } = await startWithBudget(LINES);
+  const approvals = [{ at: '2026-05-20T10:00:00Z' }];
+  logForAurelia(sandbox, 'prov.order', 'qz:prov:hull', orderBody(500_000, { state: 'sent', approvals }));
+  const pay = (id: string, minor: number, currency = 'EUR') =>
+    logForAurelia(sandbox, 'cash.move', `qz:cash:${id}`, {
+      ...{ kind: 'expense', amount_minor: -minor, currency, state: 'posted', date: '2026-06-01' },
+      order: 'qz:prov:hull',
+    });
+  const bill = (amount: string) =>
+    logForAurelia(sandbox, 'bill', 'qz:bill:deposit', {
+      state: 'approved',
+      money: { amount, currency: 'EUR', issue_date: '2026-06-01' },
+      budget: { order: 'qz:prov:hull' },
+    });
+  const sums = [];
+  for (const step of [
+    () => pay('deposit', 20_000),
+    () => pay('in dollars', 20_000, 'USD'),
+    () => bill('290000'),
+    () => bill('0'),
+    () => pay('rest', 400_000),
+  ]) {
+    step();
+    await sync();
+    const here = (await bridge.budget2Report(mcId, 2026))?.totals;
+    expect(here).toEqual(sandbox.network.budget.reportOf(AURELIA, 2026)?.totals);
+    sums.push((here?.committed_minor ?? 0) + (here?.unbudgeted_minor ?? 0));
+  }
+  const dollars = toPlan(20_000, 'USD', 'EUR', '2026-06-01')?.[0] ?? 0;
+  expect(sums).toEqual([500_000, 500_000, 500_000, 500_000, 420_000 + dollars]);
+});
+
+test('the reserve counts from the year in which it began, and only that one tells its balance', async () => {
+  const { bridge, mcId, sandbox, sync } = await startWithBudget(LINES);
+  const balances = async () => {
+    await sync();
+    const years = [2025, 2026].map(async (year) => {
+      const here = (await bridge.budget2Report(mcId, year))?.reserve;
+      expect(here?.balance_minor).toBe(sandbox.network.budget.reportOf(AURELIA, year)?.reserve?.balance_minor);
+      return here?.balance_minor;
+    });
+    return Promise.all(years);
+  };
+  const reserve = { v: 1, target_annual_minor: 1_200_000, opening_minor: 500_000 };
+  logForAurelia(sandbox, 'rec.reserve', 'qz:rec:reserve', reserve);
+  expect(await balances()).toEqual([undefined, 500_000]);
+  logPlan(sandbox, LINES, { fiscal_year: 2025 });
+  expect(await balances()).toEqual([500_000, null]);
+  logForAurelia(sandbox, 'rec.reserve', 'qz:rec:reserve', { ...reserve, opening_on: '2026-01-01' });
+  expect(await balances()).toEqual([null, 500_000]);
+  const begun = { ...reserve, opening_minor: 0, opening_on: '2026-01-01' };
+  logForAurelia(sandbox, 'rec.reserve', 'qz:rec:reserve', begun);
+  expect(await balances()).toEqual([undefined, 0]);
 });
 
 test('each sum counts in one year: a payment in that of its bill, on whichever side of New Year it was made', async () => {

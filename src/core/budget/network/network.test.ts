@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
-import { logPlan, startWithBudget } from '#testing/fixtures/budget';
+import { logForAurelia, logPlan, startWithBudget } from '#testing/fixtures/budget';
 import { type SignedInCore, startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
 import { pendingEntries } from '../store';
@@ -174,4 +174,23 @@ test('charter weeks show from the kept copy while the service is away, but not o
   expect(await weeks()).toMatchObject({ charters, from: { offline: true } });
   refuseNext(core, '/charters', 404, 2870);
   expect(await weeks()).toMatchObject({ charters: [], error: 'Budget v2 is not switched on for this company yet' });
+});
+
+test('a charter booked for a year without a budget shows with its advance', async () => {
+  const core = await startWithBudget({});
+  const { bridge, mcId, sandbox } = core;
+  const week = { kind: 'charter', starts_on: '2027-01-03', ends_on: '2027-01-10' };
+  logForAurelia(sandbox, 'rec.period', 'qz:rec:january', week);
+  logForAurelia(sandbox, 'rec.period', 'qz:rec:cancelled', { ...week, status: 'cancelled' });
+  logForAurelia(sandbox, 'apa.charter', 'qz:apa:january', {
+    period: 'qz:rec:january',
+    state: 'open',
+    received: [{ minor: 1_000_000 }],
+  });
+  await core.sync();
+  const january = [{ period: { qzid: 'qz:rec:january' }, apa: { state: 'open', received_minor: 1_000_000 } }];
+  expect((await bridge.budget2Charters(mcId, 2027)).charters).toMatchObject(january);
+  sandbox.setOffline(true);
+  expect((await bridge.budget2Charters(mcId, 2027)).charters).toMatchObject(january);
+  expect((await bridge.budget2Charters(mcId, 2028)).charters).toEqual([]);
 });

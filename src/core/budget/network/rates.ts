@@ -9,6 +9,7 @@ import { convertHundredths, RATE_LOOKBACK_DAYS, type RateTables } from '#shared/
 import type { MoneyItem } from '#shared/budget/report/records';
 import { now, nowIso } from '#shared/clock';
 import { addDays, HOUR_MS, localDay, MINUTE_MS, makeDay, SECOND_MS } from '#shared/days';
+import type { Exchange } from '#shared/provisioning/order/budget-money';
 import { compareText } from '#shared/text';
 import { isRecord, textOrNull } from '#shared/values';
 import { budgetChanged } from '../change-notice';
@@ -68,6 +69,9 @@ export function toPlan(
   );
   return found.unconverted ? null : [found.amount_minor, found.rate_date];
 }
+
+/** As `toPlan`, without the day of the rate. */
+export const exchange: Exchange = (hundredths, from, to, day) => toPlan(hundredths, from, to, day)?.[0] ?? null;
 
 /** Brings money into the plan's currency at the rate of its day. Without a rate it keeps its own amount, and says so. */
 export function inPlan(

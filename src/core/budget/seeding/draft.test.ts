@@ -15,7 +15,6 @@ const line = (fields: Partial<NewLine>) => lineBody({ plan: 'p', fiscal_year: 20
 const spent = (months: number) => ({ months, known: months, by_head: { P04: 1_234_567 }, by_month: {} });
 
 function draft(fields: Partial<SeedInput>) {
-  let minted = 0;
   const result = seedDraft({
     uid: 'company',
     fiscal_year: 2026,
@@ -27,7 +26,7 @@ function draft(fields: Partial<SeedInput>) {
     history: null,
     last_year: {},
     roster_year_minor: null,
-    mint: () => `line-${++minted}`,
+    lineId: (key) => key,
     today: '2026-06-15',
     previous: null,
     ...fields,

@@ -1,5 +1,6 @@
 /** The first draft of a year, so that nobody starts from an empty sheet. Nothing here reads or writes the store. */
 import { budgetQzid } from '#core/sharing/program-ids';
+import { isoOf, planBounds } from '#shared/budget/engine/calendar';
 import { bpOf } from '#shared/budget/engine/exact';
 import { phase, phasingPlanOf } from '#shared/budget/engine/phasing';
 import { spreadEven } from '#shared/budget/engine/spreads';
@@ -127,10 +128,10 @@ function previewRow(key: string, { qzid, body }: LineRow, input: SeedInput, basi
 }
 
 function seededLines(input: SeedInput, basis: DraftBasis, plan: PlanRow): { lines: LineRow[]; rows: PreviewRow[] } {
-  const minted = (body: LineBody): LineRow => ({ qzid: input.mint(), rev: 1, body });
+  const named = (key: string, body: LineBody): LineRow => ({ qzid: input.lineId(key), rev: 1, body });
   let lastOrder = 0;
   const seeded = inKeyOrder(Object.entries(basis.heads)).map(([key, entry]) => {
-    const line = minted(seededLine(key, entry, basis.heads, plan, entry.order ?? ++lastOrder));
+    const line = named(key, seededLine(key, entry, basis.heads, plan, entry.order ?? ++lastOrder));
     return { line, row: previewRow(key, line, input, basis) };
   });
 
@@ -144,11 +145,12 @@ function seededLines(input: SeedInput, basis: DraftBasis, plan: PlanRow): { line
       pattern,
     });
   }
-  if (basis.market?.adds_line) lines.push(minted(sailLine(basis.market.adds_line, plan, lastOrder + 1)));
+  const sails = basis.market?.adds_line;
+  if (sails) lines.push(named(sails, sailLine(sails, plan, lastOrder + 1)));
   return { lines, rows: seeded.map(({ row }) => row) };
 }
 
-function seededReserve({ hull_value_minor, insured_value_minor }: PlanProfile): ReserveBody | null {
+function seededReserve({ hull_value_minor, insured_value_minor }: PlanProfile, opening_on: string): ReserveBody | null {
   const value = hull_value_minor || insured_value_minor || 0;
   if (value <= 0) return null;
   const target = bpOf(value, RESERVE_BP);
@@ -159,7 +161,7 @@ function seededReserve({ hull_value_minor, insured_value_minor }: PlanProfile): 
     monthly_minor: spreadEven(target)[0] ?? 0,
     account: null,
     opening_minor: 0,
-    opening_on: null,
+    opening_on,
     calls: [],
   };
 }
@@ -184,7 +186,7 @@ function draftOf(input: SeedInput, basis: DraftBasis): SeedResult {
   const bodies = lines.map((line) => line.body);
   const flags = [...basis.flags, ...offOutturnFlags(bodies, input.last_year, basis.flags)];
   const sentences = flags.map((flag) => flagWords(flag, fiscal_year));
-  const reserve = input.kind === 'vessel' ? seededReserve(basis.profile) : null;
+  const reserve = input.kind === 'vessel' ? seededReserve(basis.profile, isoOf(planBounds(plan.body).start)) : null;
   return {
     plan,
     lines,

@@ -38,7 +38,8 @@ export interface SeedInput {
   last_year: LastYear;
   /** Twelve times the roster's gross monthly pay. */
   roster_year_minor: number | null;
-  mint: () => string;
+  /** Of the line for a head, a category or the sails. Two people may begin one year, and the lines of both drafts would count. */
+  lineId: (key: string) => string;
   today: string;
   previous: (EarlierPlan & Outturn) | null;
   rules0250?: CalendarRules;

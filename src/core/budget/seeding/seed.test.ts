@@ -61,6 +61,36 @@ test('a yacht’s draft is previewed, made once and reaches a second device', as
   expect(await device.bridge.budget2Seed(mcIdOf('aurelia'), 2028, ask)).toMatchObject({ code: 2886 });
 });
 
+test('a year that two people begin, one of them offline, has the lines of one draft', async () => {
+  const core = await startWithBudget({}, { fiscal_year: 2024, profile: { loa_cm: 4500 } });
+  const device = await startDevice(core);
+  const { mcIdOf } = await signIn(device, core.sandbox);
+  await core.clock.run(device.bridge.syncLogNow(null));
+  await device.bridge.budget2State(mcIdOf('aurelia'));
+  const { profile } = await core.bridge.budget2SeedStart(core.mcId, 2027);
+  await device.setConnection('offline');
+  const sailing = { from: 'market', profile: { ...profile, hull: 'sail' } };
+  const smaller = { from: 'market', profile: { ...sailing.profile, loa_cm: 3500, band: '30-40' } };
+  const [first, second] = [
+    await core.bridge.budget2Seed(core.mcId, 2027, sailing),
+    await device.bridge.budget2Seed(mcIdOf('aurelia'), 2027, smaller),
+  ];
+  expect([first.ok, second.ok]).toEqual([true, true]);
+  await core.sync();
+  await device.setConnection('online');
+  await core.clock.run(device.bridge.syncLogNow(null));
+  await core.sync();
+  const lines = first.ok ? first.result.lines.length : 0;
+  for (const [bridge, mcId] of [
+    [core.bridge, core.mcId],
+    [device.bridge, mcIdOf('aurelia')],
+  ] as const) {
+    const report = await bridge.budget2Report(mcId, 2027);
+    expect(report?.totals.budget_minor).toBe(first.ok && first.result.totals.total_minor);
+    expect(report?.lines).toHaveLength(lines);
+  }
+});
+
 test('a yacht’s lines can be typed into an empty draft, for which the market is not asked', async () => {
   const { bridge, mcId } = await startWithBudget({}, { fiscal_year: 2024 });
   const ask = { from: 'market', dry: true };

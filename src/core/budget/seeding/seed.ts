@@ -3,7 +3,7 @@
 import type { Refusal } from '#core/base/refusal';
 import { NO_UID } from '#core/network/company-calls';
 import { companyUidOf } from '#core/sharing/outbox';
-import { mintQzid } from '#core/sharing/program-ids';
+import { budgetLineQzid } from '#core/sharing/program-ids';
 import { getSingleton } from '#core/sharing/records/local';
 import { primaryOf } from '#core/store/companies';
 import type { PlanProfile } from '#shared/budget/plan/records';
@@ -138,7 +138,7 @@ async function seedInput(mcId: number, uid: string, fiscal_year: number, ask: Js
     history: spent,
     last_year: isYacht ? lastYearOf({ fiscal_year, previous, outturn: lastReport?.lines ?? null, history: spent }) : {},
     roster_year_minor: isYacht ? payrollYear(primaryOf(mcId)) : null,
-    mint: () => mintQzid('rec'),
+    lineId: (key) => budgetLineQzid(uid, fiscal_year, key),
     today: localDay(),
     previous,
   };

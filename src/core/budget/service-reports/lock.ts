@@ -8,12 +8,19 @@ import { asMember, read, type ServiceWrite, writeAnew } from './transport';
 const MAX_NOTE = 191;
 const NOT_KNOWN: KnownLock = { lock: null, at: null };
 
-/** As it was last read, while offline. Without a year, that of today. It never fails: an unknown lock is null. */
+/**
+ * As it was last read, while offline. Without a year, that of today, or the year before until today's has a budget: the
+ * lock is the company's, and comes with each. It never fails: an unknown lock is null.
+ */
 export async function lockKnown(mcId: number, fiscalYear?: unknown): Promise<KnownLock> {
   const asked = integerOrNull(fiscalYear) ?? 0;
-  const year = asked >= 2000 && asked <= 2100 ? asked : dayParts(nowIso()).year;
+  const isAsked = asked >= 2000 && asked <= 2100;
+  const year = isAsked ? asked : dayParts(nowIso()).year;
   // Some callers look at it only after their other reads, so it must not reject when the sign-in has expired.
-  const answer = await asMember(mcId, (uid) => read(uid, `budget/${year}`)).catch(() => null);
+  const answer = await asMember(mcId, async (uid) => {
+    const current = await read(uid, `budget/${year}`);
+    return current.ok || isAsked ? current : read(uid, `budget/${year - 1}`);
+  }).catch(() => null);
   if (!answer?.ok) return NOT_KNOWN;
   const { data, at, offline } = answer;
   return { lock: lockView(data.lock), at, ...(offline && { offline }) };

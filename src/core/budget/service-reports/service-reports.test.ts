@@ -9,6 +9,7 @@ import { seedBudgets } from '#sandbox/demo/budget';
 import { seedMaintenance } from '#sandbox/demo/maintenance';
 import { DEMO_COMPANIES, type DemoPersonName } from '#sandbox/demo/people';
 import { sumBy, unique } from '#shared/collections';
+import { startWithBudget } from '#testing/fixtures/budget';
 import { succeeded } from '#testing/fixtures/provisioning';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { allocsOf } from '../store';
@@ -117,6 +118,13 @@ test('locked, unlocked and locked again, a period ends locked, and refuses what 
 
   updateSession({ state: 'expired' });
   expect(await bridge.p3LockKnown(mcId, YEAR)).toMatchObject({ lock: { locked: true }, offline: true });
+});
+
+test('December stays locked in January, before the new year has a budget', async () => {
+  const { bridge, mcId, clock } = await startWithBudget({});
+  await clock.jump(Date.parse('2027-01-02T12:00:00Z') - clock.now());
+  succeeded(await bridge.p3Lock(mcId, '2026-12-31'));
+  expect(await bridge.p3LockKnown(mcId)).toMatchObject({ lock: { through: '2026-12-31' } });
 });
 
 test('an export is a workbook of seven sheets and the receipts, and covers at most 13 months', async () => {

@@ -20,6 +20,8 @@ import {
 import { mayReadBudget } from '../access';
 import { charters as readCharters } from '../network/client';
 import { BUDGET_CODES } from '../network/refusals';
+import { runningYear } from '../running-year';
+import { apaOf, periodsOf, yearsOf } from '../store';
 
 /** Whoever only orders for the charters is answered less than those who read the budget, and has a copy apart. */
 function keptWeeks(primary: number, fiscalYear: number) {
@@ -165,7 +167,21 @@ function weeksOf(data: JsonRecord, keptAt: string | null = null) {
   };
 }
 
-/** `error` is set when there are no weeks to show. */
+/** The booked charters of a year without a plan, for which the service works nothing out. */
+function unplannedWeeks(primary: number, fiscalYear: number): JsonRecord {
+  if (yearsOf(primary).includes(fiscalYear)) return {};
+  const advances = apaOf(primary);
+  const charters = periodsOf(primary)
+    .filter(({ body }) => body.kind === 'charter' && body.status !== 'cancelled')
+    .filter(({ body }) => runningYear(primary, body.starts_on) === fiscalYear)
+    .map((period) => {
+      const apa = advances.find(({ body }) => body.period === period.qzid) ?? null;
+      return { period, apa, refund: record(apa?.body).refund };
+    });
+  return { charters };
+}
+
+/** `error` is set when the year's money could not be read. Only a year without a plan may have charters all the same. */
 export type CharterYear = ReturnType<typeof weeksOf> & { error?: string };
 
 export async function charters(primary: number, fiscalYear: number): Promise<CharterYear> {
@@ -177,5 +193,6 @@ export async function charters(primary: number, fiscalYear: number): Promise<Cha
   const kept = answer.code === BUDGET_CODES.off ? null : keptWeeks(primary, fiscalYear).get();
   if (kept) return weeksOf(kept.data, kept.at);
   const outOfReach = `The charter weeks are worked out on ${SERVICE_NAME} — they show once this Mac reaches it.`;
-  return { ...weeksOf({}), error: answer.offline ? outOfReach : answer.error };
+  const held = answer.code === BUDGET_CODES.off ? {} : unplannedWeeks(primary, fiscalYear);
+  return { ...weeksOf(held), error: answer.offline ? outOfReach : answer.error };
 }

@@ -120,6 +120,14 @@ test('a window runs on into next year’s plan, shows the approval, and is refus
   }
 });
 
+test('next year’s plan is in no figure while it is in another currency', async () => {
+  const { sandbox, sync, series } = await start();
+  logPlan(sandbox, { O01: { annual_minor: 2_400_000 } }, { fiscal_year: 2027, currency: 'USD' });
+  await sync();
+  const { total, words } = (await series({ from: '2026-12-01', to: '2027-01-31' })).view;
+  expect([total.plan_minor.at(-1), words.no_plan]).toEqual([null, 'Plan in USD']);
+});
+
 test('the departments have cards with their booked jobs, and their lines the latest movements', async () => {
   const { bridge, mcId, ids, sandbox, sync } = await start();
   const job = { head: 'P09', status: 'scheduled', estimate: { current_minor: 90_000 } };

@@ -2,12 +2,19 @@
 import { keptStates } from '#core/sharing/objects';
 import { companyUidOf } from '#core/sharing/outbox';
 import { primaryOf } from '#core/store/companies';
+import { minorToHundredths } from '#shared/money';
 import { trimmedOrNull } from '#shared/values';
 import { type CashMove, parseMove } from './records';
 
 export interface LoggedMove extends CashMove {
   /** The provisioning order that the move pays. */
   order: string | null;
+}
+
+/** In hundredths, what a move itself has paid of its order. One that names a bill pays that, which stands for the order. */
+export function paidOfOrder({ order, bill, amountMinor, currency, date }: LoggedMove) {
+  if (!order || bill || amountMinor >= 0) return null;
+  return { order, amount_minor: minorToHundredths(-amountMinor, currency), currency, cash_on: date };
 }
 
 /** Those that changed a box: none that is void, or that still waits for an approval. */

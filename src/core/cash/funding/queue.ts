@@ -2,6 +2,7 @@
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { currentPersonUid } from '#core/identity/session-store';
+import { mayPassLater } from '#core/network/client';
 import { isOnline } from '#core/network/installation';
 import { bestEffort, jsonSetting } from '#core/store/settings';
 import { SingleFlights } from '#shared/async';
@@ -9,14 +10,11 @@ import { type CashAnswer, type CashCall, type CashTopUp, callFor, isSameDues, is
 import { now } from '#shared/clock';
 import { isRecord, list, record } from '#shared/values';
 import { parseCashCall } from '../forecast/records';
-import { announceChange, type CashCompany, callService, type Reply } from '../forecast/service';
+import { announceChange, type CashCompany, callService } from '../forecast/service';
 import { cancelEarlierDrafts, isOvertaken } from './earlier-drafts';
 
 const QUEUE = 'cash0250:queue';
 export const QUEUED_PREFIX = 'queued:';
-
-/** No answer, a lapsed sign-in and a busy service say nothing about the draft itself. */
-const PASSING_STATUSES = [0, 401, 429];
 
 /** What a draft keeps of the forecast that proposed it. */
 export type DraftBasis = Pick<CashAnswer, 'inputs_sha' | 'floor_minor' | 'as_of' | 'series' | 'currency'>;
@@ -98,10 +96,6 @@ export function cancelQueued(uid: string, id: string): CashCall | null {
   const [, , amount_minor, due_on] = id.split(':');
   removeWhere((draft) => draft.uid === uid && idOf(draft) === id);
   return parseCashCall({ id, state: 'cancelled', amount_minor, due_on });
-}
-
-function mayPassLater({ status }: Reply): boolean {
-  return PASSING_STATUSES.includes(status) || status >= 500;
 }
 
 /** Answers whether it left the queue. */

@@ -5,6 +5,7 @@ import { mayStillRead } from '#core/identity/access';
 import { changesBeside } from '#core/ledger/past-balances';
 import type { TransactionRow } from '#core/ledger/transactions';
 import { loadWalletAccounts } from '#core/ledger/wallets';
+import { flowSizes } from '#core/payments/earlier/ledger';
 import { companyBanks, primaryOf, scopeIds, scopeSql } from '#core/store/companies';
 import { reportedKind } from '#core/store/companies/connections';
 import { fromSnapshot, placeholders, sql } from '#core/store/db';
@@ -17,7 +18,7 @@ import { NOT_CATEGORISED } from '#shared/categories';
 import type { ChartBank, ChartDay, ChartFacts, ChartSpend } from '#shared/chart-facts';
 import { now } from '#shared/clock';
 import { getOrCreate, maxBy } from '#shared/collections';
-import { addDays, addMonths, localDay, startOfMonth } from '#shared/days';
+import { addDays, addMonths, localDay, OPEN_END, startOfMonth } from '#shared/days';
 import type { ManagedClient } from '#shared/managed-client';
 import { roundMoney } from '#shared/money';
 import {
@@ -87,7 +88,10 @@ function chartBank(client: ManagedClient): ChartBank {
   };
 }
 
-/** A month at a time, which costs less than row by row. */
+/**
+ * A month at a time, which costs less than row by row. What banks to the east date tomorrow comes last: it has left or reached
+ * today's balance.
+ */
 function* eachMove(mcId: number, from: string, today: string, work: (move: MoveRow) => void): Steps {
   const scope = scopeSql(mcId);
   const moves = sql<MoveRow>(`
@@ -95,13 +99,12 @@ function* eachMove(mcId: number, from: string, today: string, work: (move: MoveR
       coalesce(nullif(currency, ''), 'EUR') AS currency, direction, category, category_source,
       ${MARKED_OWN} AS isOwn
     FROM bank_transactions
-    WHERE ${scope.sql} AND direction IN ('in', 'out') AND amount <> 0 AND date >= ? AND date < min(?, ?)${hasLeftSql(scope.args)}
+    WHERE ${scope.sql} AND direction IN ('in', 'out') AND amount <> 0 AND date >= ? AND date < ?${hasLeftSql(scope.args)}
   `);
-  const end = addDays(today, 1);
   let first = from;
-  while (first < end) {
+  while (first <= today) {
     const next = startOfMonth(addMonths(first, 1));
-    for (const move of moves.all(...scope.args, first, next, end)) work(move);
+    for (const move of moves.all(...scope.args, first, next <= today ? next : OPEN_END)) work(move);
     first = next;
     yield;
   }
@@ -162,19 +165,23 @@ function sumsByDay() {
 
 function* sumMoves(mcId: number, from: string, today: string): Steps<Pick<ChartFacts, 'days' | 'spend'>> {
   const crossBank = yield* guardedSteps('the own transfers', () => ownTransferSteps(mcId, from, today));
+  const sizeOf = yield* flowSizes(mcId);
   const splits = yield* guardedSteps('the splits', () => readSplits(mcId));
   const { all, sumsOf } = sumsByDay();
 
   const count = (move: MoveRow) => {
     const { category, direction, amount } = move;
     const key = crossBank?.size || splits?.size ? txnKey(move.managed_client_id, move.transfer_id) : '';
-    const { day, spend } = sumsOf(move);
+    const isLater = move.day > today;
+    const { day, spend } = sumsOf(isLater ? { ...move, day: today } : move);
     day.net += direction === 'in' ? amount : -amount;
+    if (isLater) return;
     if (isOwnMove({ category, sameProfile: Boolean(move.isOwn), crossBank: crossBank?.has(key) })) return;
-    day[direction] += amount;
+    const size = sizeOf(move);
+    day[direction] += size;
 
-    if (direction === 'in') return;
-    for (const piece of piecesOf(move, splits?.get(key))) {
+    if (direction === 'in' || size === 0) return;
+    for (const piece of piecesOf({ ...move, amount: size }, splits?.get(key))) {
       if (!isSpending(piece)) continue;
       const { d, b, c } = day;
       const row = getOrCreate(spend, piece.category, () => ({ d, b, c, k: piece.category, a: 0, n: 0 }));
@@ -183,7 +190,7 @@ function* sumMoves(mcId: number, from: string, today: string): Steps<Pick<ChartF
     }
   };
   yield* guardedSteps('the transactions', () => eachMove(mcId, from, today, count));
-  const beside = guarded('what the rows leave out', () => changesBeside(scopeIds(mcId), from, addDays(today, 1)));
+  const beside = guarded('what the rows leave out', () => changesBeside(scopeIds(mcId), from, today));
   for (const row of beside ?? []) sumsOf(row).day.net += row.change;
   const sums = [...all.values()];
   // Sums of decimals are off by a hair.

@@ -3,7 +3,7 @@ import { payrollDueOn } from '#core/payroll/pay-day';
 import { scopeIds, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { guarded } from '#core/store/guarded';
-import { addDays, dayParts, makeDay } from '#shared/days';
+import { addDays, addMonths, dayParts, makeDay, monthOf, startOfMonth } from '#shared/days';
 import { compareText, plural } from '#shared/text';
 import { monthName } from '#shared/written-days';
 import { endingPapers } from '../papers/ending';
@@ -31,14 +31,23 @@ function expiringDocuments(mcId: number, today: string): ComingItem[] {
   }));
 }
 
+/** The latest, and that of the month before while it is open too. A draft left long ago stays out. */
 function openPayroll(mcId: number): ComingItem[] {
   const scope = scopeSql(mcId);
-  const run = sql<{ period: string; status: string }>(
-    `SELECT period, status FROM payroll_runs WHERE ${scope.sql} AND status <> 'approved' ORDER BY period DESC LIMIT 1`,
-  ).get(...scope.args);
-  if (!run || !/^\d{4}-(0[1-9]|1[0-2])$/.test(run.period)) return [];
-  const date = payrollDueOn(scopeIds(mcId), run.period);
-  return [{ label: `Payroll ${monthName(date)} · ${run.status}`, date, kind: 'payroll', tone: 'none' }];
+  const runs = sql<{ period: string; status: string }>(
+    `SELECT period, status FROM payroll_runs WHERE ${scope.sql} AND status <> 'approved' ORDER BY period DESC LIMIT 2`,
+  )
+    .all(...scope.args)
+    .filter(({ period }) => /^\d{4}-(0[1-9]|1[0-2])$/.test(period));
+  const [latest] = runs;
+  if (!latest) return [];
+  const monthBefore = monthOf(addMonths(startOfMonth(latest.period), -1));
+  return runs
+    .filter(({ period }) => period >= monthBefore)
+    .map(({ period, status }) => {
+      const date = payrollDueOn(scopeIds(mcId), period);
+      return { label: `Payroll ${monthName(date)} · ${status}`, date, kind: 'payroll', tone: 'none' };
+    });
 }
 
 /** A year's claims are due on 30 September of the next, and cannot be made after that. */

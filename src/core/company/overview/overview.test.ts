@@ -3,6 +3,7 @@ import { atOnce } from '#core/base/steps';
 import { setCategory, upsertTransactions } from '#core/ledger/transactions';
 import { saveWalletAccounts } from '#core/ledger/wallets';
 import { db } from '#core/store/db';
+import { cashSeries } from '#shared/chart-series/cash';
 import { addDays, localDay } from '#shared/days';
 import { startOfflineCore } from '#testing/core';
 import { insertRow } from '#testing/fixtures/store';
@@ -30,7 +31,7 @@ test('a move within the company changes balances, but is neither in nor out', ()
   upsertTransactions(mcId, [bankTransaction({ id: 'exchange', amount: -300, isExchange: true })]);
   upsertTransactions(wise, [bankTransaction({ id: 'to the card', amount: -40 })]);
   setCategory(wise, 'to the card', 'Internal transfer', 'manual');
-  expect(overviewSummary()).toMatchObject({
+  expect(atOnce(overviewSummary())).toMatchObject({
     periodFrom: '2026-06-01',
     totalsByCurrency: { EUR: 24_990 },
     clients: [
@@ -43,7 +44,7 @@ test('a move within the company changes balances, but is neither in nor out', ()
       },
     ],
   });
-  expect(overviewSummary().clients[0]?.inByCcy).toEqual({});
+  expect(atOnce(overviewSummary()).clients[0]?.inByCcy).toEqual({});
   expect(atOnce(chartFactsOf(mcId))).toMatchObject({
     days: [
       { net: -5400, in: 0, out: 100 },
@@ -51,6 +52,35 @@ test('a move within the company changes balances, but is neither in nor out', ()
     ],
     spend: [{ k: 'Not categorised yet', a: 100, n: 1 }],
   });
+});
+
+test('pay that came back and was sent again is money out once, with what the banks kept', () => {
+  for (const [id, date, amount] of [
+    ['closed', '2026-06-02', -8000],
+    ['back', '2026-06-04', 7995],
+    ['again', '2026-06-09', -8000],
+  ] as const) {
+    upsertTransactions(mcId, [bankTransaction({ id, date, amount, partnerName: 'Ana Horvat' })]);
+    setCategory(mcId, id, amount < 0 ? 'Payroll & crew' : 'Refunds', 'manual');
+  }
+  const [company] = atOnce(overviewSummary()).clients;
+  expect([company?.inByCcy, company?.outByCcy]).toEqual([{}, { EUR: 8105 }]);
+  expect(atOnce(chartFactsOf(mcId))).toMatchObject({
+    days: [
+      { d: '2026-06-02', net: -8000, in: 0, out: 5 },
+      { d: '2026-06-04', net: 7995, in: 0, out: 0 },
+      { d: '2026-06-09', net: -8000, in: 0, out: 8000 },
+      { d: '2026-06-10', net: -100, in: 0, out: 100 },
+    ],
+    spend: [{ a: 5 }, { k: 'Payroll & crew', a: 8000, n: 1 }, { a: 100 }],
+  });
+});
+
+test('what the bank dates tomorrow has left today’s balance, and was in yesterday’s', () => {
+  upsertTransactions(mcId, [bankTransaction({ id: 'evening', date: '2026-06-16', amount: -40_000 })]);
+  const charts = atOnce(chartFactsOf(mcId)) ?? expect.unreachable();
+  expect(cashSeries(charts, 'EUR', '2026-06-14', '2026-06-15').values).toEqual([65_000, 25_000]);
+  expect(charts.days.at(-1)).toMatchObject({ d: '2026-06-15', out: 0 });
 });
 
 test('the charts are summed up once, and anew after a payment', async () => {
@@ -91,7 +121,7 @@ test('the dashboard’s figures', () => {
   const managed_client_id = mcId;
   // A colleague's Mac read the bank before, and the network's copy of the account is still in the list.
   saveWalletAccounts(mcId, [walletAccount(), walletAccount({ id: 'acct:40012345' })]);
-  expect(overviewSummary().totalsByCurrency).toEqual({ EUR: 25_000 });
+  expect(atOnce(overviewSummary()).totalsByCurrency).toEqual({ EUR: 25_000 });
   for (const expiry_date of ['2026-06-14', '2026-06-15', '2026-07-16']) {
     insertRow('company_documents', { external_ref: expiry_date, managed_client_id, doc_type: 'Licence', expiry_date });
   }
@@ -132,6 +162,15 @@ test('the dashboard’s figures', () => {
     { from: '2026-06-15', inCents: 0, outCents: 0 },
   ]);
   expect(extras.balance?.points.slice(83, 85)).toEqual([null, 2_500_000]);
+});
+
+test('last month’s open payroll comes before this month’s, and one left long ago not at all', () => {
+  for (const period of ['2026-03', '2026-12', '2027-01'])
+    insertRow('payroll_runs', { managed_client_id: mcId, period });
+  const labels = () => comingItems(mcId, '2027-01-02', null).map(({ label }) => label);
+  expect(labels()).toEqual(['Payroll December · draft', 'Payroll January · draft']);
+  db().exec("UPDATE payroll_runs SET status = 'approved' WHERE period = '2026-12'");
+  expect(labels()).toEqual(['Payroll January · draft']);
 });
 
 test('an unreadable table costs only its own figures', () => {

@@ -2,7 +2,7 @@
 import type { Steps } from '#core/base/steps';
 import { countUndocumented } from '#core/documents/compliance/reports';
 import { mayStillRead } from '#core/identity/access';
-import { flowSince } from '#core/ledger/figures';
+import { type Flows, flowSince } from '#core/ledger/figures';
 import { loadWalletAccounts, loadWalletCards } from '#core/ledger/wallets';
 import { companyBanks, primaryOf } from '#core/store/companies';
 import { list } from '#core/store/managed-clients';
@@ -19,11 +19,6 @@ interface Holdings {
   cardCount: number;
   /** An account is below zero. Cards do not count. */
   overdrawn: boolean;
-}
-
-interface Flows {
-  inByCcy: Balances;
-  outByCcy: Balances;
 }
 
 export interface OverviewRow extends Holdings, Flows {
@@ -62,9 +57,9 @@ function bankRow({ id, label }: ManagedClient): BankRow {
   };
 }
 
-function companyRow({ primary, name, banks, multi }: CompanyGroup<Bank>, periodFrom: string): OverviewRow {
+function* companyRow({ primary, name, banks, multi }: CompanyGroup<Bank>, periodFrom: string): Steps<OverviewRow> {
   const ids = banks.map(({ client }) => client.id).filter((id) => mayStillRead(id, 'txn.read'));
-  const flows = flowSince(ids, periodFrom);
+  const flows = yield* flowSince(ids, periodFrom);
   if (!multi) return { ...primary.row, ...flows };
   const rows = banks.map(({ client }) => client.row);
   return {
@@ -95,18 +90,21 @@ export function* overviewRow(mcId: number, periodFrom = startOfMonth(localDay())
     yield;
   }
   const [company] = groupByCompany(banks);
-  return company ? companyRow(company, periodFrom) : null;
+  return company ? yield* companyRow(company, periodFrom) : null;
 }
 
-export function overviewSummary(): OverviewSummary {
+/** Run it `fromSnapshot`. */
+export function* overviewSummary(): Steps<OverviewSummary> {
   const periodFrom = startOfMonth(localDay());
   const banks = list()
     .filter(({ id }) => mayStillRead(id, 'member'))
     .map(bankOf);
+  const clients: OverviewRow[] = [];
+  for (const company of groupByCompany(banks)) clients.push(yield* companyRow(company, periodFrom));
   return {
     generatedAt: nowIso(),
     periodFrom,
     totalsByCurrency: sumBalances(banks.map(({ row }) => row.balances)),
-    clients: groupByCompany(banks).map((company) => companyRow(company, periodFrom)),
+    clients,
   };
 }

@@ -1,4 +1,5 @@
 import type { Operations, Sender } from '#bridge/operations';
+import { isBankInUse } from '#core/bank/in-use';
 import { background, backgroundAfter } from '#core/base/background';
 import { host } from '#core/base/host';
 import { signals } from '#core/base/signals';
@@ -8,6 +9,7 @@ import { personOnThisMac } from '#core/identity/one-sign-in';
 import { type InvoiceQuery, listInvoices, listManagedWithCounts, todayDigest } from '#core/payments/invoice-list';
 import { markKeyringDirtyLazy } from '#core/sharing/changed';
 import { primaryOf, propagateCompanyFields, scopeIds } from '#core/store/companies';
+import { reportedKind } from '#core/store/companies/connections';
 import {
   add,
   EDITABLE_FIELDS,
@@ -17,7 +19,8 @@ import {
   normalizeBankKind,
   update,
 } from '#core/store/managed-clients';
-import { remove } from '#core/store/remove-client';
+import { remove, removeFromCopies } from '#core/store/remove-client';
+import { clearConnectorSecrets } from '#core/store/secret-files';
 import {
   addAccount,
   type CredentialAccount,
@@ -28,7 +31,7 @@ import {
   setCredential,
 } from '#core/store/site-logins';
 import { SIGNED_OUT } from '#shared/abilities';
-import { portalUrlOf } from '#shared/bank-kinds';
+import { bankName, portalUrlOf } from '#shared/bank-kinds';
 import type { ManagedClient } from '#shared/managed-client';
 import { idOf, idOrNull, integerOrNull, isOneOf, isPresent, record, text, textOrNull } from '#shared/values';
 
@@ -67,12 +70,25 @@ function addManagedClient(_sender: Sender, input: PageClient): ManagedClient {
   return added;
 }
 
-function updateManagedClient(_sender: Sender, id: number, patch: PagePatch): ManagedClient {
+/** One whose data is here stays the bank it is. What an unfinished set-up has left goes. */
+async function prepareOtherBank(client: ManagedClient, kind: string): Promise<void> {
+  const current = reportedKind(client);
+  if (kind === current) return;
+  if (await isBankInUse(client.id)) {
+    throw new Error(
+      `“${client.label}” already holds ${bankName(current)}’s data. Add ${bankName(kind)} as a bank of its own instead.`,
+    );
+  }
+  clearConnectorSecrets(client.id);
+}
+
+async function updateManagedClient(_sender: Sender, id: number, patch: PagePatch): Promise<ManagedClient> {
   const fields = readPatch(patch);
   const stored = getOrThrow(idOf(id));
   const kind = normalizeBankKind(fields.bank_kind || stored.bank_kind);
   const isOtherBank = kind !== stored.bank_kind;
   assertRole(idOf(id), isOtherBank ? 'bank.hold' : 'docs.add');
+  if (isOtherBank) await prepareOtherBank(stored, kind);
   // An API bank has no address of its own, and leaves the stored one.
   const updated = update(idOf(id), { ...fields, ...(isOtherBank && { bank_url: portalUrlOf(kind) }) });
   background('[entity] copying company facts', () => propagateCompanyFields(updated.id, fields));
@@ -83,7 +99,9 @@ function updateManagedClient(_sender: Sender, id: number, patch: PagePatch): Man
 /** Anybody who works on this Mac may clear it of a company, but not who has only found it signed out. */
 function deleteManagedClient(_sender: Sender, id: number): void {
   if (denyReason(idOf(id), 'member') === SIGNED_OUT) throw new NotAllowed(SIGNED_OUT);
+  const wasLast = scopeIds(idOf(id)).length === 1;
   remove(idOf(id));
+  if (wasLast) background('[managed] removing the company from the safety copies', removeFromCopies);
   signals().clientLeft(idOf(id));
   markKeyringDirtyLazy('roster');
 }

@@ -2,6 +2,7 @@
 import { type Refusal, refusal } from '#core/base/refusal';
 import { mayReadBudget } from '#core/budget/access';
 import { knownTimeZone, serverReport } from '#core/budget/network/client';
+import { runningYear } from '#core/budget/running-year';
 import { yearAsItStands } from '#core/budget/service/report';
 import { reserveOf } from '#core/budget/store';
 import { accessOf } from '#core/identity/access';
@@ -11,6 +12,7 @@ import { savedFrom } from '#core/sharing/opened';
 import { companyUidOf } from '#core/sharing/outbox';
 import { entityMcIds, primaryOf } from '#core/store/companies';
 import { get } from '#core/store/managed-clients';
+import { spreadEven } from '#shared/budget/engine/spreads';
 import { nowIso } from '#shared/clock';
 import {
   type AccountChoice,
@@ -24,7 +26,6 @@ import {
   transferDays,
   withDefaults,
 } from '#shared/company/rules';
-import { dayParts } from '#shared/days';
 import { type JsonRecord, record, recordOrNull, text, textOrNull, texts } from '#shared/values';
 import { dayOf } from '#shared/zones';
 import { callSettings, catchUp, managesPeople, offline } from './source';
@@ -60,16 +61,19 @@ export function accounts(mcId: number): AccountChoice[] {
 
 const todayOf = (primary: number) => dayOf(nowIso(), knownTimeZone(primary));
 
-/** From this Mac's own report; null where it has none, or none with a reserve that the person may see. */
+/** Null where this Mac has none that the person may see. Until the year has a plan, nothing tells what was moved in it. */
 async function ownReserve(primary: number): Promise<JsonRecord | null> {
-  if (!reserveOf(primary) || !mayReadBudget(primary)) return null;
-  const own = await yearAsItStands(primary, dayParts(todayOf(primary)).year).catch(() => null);
-  return own?.report.reserve ?? null;
+  const stored = reserveOf(primary);
+  if (!stored || !mayReadBudget(primary)) return null;
+  const own = await yearAsItStands(primary, runningYear(primary, todayOf(primary))).catch(() => null);
+  if (own?.report.reserve) return { ...own.report.reserve };
+  const { target_annual_minor, account } = stored.body;
+  return { target_annual_minor, account, monthly_minor: spreadEven(target_annual_minor)[0] };
 }
 
 /** A report that cannot be had is one without a reserve. */
 async function servedReserve(primary: number): Promise<JsonRecord> {
-  const served = await serverReport(primary, dayParts(todayOf(primary)).year).catch(() => null);
+  const served = await serverReport(primary, runningYear(primary, todayOf(primary))).catch(() => null);
   return record(served?.ok ? served.report.reserve : null);
 }
 
@@ -77,16 +81,16 @@ function reserveNow(primary: number, figures: JsonRecord): Reserve | null {
   const target = ruleNumber(figures.target_annual_minor);
   if (target === null) return null;
   const account = textOrNull(figures.account);
-  const moved = ruleNumber(figures.moved_minor) ?? 0;
+  const moved = ruleNumber(figures.moved_minor);
   const { last, next } = transferDays(todayOf(primary));
   return {
     target_annual_minor: target,
     monthly_minor: ruleNumber(figures.monthly_minor) ?? 0,
     moved_minor: moved,
-    balance_minor: ruleNumber(figures.balance_minor) ?? 0,
+    balance_minor: ruleNumber(figures.balance_minor),
     account,
     account_label: accounts(primary).find(({ qzid }) => qzid === account)?.label ?? null,
-    last_on: moved > 0 ? last : null,
+    last_on: moved ? last : null,
     next_on: next,
   };
 }

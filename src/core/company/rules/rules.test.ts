@@ -83,6 +83,14 @@ test('the reserve is set on one of the company’s accounts, and comes back thro
   expect(await bridge.rules(mcId)).toMatchObject({ answer: { canEdit: false, reserve: null } });
 });
 
+test('the reserve is there before the new year has a plan', async () => {
+  const { bridge, mcId } = await startWithBudget({}, { fiscal_year: 2025 });
+  await bridge.reserve(mcId, { target_annual_minor: 1_200_000 });
+  expect(await bridge.rules(mcId)).toMatchObject({
+    answer: { reserve: { target_annual_minor: 1_200_000, monthly_minor: 100_000, moved_minor: null, last_on: null } },
+  });
+});
+
 test.each([
   ['2026-01-15', '2025-12-31', '2026-01-31'],
   ['2026-01-31', '2026-01-31', '2026-02-28'],

@@ -169,6 +169,7 @@ test.each([
   { document_type: 'proforma', invoice_number: null },
   { document_type: 'credit_note', invoice_number: null },
   { invoice_number: "next month's" },
+  { invoice_number: null, issue_date: '2026-07-08' },
   { invoice_number: null, linked_by: 'dismissed' as const },
 ])('the bank’s invoice keeps its place before %j', async (unlinked) => {
   await startOfflineCore();
@@ -178,6 +179,29 @@ test.each([
   expect(restoreUnlinkedTwins(mcId)).toBe(0);
   expect(rolesOn(mcId, 't')).toEqual(['bank_attachment invoice']);
 });
+
+test.each([
+  ['2026-06-01', null, 1],
+  ['2026-06-11', null, 0],
+  ['2026-05-01', null, 0],
+  ['2026-04-20', 'A-1', 1],
+  ['2025-06-01', 'A-1', 0],
+])(
+  'an invoice of %s takes its place before the slip of a payment of 10 June, number %s, only if that can be its own',
+  async (day, number, restored) => {
+    await startOfflineCore();
+    const mcId = addBank();
+    const slip = {
+      source: 'bank_attachment',
+      document_type: 'receipt',
+      invoice_number: number,
+      issue_date: '2026-06-10',
+    } as const;
+    linkDocument(addDocument(mcId, slip), addPayment(mcId, 't', 100, { date: '2026-06-10' }), { by: 'auto' });
+    addDocument(mcId, { issue_date: day, ...(number && { invoice_number: number }) });
+    expect(restoreUnlinkedTwins(mcId)).toBe(restored);
+  },
+);
 
 test("the bank's file is not linked again once it was replaced or dismissed", async () => {
   const { core, mcId, transferId } = await startWithAttachment();

@@ -1,5 +1,6 @@
 /** The bank's copy of a document never crowds out a better one that a person supplied. */
 import { sql } from '#core/store/db';
+import { daysBetween } from '#shared/days';
 import { round6 } from '#shared/money';
 import { oneOf } from '#shared/values';
 import { isPaidTogether, type PaidSum } from '../as-paid';
@@ -8,12 +9,24 @@ import { linkDocument } from '../links';
 import { otherPrimaryOn, RETIRED_DOCUMENTS } from '../links/lists';
 import { type DocumentRow, documentRow, type LinkRole, type LinkRow } from '../rows';
 
-type Invoice = Pick<DocumentRow, 'vendor_name' | 'total' | 'currency' | 'invoice_number'>;
-type BankPrimary = Pick<LinkRow, 'invoice_id' | 'transfer_id'> & Invoice;
+type Invoice = Pick<DocumentRow, 'vendor_name' | 'total' | 'currency' | 'invoice_number' | 'issue_date'>;
+type BankPrimary = Pick<LinkRow, 'invoice_id' | 'transfer_id'> &
+  Invoice & {
+    /** Whether it has been read, and is the invoice itself. */
+    isInvoice: number;
+    paid_on: string | null;
+  };
 type UnlinkedDocument = Pick<DocumentRow, 'id' | 'document_type'> & Invoice & { total: number };
 
+/** From the day of the invoice, in days. Later, a payment may be for the next month's. */
+const PAID = { earliest: 0, latest: 31 };
+/** Where both name one number, that can only be of another year. */
+const NUMBERED_PAID = { earliest: -31, latest: 150 };
+
 const BANK_PRIMARIES = `
-  SELECT link.invoice_id, link.transfer_id, doc.vendor_name, doc.total, doc.currency, doc.invoice_number
+  SELECT link.invoice_id, link.transfer_id, doc.vendor_name, doc.total, doc.currency, doc.invoice_number, doc.issue_date,
+    doc.vision_parsed_at IS NOT NULL AND doc.document_type = 'invoice' AS isInvoice,
+    (SELECT date FROM bank_transactions WHERE (managed_client_id, transfer_id) = (@mcId, link.transfer_id)) AS paid_on
   FROM document_links AS link
   CROSS JOIN parsed_invoices AS doc INDEXED BY idx_parsed_invoices_from_bank ON doc.id = link.invoice_id
   WHERE link.managed_client_id = @mcId AND link.status = 'active' AND link.role IN ('invoice', 'receipt')
@@ -75,12 +88,25 @@ export function demoteDuplicateBankPrimaries(mcId: number, onlyTransferId?: stri
   return crowding.length;
 }
 
-/** A supplier's monthly invoices often have one total, and then only their numbers tell them apart. */
+/** The bank holds the invoice itself, or a slip of its payment. */
+function isOfItsDay({ isInvoice, issue_date, paid_on }: BankPrimary, issued: string, isNumbered: boolean): boolean {
+  if (isInvoice && issue_date && (issue_date === issued || !isNumbered)) return issue_date === issued;
+  const { earliest, latest } = isNumbered ? NUMBERED_PAID : PAID;
+  const delay = daysBetween(issued, paid_on ?? '');
+  return delay >= earliest && delay <= latest;
+}
+
+/** A supplier's monthly invoices often have one total, and then only their numbers and days tell them apart. */
 function mayBeTwins(copy: BankPrimary, doc: UnlinkedDocument): boolean {
   const numbers = [copy, doc].map((each) => normInvoiceNo(each.invoice_number)).filter(Boolean);
   const currencies = [copy, doc].map(({ currency }) => currency).filter(Boolean);
   const difference = Math.abs(Math.abs(doc.total) - Math.abs(copy.total ?? 0));
-  return round6(difference) <= 0.01 && [numbers, currencies].every((known) => new Set(known).size <= 1);
+  const isNumbered = numbers.length === 2;
+  return (
+    round6(difference) <= 0.01 &&
+    [numbers, currencies].every((known) => new Set(known).size <= 1) &&
+    (doc.issue_date ? isOfItsDay(copy, doc.issue_date, isNumbered) : isNumbered)
+  );
 }
 
 /**
@@ -91,7 +117,7 @@ export function restoreUnlinkedTwins(mcId: number): number {
   const copies = sql<BankPrimary>(BANK_PRIMARIES).all({ mcId });
   if (copies.length === 0) return 0;
   const unlinked = sql<UnlinkedDocument>(`
-    SELECT id, document_type, vendor_name, invoice_number, total, currency FROM parsed_invoices AS doc
+    SELECT id, document_type, vendor_name, invoice_number, issue_date, total, currency FROM parsed_invoices AS doc
     WHERE managed_client_id = ? AND source IS NOT 'bank_attachment' AND linked_transfer_id IS NULL AND total IS NOT NULL
       AND NOT EXISTS (SELECT 1 FROM document_links WHERE invoice_id = doc.id AND status = 'active')
       AND id NOT IN (${RETIRED_DOCUMENTS}) AND linked_by IS NOT 'dismissed'

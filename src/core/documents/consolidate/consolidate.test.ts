@@ -11,11 +11,12 @@ import { addBank, column, insertRow } from '#testing/fixtures/store';
 import { ensureCapabilities } from '../hosting';
 import { parseAndStore } from '../ingest';
 import { dismissDocument, linkDocument, unlinkDocument } from '../links';
+import { recordDecision } from '../links/decisions';
 import { listLinksForInvoice } from '../links/lists';
 import { deletableDocument, linkableDocument, shownDocument } from '../rights';
 import { type DocumentColumns, documentRow } from '../rows';
 import { mergeDocumentInto } from './fold';
-import { resolveDocRef } from './identity';
+import { paidCopyOf, resolveDocRef } from './identity';
 import { consolidateNow } from './index';
 import { normInvoiceNo, normTaxId, normVendor } from './keys';
 import { foldedPapers, undoFold } from './separate';
@@ -47,6 +48,16 @@ test('a file that is added again is the document into which its own was folded',
   expect((await parseAndStore(mcId, path)).id).toBe(kept);
 });
 
+test('another scan of an invoice tells of its payment before the two are folded, unless they were kept apart', () => {
+  const invoice = { invoice_number: '2026-17', supplier_vat_id: 'MT12345678' };
+  const paid = addDocument(mcId, invoice);
+  linkDocument(paid, 't');
+  const [scan, nextYears] = [invoice, { ...invoice, issue_date: '2027-06-08' }].map((own) => addDocument(mcId, own));
+  expect([scan, nextYears, paid].map((id = 0) => paidCopyOf(id))).toEqual([paid, null, null]);
+  recordDecision({ managed_client_id: mcId, invoice_id: scan ?? 0, transfer_id: '', decision: 'separate' });
+  expect(paidCopyOf(scan ?? 0)).toBeNull();
+});
+
 test("the bank's copy folds into the operator's after a backup, and leaves it its reading, link and address", async () => {
   const secondBank = addBank('Second bank');
   const copy = addDocument(secondBank, {
@@ -71,13 +82,12 @@ test("the bank's copy folds into the operator's after a backup, and leaves it it
   expect(column('SELECT merged_id FROM document_merge_log')).toEqual([copy]);
 });
 
-test('other kinds, pair copies and other companies stay apart, and then no backup is written', async () => {
+test('other kinds and other companies stay apart, and then no backup is written', async () => {
   const invoice = { invoice_number: '2026-17', supplier_vat_id: 'MT12345678' };
   addDocument(mcId, { ...invoice, bytes: 'same' });
   addDocument(mcId, { ...invoice, document_type: 'proforma' });
   addDocument(mcId, { ...invoice, document_type: 'credit_note' });
-  addDocument(addBank('Second bank'), { ...invoice, bytes: 'same', source: 'tolvik_pair' });
-  addDocument(addBank('Stranger', { tolvik_uid: null }), { ...invoice, bytes: 'same' });
+  addDocument(addBank('Stranger', { tolvik_uid: null }), { ...invoice, bytes: 'same', source: 'tolvik_pair' });
   // A payslip that two colleagues have both issued.
   for (const bytes of ['theirs', 'hers'])
     addDocument(mcId, { bytes, invoice_number: 'QZY-1-202606-1', source: 'network' });

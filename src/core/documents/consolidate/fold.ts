@@ -226,6 +226,8 @@ export function mergeDocumentInto(keeperId: number, mergedId: number, reason: st
     const moved = moveReferences(keeper, mergedId);
     moveHosting(keeper, merged);
     takeFileAndReading(keeper, merged);
+    // A copy of another company's invoice that the company also has from elsewhere is its own, and follows the other's no longer.
+    if (keeper.source === 'tolvik_pair') updateDocument(keeperId, { source: merged.source });
     for (const ref of referencesOf(merged)) {
       if (ref !== keeper.qzid) recordAlias(merged.managed_client_id, ref, keeperId, reason);
     }

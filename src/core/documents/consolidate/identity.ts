@@ -5,7 +5,9 @@ import { scopeSql } from '#core/store/companies';
 import { sql, transaction } from '#core/store/db';
 import { hashFile } from '#core/store/file-hash';
 import { DOC_PREFIX } from '#shared/doc-qzid';
-import { type DocumentRow, updateDocument } from '../rows';
+import { SEPARATE_DOCUMENTS } from '../links/decisions';
+import { type DocumentRow, documentRow, updateDocument } from '../rows';
+import { areOneInvoice } from './keys';
 
 const UNHASHED = "SELECT id, file_path FROM parsed_invoices WHERE content_sha256 IS NULL AND file_path <> ''";
 const LONGEST_REASON = 120;
@@ -61,6 +63,19 @@ export function resolveDocRef(mcId: number, ref: string | null | undefined): num
     WHERE ${scope.sql} AND alias.ref = ?
   `);
   return kept.pluck().get(...scope.args, ref) ?? null;
+}
+
+/** Another paper of the same invoice that has a payment. The two are about to be folded into one document. */
+export function paidCopyOf(id: number): number | null {
+  const paper = documentRow(id);
+  if (!paper) return null;
+  const scope = scopeSql(paper.managed_client_id);
+  const paid = sql<DocumentRow>(`
+    SELECT * FROM parsed_invoices
+    WHERE ${scope.sql} AND issue_date = @day AND id <> @id AND linked_transfer_id NOTNULL
+      AND NOT EXISTS (SELECT 1 FROM (${SEPARATE_DOCUMENTS}) WHERE invoice_id IN (parsed_invoices.id, @id))
+  `).all(...scope.args, { id, day: paper.issue_date });
+  return paid.find((other) => areOneInvoice(paper, other))?.id ?? null;
 }
 
 /** A screen may still show a paper that has been folded into another since. What is typed, linked or paid there is that one’s. */

@@ -72,9 +72,7 @@ function companyRows(mcId: number): Candidate[] {
 
 /** What the copies of one document share in this pass. */
 function groupOf(row: Candidate, pass: Pass): string | null {
-  const key = row.isSeparate && pass.reason !== SAME_FILE ? null : pass.keyOf(row);
-  // The copy for the other side of an own transfer is a twin on purpose.
-  return key ? `${row.source === 'tolvik_pair'}|${key}` : null;
+  return row.isSeparate && pass.reason !== SAME_FILE ? null : pass.keyOf(row);
 }
 
 function primariesOf(mcIds: readonly number[]): number[] {

@@ -1,7 +1,8 @@
 import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
-import { READER_VERSION } from '#core/ai/reading/version';
+import { validate } from '#core/ai/reading/validate';
+import { READER_VERSION, TYPED_VERSION } from '#core/ai/reading/version';
 import { sha256Hex } from '#core/base/hash';
 import { sql } from '#core/store/db';
 import { clientFolder } from '#core/store/managed-clients';
@@ -15,6 +16,7 @@ import { sampleFile } from '#testing/samples';
 import { startSignedIn } from '#testing/sign-in';
 import { deleteInvoice, linkInvoice, parseAndStore, reparseRow } from './index';
 import { getInvoice } from './stored';
+import { writeReading } from './write-reading';
 
 let core: Awaited<ReturnType<typeof startSignedIn>>;
 const readings = (): number => core.sandbox.model.calls.filter((call) => call.name === 'reader').length;
@@ -96,6 +98,11 @@ test('reading again keeps what the imports noted and reaches the pair copy; only
   expect(getInvoice(id)?.total).toBe(59);
   await reparseRow(id, { force: true });
   expect(getInvoice(id)?.total).toBe(60);
+
+  // The other company's people have corrected their copy.
+  writeReading(copy, validate({ total: 61 }), TYPED_VERSION, '2026-06-15 11:00:00');
+  await reparseRow(id, { force: true });
+  expect([id, copy].map((each) => getInvoice(each)?.total)).toEqual([60, 61]);
   rmSync(path);
   expect(await reparseRow(id, { force: true })).toBe(false);
 });

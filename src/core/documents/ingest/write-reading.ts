@@ -1,5 +1,6 @@
 /** Puts a reading into the columns of the document store. */
 import type { ParsedDocument } from '#core/ai/reading/record';
+import { TYPED_VERSION } from '#core/ai/reading/version';
 import { background } from '#core/base/background';
 import { type DocumentRow, documentRow, READING_COLUMNS, updateDocument } from '#core/documents/rows';
 import { scheduleAllocationOf } from '#core/ledger/allocations';
@@ -52,11 +53,13 @@ function provenanceOf(json: string | null | undefined): JsonRecord {
   return Object.fromEntries(members.filter(([name, value]) => PROVENANCE_MEMBERS.includes(name) && isRecord(value)));
 }
 
-/** The copies that were made for the other side of a pair of own transfers. */
+/** The copies that were made for the other side of a transfer, but for those that its people have corrected since. */
 function pairCopyIds(invoiceId: number): number[] {
-  return sql<number>("SELECT id FROM parsed_invoices WHERE source = 'tolvik_pair' AND external_ref = ?")
-    .pluck()
-    .all(`tolvik-pair:${invoiceId}`);
+  const query = `
+    SELECT copy.id FROM parsed_invoices AS copy JOIN parsed_invoices AS original ON original.id = ?
+    WHERE copy.source = 'tolvik_pair' AND copy.external_ref = 'tolvik-pair:' || original.id
+      AND NOT (copy.reader_version IS ? AND copy.vision_parsed_at IS NOT original.vision_parsed_at)`;
+  return sql<number>(query).pluck().all(invoiceId, TYPED_VERSION);
 }
 
 /**

@@ -25,6 +25,9 @@ export interface DecisionRow {
 
 const OF_PAYMENT = `(decision = 'unlinked' AND managed_client_id = @mcId AND transfer_id = @transferId)`;
 
+/** The documents of which a person has said that they belong to no payment. */
+export const DISMISSED_DOCUMENTS = "SELECT invoice_id FROM document_decisions WHERE decision = 'dismissed'";
+
 /** The documents that a person has kept from being folded into another. */
 export const SEPARATE_DOCUMENTS = "SELECT invoice_id FROM document_decisions WHERE decision = 'separate'";
 

@@ -15,6 +15,8 @@ export interface LinkedDocument {
   capabilityUrl: string | null;
   hostStatus: HostStatus | null;
   hostError: string | null;
+  /** Not set for the line of an export, or while its file is still to come. */
+  hasFile: boolean;
   fileName: string | null;
   source: DocumentSource | null;
   externalRef: string | null;
@@ -50,6 +52,7 @@ const DOCUMENT_COLUMNS = [
   'capability_url',
   'host_status',
   'host_error',
+  'download_status',
   'file_name',
   'source',
   'external_ref',
@@ -100,6 +103,7 @@ function toDto(row: JoinedRow): DocumentLinkDto {
       capabilityUrl: row.capability_url,
       hostStatus: row.host_status,
       hostError: row.host_error,
+      hasFile: row.download_status === 'ok',
       fileName: row.file_name,
       source: row.source,
       externalRef: row.external_ref,

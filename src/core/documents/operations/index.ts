@@ -6,8 +6,9 @@ import { assertRole } from '#core/identity/access';
 import { perCompany } from '#core/store/per-company';
 import { SerialQueues } from '#shared/async';
 import { idOf, text } from '#shared/values';
+import { paidCopyOf } from '../consolidate/identity';
 import { foldedPapers, undoFold } from '../consolidate/separate';
-import { leftInInbox, settleInInbox } from '../inbox-watcher';
+import { countInInbox, leftInInbox, settleInInbox } from '../inbox-watcher';
 import { deleteInvoice, linkInvoice, parseAndStore, unlinkInvoice } from '../ingest';
 import { setFigures, storeWithFigures } from '../ingest/by-hand';
 import type { TypedFigures } from '../ingest/figures';
@@ -49,6 +50,8 @@ export const documentOperations = {
   }),
   invoiceSetFigures: (_sender: Sender, invoiceId: number, figures: TypedFigures) =>
     setFigures(linkableDocument(invoiceId), figures),
+  // Whoever may clear this computer of the company is told what goes with it.
+  inboxFolderCount: perCompany((_sender: Sender, id: number) => countInInbox(idOf(id))),
   inboxFolderLeft: perCompany((_sender: Sender, id: number) => {
     assertRole(idOf(id), 'docs.add');
     return leftInInbox(idOf(id));
@@ -69,6 +72,8 @@ export const documentOperations = {
     return newest && papersShown(idOf(id), newest);
   },
   invoiceGet: (_sender: Sender, invoiceId: number) => getInvoice(shownDocument(invoiceId)),
+  invoicePaidCopy: (_sender: Sender, invoiceId: number) =>
+    getInvoice(shownDocument(paidCopyOf(shownDocument(invoiceId)) ?? 0)),
   invoiceLink: (_sender: Sender, invoiceId: number, transferId: BankId, txnMc?: number | null) =>
     linkInvoice(linkableDocument(invoiceId), text(transferId), 'manual', typeof txnMc === 'number' ? txnMc : undefined),
   invoiceUnlink: (_sender: Sender, invoiceId: number) => unlinkInvoice(linkableDocument(invoiceId)),

@@ -8,7 +8,7 @@ import { databaseTime, placeholders, sql } from '#core/store/db';
 import { guarded, guardedSteps } from '#core/store/guarded';
 import { localDay } from '#shared/days';
 import { parseStamp } from '#shared/stamps';
-import { eachMove, type MoveRow, ownTransfersOf, ROWS_PER_STEP, staysInCompany } from '../reads/transactions';
+import { eachMove, flowsOf, type MoveRow, ROWS_PER_STEP } from '../reads/transactions';
 import type { HomeCompany, SinceSummary } from '../records';
 import { addAmount } from './series';
 
@@ -51,7 +51,6 @@ export function* sinceOf(company: HomeCompany, time: number): Steps<SinceSummary
     if (move.date > to) to = move.date;
   };
   yield* guardedSteps('the new transactions', () => eachNewMove(ids, time, take));
-  const ownTransfers = from ? yield* ownTransfersOf(company, { from, to }) : new Set<string>();
 
   const summary: SinceSummary = {
     since: new Date(time).toISOString(),
@@ -63,9 +62,12 @@ export function* sinceOf(company: HomeCompany, time: number): Steps<SinceSummary
     receipts: countOf(mcId, 'external_receipts', 'datetime(created_at) > ?', after),
     decisions: decisionTimes(ids).filter((at) => at > time).length,
   };
+  if (!from) return summary;
+  const sizeOf = yield* flowsOf(company, { from, to });
   yield* eachInSteps(moves, ROWS_PER_STEP, (move) => {
-    if (staysInCompany(move, ownTransfers)) return;
-    addAmount(summary[move.direction], move.currency, move.amount);
+    const size = sizeOf(move);
+    if (size === 0) return;
+    addAmount(summary[move.direction], move.currency, size);
     summary[move.direction === 'in' ? 'inCount' : 'outCount'] += 1;
   });
   return summary;

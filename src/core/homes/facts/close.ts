@@ -3,7 +3,7 @@ import { promptly, type Steps } from '#core/base/steps';
 import { quarterOf } from '#core/company/overview/needs';
 import { mayRead } from '#core/identity/access';
 import type { TransactionRow } from '#core/ledger/transactions';
-import type { NoteRow } from '#core/reconcile/notes';
+import { isMine, type NoteRow } from '#core/reconcile/notes';
 import { databaseTime, fromSnapshot, placeholders, sql } from '#core/store/db';
 import { guarded } from '#core/store/guarded';
 import { get } from '#core/store/managed-clients';
@@ -12,7 +12,7 @@ import { COMPANY_THREAD } from '#shared/company/thread';
 import { addDays, addMonths, endOfMonth, localDay, startOfMonth } from '#shared/days';
 import { maxIso, parseStamp } from '#shared/stamps';
 import { monthName } from '#shared/written-days';
-import { arrivalOf, bankAtOf, homeCompanies } from '../reads/companies';
+import { arrivalOf, bankAtOf, endedBanksOf, homeCompanies } from '../reads/companies';
 import { vatOf } from '../reads/vat';
 import type {
   CloseCompanyFacts,
@@ -85,18 +85,16 @@ function conversationsOf(company: HomeCompany, { from, to }: DaySpan): Conversat
   );
 }
 
-/** When the company's people were last asked about the month, which they are once it is over. */
+/** When the person last asked the company's people about the month, which one does once it is over. */
 function askedAtOf(mcId: number, { to }: DaySpan): string | null {
   const query = `
-    SELECT client_created_at FROM transaction_notes
-    WHERE managed_client_id = ? AND transfer_id = ? AND own = 1 AND deleted_at IS NULL AND datetime(client_created_at) >= ?
-    ORDER BY client_created_at DESC LIMIT 1`;
-  const asked = guarded('the questions to the company', () =>
-    sql<string>(query)
-      .pluck()
-      .get(mcId, COMPANY_THREAD, startOf(addDays(to, 1))),
+    SELECT * FROM transaction_notes
+    WHERE managed_client_id = ? AND transfer_id = ? AND deleted_at IS NULL AND datetime(client_created_at) >= ?
+    ORDER BY client_created_at DESC`;
+  const notes = guarded('the questions to the company', () =>
+    sql<NoteRow>(query).all(mcId, COMPANY_THREAD, startOf(addDays(to, 1))),
   );
-  return maxIso(asked);
+  return maxIso(notes?.find(isMine)?.client_created_at);
 }
 
 type ThreadTxn = Pick<TransactionRow, 'date' | 'amount' | 'currency' | 'direction'> & { partner: string | null };
@@ -122,11 +120,11 @@ function threadOf({ company, notes }: Conversation): NoteThread {
       direction: txn?.direction ?? 'out',
       partner: txn?.partner ?? null,
     },
-    notes: notes.map(({ own, author_label, body, client_created_at: at }) => ({
-      own: own === 1,
-      author: author_label ?? '',
-      body,
-      at: maxIso(at) ?? at,
+    notes: notes.map((note) => ({
+      own: isMine(note),
+      author: note.author_label ?? '',
+      body: note.body,
+      at: maxIso(note.client_created_at) ?? note.client_created_at,
     })),
   };
 }
@@ -150,11 +148,12 @@ function* companyFacts(
     mcId,
     label,
     ...arrivalOf(mcId),
-    bankAt: bankAtOf(ids),
+    bankAt: bankAtOf(ids, month.from),
+    endedBanks: endedBanksOf(ids, month.from),
     lastTxn: lastTxnOf(ids, month.to),
     documents: documentsOf(ids, month),
     vat: yield* vatToClose(company, month),
-    openQuestions: conversations.filter(({ last }) => last.own === 1).length,
+    openQuestions: conversations.filter(({ last }) => isMine(last)).length,
     askedAt: askedAtOf(mcId, month),
     bankKind: get(mcId)?.bank_kind ?? null,
   };

@@ -3,6 +3,7 @@ import { bankLeaseState } from '#core/bank/lease/state';
 import { eachInSteps, promptly, type Steps } from '#core/base/steps';
 import { lastQuarter } from '#core/company/overview/needs';
 import { mayRead } from '#core/identity/access';
+import { WITHOUT_DOCUMENT } from '#core/ledger/transaction-filter';
 import type { TransactionRow } from '#core/ledger/transactions';
 import { stateOf, storedDecisions } from '#core/payments/approval/decisions';
 import type { PaymentRow } from '#core/payments/records';
@@ -62,7 +63,7 @@ function* undocumentedOf(ids: readonly number[]): Steps<FleetCompanyFacts['undoc
   for (const id of ids.filter((bank) => mayRead(bank, 'txn.read'))) {
     const rows = sql<UndocumentedRow>(`
       SELECT date, amount, currency, wallet_kind FROM bank_transactions
-      WHERE managed_client_id = ? AND direction = 'out' AND compliance_status IN ('missing', 'partial')
+      WHERE managed_client_id = ? AND direction = 'out' AND ${WITHOUT_DOCUMENT}
     `);
     yield* eachInSteps(rows.iterate(id), ROWS_PER_STEP, count);
   }
@@ -118,7 +119,7 @@ function* companyFacts(
     ...arrivalOf(mcId),
     companyUid: uid,
     cash,
-    bankAt: bankAtOf(ids),
+    bankAt: bankAtOf(ids, localDay(time)),
     ...holdersOf(ids),
     ...given,
     undocumented: undocumented ?? { count: 0, byCurrency: {}, cards: 0, oldest: null },

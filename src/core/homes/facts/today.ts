@@ -25,9 +25,7 @@ import type {
 } from '../records';
 
 const DUE_DAYS = 45;
-const MAX_INVOICES = 8;
 const RECEIPT_DAYS = 7;
-const MAX_RECEIPTS = 12;
 const RENEWAL_DAYS = 60;
 
 interface ReceiptRow {
@@ -46,8 +44,7 @@ interface ReceiptRow {
 }
 
 function* toPayOf(ids: readonly number[], today: string): Steps<InvoiceToPay[]> {
-  const window = { from: addDays(today, -DUE_DAYS), to: addDays(today, DUE_DAYS), atMost: MAX_INVOICES };
-  const open = openInvoices(ids, window);
+  const open = openInvoices(ids, { from: addDays(today, -DUE_DAYS), to: addDays(today, DUE_DAYS) });
   const news = yield* firstTimesOf(
     ids,
     open.map(({ vendor_name, total }) => ({ supplier: vendor_name, amount: total })),
@@ -88,10 +85,8 @@ function crewReceipts(ids: readonly number[], today: string): CrewReceipt[] {
     FROM external_receipts AS receipt LEFT JOIN parsed_invoices AS document ON document.id = receipt.invoice_id
     WHERE receipt.managed_client_id IN (${placeholders(ids)}) AND receipt.status = 'imported'
       AND datetime(receipt.created_at) >= ?
-    ORDER BY datetime(receipt.created_at) DESC, receipt.id DESC LIMIT ?`;
-  const rows = guarded('the crew’s receipts', () =>
-    sql<ReceiptRow>(query).all(...ids, databaseTime(weekAgo), MAX_RECEIPTS),
-  );
+    ORDER BY datetime(receipt.created_at) DESC, receipt.id DESC`;
+  const rows = guarded('the crew’s receipts', () => sql<ReceiptRow>(query).all(...ids, databaseTime(weekAgo)));
   return (rows ?? []).map(receiptOf);
 }
 
@@ -111,7 +106,7 @@ function* companyFacts(company: HomeCompany, time: number, since: number | null)
     renewals: renewalsOf(ids, time, RENEWAL_DAYS),
     vat: yield* vatOf(company, lastQuarter(time)),
     cash,
-    bankAt: bankAtOf(ids),
+    bankAt: bankAtOf(ids, localDay(time)),
     ...(extra && { extra }),
     banks: ids.length,
   };

@@ -1,12 +1,15 @@
 /** The companies that a home covers, and what their banks hold. */
-import { oldestBankAnswered } from '#core/bank/entity/answered';
+import { endedBanks, oldestBankAnswered } from '#core/bank/entity/answered';
 import { isInactive, mayRead } from '#core/identity/access';
 import { loadWalletAccounts, loadWalletCards } from '#core/ledger/wallets';
 import { isYetToArrive } from '#core/sharing/arrival';
 import { companyNameOf, listEntities, scopeIds } from '#core/store/companies';
+import { reportedKind } from '#core/store/companies/connections';
 import { placeholders, sql } from '#core/store/db';
 import { guarded } from '#core/store/guarded';
+import { get } from '#core/store/managed-clients';
 import { sumBalances, walletBalances } from '#shared/balances';
+import { bankName } from '#shared/bank-kinds';
 import { companyUidOf } from '#shared/managed-client';
 import { isPresent } from '#shared/values';
 import type { HomeCash, HomeCompany } from '../records';
@@ -29,8 +32,14 @@ export function arrivalOf(mcId: number): { isArriving?: true } {
   return guarded('the arrival', () => isYetToArrive(mcId)) ? { isArriving: true } : {};
 }
 
-export function bankAtOf(ids: readonly number[]): string | null {
-  return guarded('the last bank answer', () => oldestBankAnswered(ids));
+/** Banks that were disconnected before `from` hold nothing up. */
+export function bankAtOf(ids: readonly number[], from?: string): string | null {
+  return guarded('the last bank answer', () => oldestBankAnswered(ids, from));
+}
+
+export function endedBanksOf(ids: readonly number[], from: string): string[] {
+  const ended = guarded('the disconnected banks', () => endedBanks(ids, from)) ?? [];
+  return ended.flatMap((id) => get(id) ?? []).map((client) => bankName(reportedKind(client)));
 }
 
 /** Null when no wallet of any of the banks was ever stored, or when the person may not see balances. */

@@ -33,7 +33,7 @@ const LOOKED_AT_TOGETHER = 200;
 /** By the day on which they fall due, each with what is still owed of it as its total. */
 export function openInvoices(
   ids: readonly number[],
-  { from, to, atMost }: { from: string; to?: string; atMost: number },
+  { from, to, atMost = Number.POSITIVE_INFINITY }: { from: string; to?: string; atMost?: number },
 ): OpenInvoice[] {
   const until = to ? addDays(to, 1) : '~';
   const query = `

@@ -4,6 +4,7 @@ import { eachInSteps, type Steps } from '#core/base/steps';
 import { historyFrom } from '#core/company/overview/chart-facts';
 import { mayRead } from '#core/identity/access';
 import type { TransactionRow } from '#core/ledger/transactions';
+import { flowSizes } from '#core/payments/earlier/ledger';
 import { sql } from '#core/store/db';
 import { guarded, guardedSteps } from '#core/store/guarded';
 import { hasLeftSql } from '#core/store/has-left';
@@ -55,21 +56,24 @@ export function* eachMove<Extra extends object = object>(
 /** Of those days, both included. */
 export const WITHIN_DAYS = 'date >= ? AND date < ?';
 
-export function daysBounds({ from, to }: DaySpan): [string, string] {
+function daysBounds({ from, to }: DaySpan): [string, string] {
   return [from, addDays(to, 1)];
 }
 
 /** The moves between the company's own banks. */
-export function* ownTransfersOf({ mcId, ids }: HomeCompany, { from, to }: DaySpan): Steps<Set<string>> {
+function* ownTransfersOf({ mcId, ids }: HomeCompany, { from, to }: DaySpan): Steps<Set<string>> {
   if (ids.length < 2) return new Set();
   return (yield* guardedSteps('the own transfers', () => ownTransferSteps(mcId, from, to))) ?? new Set();
 }
 
-/** Whether the money stayed in the company. */
-export function staysInCompany(move: MoveRow, ownTransfers: ReadonlySet<string>): boolean {
-  const { category, isOwn, managed_client_id, transfer_id } = move;
-  const crossBank = ownTransfers.has(txnKey(managed_client_id, transfer_id));
-  return isOwnMove({ category, sameProfile: Boolean(isOwn), crossBank });
+/** How much of each move came into the company or left it: nothing of what only moved within, or came back. */
+export function* flowsOf(company: HomeCompany, span: DaySpan): Steps<(move: MoveRow) => number> {
+  const ownTransfers = yield* ownTransfersOf(company, span);
+  const sizeOf = yield* flowSizes(company.mcId);
+  return (move) => {
+    const crossBank = ownTransfers.has(txnKey(move.managed_client_id, move.transfer_id));
+    return isOwnMove({ category: move.category, sameProfile: Boolean(move.isOwn), crossBank }) ? 0 : sizeOf(move);
+  };
 }
 
 /** The first day of the company's history of money in and out. */
@@ -106,13 +110,15 @@ export function* txnsIn(company: HomeCompany, ranges: readonly DaySpan[]): Steps
   const [first, last] = [spans[0], spans.at(-1)];
   if (!first || !last) return [];
   const ownTransfers = yield* ownTransfersOf(company, { from: first.from, to: last.to });
+  const sizeOf = yield* flowSizes(company.mcId);
   const found: { key: string; txn: HomeTxn }[] = [];
   const take = (move: MoveRow & ShownColumns) => {
     const { managed_client_id, transfer_id, compliance_status } = move;
-    const isOwn = Boolean(move.isOwn) || ownTransfers.has(txnKey(managed_client_id, transfer_id));
+    const size = sizeOf(move);
+    const isOwn = Boolean(move.isOwn) || size === 0 || ownTransfers.has(txnKey(managed_client_id, transfer_id));
     const txn: HomeTxn = {
       d: move.date.slice(0, 10),
-      a: move.amount,
+      a: size || move.amount,
       c: move.currency,
       dir: move.direction,
       cat: move.category,

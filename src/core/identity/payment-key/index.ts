@@ -16,6 +16,7 @@ import { clip } from '#shared/text';
 import { isKeyOf, record, textOrNull } from '#shared/values';
 import { actProof } from '../passkeys/act-proof';
 import { callAsPerson, sessionView } from '../passkeys/calls';
+import { nativeReady } from '../passkeys/sheet';
 import { currentPersonUid, serverOffsetSec } from '../session-store';
 import { SIGN_IN_CODES, SIGN_IN_FIRST } from '../sign-in-words';
 import { type Act, actMessage } from './act';
@@ -192,13 +193,24 @@ function notSigned(personUid: string, error: unknown): Confirmed {
   }
 }
 
+/** The sheet's own words send people to their password, which confirms no act. */
+function passkeyNotAskedHere(): Confirmed {
+  const takesFinger = status().blocked === null;
+  if (takesFinger) emit('paymentKeyWanted');
+  const ways = `${takesFinger ? 'set up Touch ID for payments here, or ' : ''}confirm it on your iPhone`;
+  return { ok: false, error: `Nothing was sent. This Mac cannot ask for your passkey — ${ways}.` };
+}
+
 async function confirmWithPasskey(act: Act): Promise<Confirmed> {
   const result = await actProof(act);
   if (result.ok) return { ok: true, confirm: { kind: 'passkey', proof: result.proof }, via: 'passkey' };
   const { active, stepUpMethods } = sessionView();
-  if (!result.canceled && active && isOnline() && !stepUpMethods.includes('passkey')) {
-    emit('paymentKeyWanted');
-    return { ok: false, error: NOTHING_CONFIRMS };
+  if (!result.canceled && active && isOnline()) {
+    if (!stepUpMethods.includes('passkey')) {
+      emit('paymentKeyWanted');
+      return { ok: false, error: NOTHING_CONFIRMS };
+    }
+    if (!nativeReady().ready) return passkeyNotAskedHere();
   }
   return { ok: false, error: result.error, ...(result.canceled && { canceled: true }) };
 }

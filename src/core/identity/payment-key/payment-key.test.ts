@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { HTTPException } from 'hono/http-exception';
 import { expect, test } from 'vitest';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
@@ -6,7 +8,9 @@ import { MINUTE_MS } from '#shared/days';
 import { isoSecond } from '#shared/stamps';
 import { inKeychain, setUpPaymentKey } from '#testing/addon';
 import type { TestCore } from '#testing/core';
+import { temporaryFolder } from '#testing/folder';
 import { startSignedIn } from '#testing/sign-in';
+import { updateSession } from '../session-store';
 import { type Confirmed, confirm, KEY_STEP_WORDS, onRefusal } from '.';
 import { type Act, act, actMessage } from './act';
 import { keyFp } from './keychain';
@@ -85,6 +89,25 @@ test('whoever can confirm nothing on this Mac yet is led to setting it up', asyn
   expect(await confirm(payBill(7), 'Pay')).toEqual({ ok: false, error: expect.stringContaining('then try again') });
   expect(core.events('paymentKeyWanted')).toHaveLength(1);
 });
+
+test.each([
+  ['', /passkey — confirm it on your iPhone/, 0],
+  [
+    `Object.assign(module.exports, { paymentKeyCreate() {}, paymentKeySign() {}, biometry: () => ({ touchId: true }) });`,
+    /passkey — set up Touch ID for payments here/,
+    1,
+  ],
+])(
+  'a Mac that cannot ask for the passkey sends nobody to their password (add-on: "%s")',
+  async (more, words, opened) => {
+    const addon = join(temporaryFolder(), 'addon.cjs');
+    writeFileSync(addon, `module.exports = { available: () => false, assert() {}, register() {} };${more}`);
+    const core = await startSignedIn({ companies: ['aurelia'], env: { TOLVIK_SOFTWARE_ADDON: addon } });
+    updateSession({ stepUpMethods: ['passkey'] });
+    expect(await confirm(payBill(7), 'Pay')).toEqual({ ok: false, error: expect.stringMatching(words) });
+    expect(core.events('paymentKeyWanted')).toHaveLength(opened);
+  },
+);
 
 test('only a key that the service registered and the keychain still holds counts', async () => {
   const core = await startSignedIn({ companies: ['aurelia'] });

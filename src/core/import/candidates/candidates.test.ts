@@ -8,7 +8,7 @@ import { duplicateFinder, type HeldDocument } from './duplicates';
 import { matchFilesToLines } from './files';
 import { normNumber, sameSupplier } from './names';
 import { type CandidateOptions, clearCandidate, orderCandidates, type Payment, paymentFinder } from './payments';
-import { distinctRef, receiptIdFor } from './references';
+import { lastingRef, receiptIdFor } from './references';
 
 function line(fields: Partial<ImportLine> = {}): ImportLine {
   return {
@@ -101,8 +101,10 @@ describe('documents already held', () => {
     const first = { ref: 'csv:1', total: 900, date: '2026-06-08' };
     expect(find([first], second)).toEqual([]);
     // The same row with a mistake corrected since.
-    expect(find([{ ...first, vendor: 'Kalkara Marine' }], second)).toHaveLength(1);
-    expect(find([first, { ref: distinctRef(second) }], second)).toEqual([[2, 'ref', 'imported before from an export']]);
+    expect(find([{ ...first, vendor: 'Kalkara Marine', number: second.number }], second)).toHaveLength(1);
+    // Bought at the same place on the same day.
+    expect(find([{ ...first, vendor: 'Kalkara Marine', number: 'KM-5110' }], second)).toEqual([]);
+    expect(find([first, { ref: lastingRef(second) }], second)).toEqual([[2, 'ref', 'imported before from an export']]);
   });
 
   test('gain what they lack and the line has', () => {
@@ -292,7 +294,10 @@ describe('the files of a folder', () => {
 });
 
 test('a receipt has the same id whenever it is sent', () => {
-  const id = receiptIdFor('7B0C1A52', 'R1');
+  const idOf = (uid: string, fields: Partial<ImportLine>) => receiptIdFor(uid, line(fields));
+  const id = idOf('7B0C1A52', { ref: 'R1' });
   expect(id).toMatch(/^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/);
-  expect([receiptIdFor('7b0c1a52', 'R1') === id, receiptIdFor('7b0c1a52', 'R2') === id]).toEqual([true, false]);
+  expect(
+    [idOf('7b0c1a52', { ref: 'R1', total: 46 }), idOf('7b0c1a52', { ref: 'R2' })].map((each) => each === id),
+  ).toEqual([true, false]);
 });

@@ -10,7 +10,7 @@ import { shortDayText } from '#shared/written-days';
 import { plainAmount } from '#shared/written-money';
 import { currenciesAgree, isSameAmount } from './amounts';
 import { normNumber, sameSupplier } from './names';
-import { earlierRefs, isEarlierImport } from './references';
+import { earlierRefs, isEarlierImport, ownRef } from './references';
 
 export interface HeldDocument {
   id: number;
@@ -120,7 +120,7 @@ export type DuplicateFinder = (line: ImportLine, fileSha?: string | null, has?: 
 export function duplicateFinder(held: readonly HeldDocument[]): DuplicateFinder {
   const places = new Map<string, number[]>();
   held.forEach((document, place) => {
-    const keys = keysOf([document.ref], document.number, document.date, hashesOf(document));
+    const keys = keysOf([document.ref && ownRef(document.ref)], document.number, document.date, hashesOf(document));
     for (const key of keys) getOrCreate(places, key, () => []).push(place);
   });
   return function findDuplicates(line, fileSha = null, { file = false, payment = false } = {}) {

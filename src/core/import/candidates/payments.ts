@@ -2,6 +2,7 @@
 import { candidateFinder, type MatchTransaction } from '#core/reconcile/candidates';
 import { DATE_WINDOW_DAYS, dayGap, nameScore, UNKNOWN_GAP } from '#core/reconcile/receipt-match';
 import type { BankTransaction } from '#shared/bank-records';
+import { daysBetween } from '#shared/days';
 import type { MoneyDirection } from '#shared/document-kinds';
 import type { ImportLine } from '#shared/import/lines';
 import { isFree, type MatchStrength, type PaymentCandidate } from '#shared/import/sessions';
@@ -129,11 +130,20 @@ export function describePayment<Txn extends Payment>(
   };
 }
 
+/** Whether it was paid before the invoice came. Where that gives weeks to pay, the payment is rather the last invoice's. */
+export function isPaidEarly({ date, dueDate }: ImportLine, paidDate: string | null): boolean {
+  if (!date || !dueDate || !paidDate) return false;
+  return paidDate < date && daysBetween(date, dueDate) > DATE_WINDOW_DAYS;
+}
+
 function isExact(line: ImportLine, payment: Payment): boolean {
+  // Invoices are paid when they come or on their term.
+  const sinceIssue = isPaidEarly(line, payment.date) ? UNKNOWN_GAP : dayGap(line.date, payment.date);
+  const days = Math.min(sinceIssue, dayGap(line.dueDate, payment.date));
   return (
     isSameAmount(line.total, payment.amount) &&
     currenciesAgree(line.currency, payment.currency) &&
-    dayGap(line.date, payment.date) <= DATE_WINDOW_DAYS
+    days <= DATE_WINDOW_DAYS
   );
 }
 

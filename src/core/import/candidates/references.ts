@@ -3,7 +3,7 @@ import { sha256Hex } from '#core/base/hash';
 import type { ImportLine } from '#shared/import/lines';
 import { refHash } from '../reading/lines';
 import { isSameAmount } from './amounts';
-import { sameSupplier } from './names';
+import { normNumber, sameSupplier } from './names';
 
 type Referred = Pick<ImportLine, 'ref' | 'supplier' | 'number' | 'date' | 'total' | 'currency'>;
 
@@ -11,6 +11,7 @@ type Referred = Pick<ImportLine, 'ref' | 'supplier' | 'number' | 'date' | 'total
 export interface HeldReference {
   ref: string | null;
   vendor: string | null;
+  number: string | null;
   total: number | null;
   date: string | null;
 }
@@ -19,31 +20,46 @@ function contentHash({ supplier, number, date, total, currency }: Referred): str
   return refHash([supplier, number, date, total, currency]);
 }
 
-/** The reference of a line whose own one belongs to another document. */
-export function distinctRef(line: Referred): string {
-  return `${line.ref}:${contentHash(line)}`;
+/** Plain spreadsheets all number their rows from 1. Every other reference names one document for good. */
+function isUnmistakable(ref: string, line: Referred): boolean {
+  return !ref.startsWith('csv:') || ref.includes(contentHash(line));
 }
 
-/** The references under which an earlier import may have stored the line, as a repeat within its file or not. */
-export function earlierRefs(line: Referred): string[] {
-  return [line.ref, line.ref.replace(/#\d+$/, ''), distinctRef(line)];
+/** The reference that no line of another spreadsheet has, here, on another device or at the network service. */
+export function lastingRef(line: Referred): string {
+  return isUnmistakable(line.ref, line) ? line.ref : `${line.ref}:${contentHash(line)}`;
+}
+
+/** The line's own reference within a lasting one. Earlier versions stored it as it is. */
+export function ownRef(ref: string): string {
+  return ref.replace(/^(csv:.+):[0-9a-f]{24}$/, '$1');
+}
+
+/** The references that an earlier import may have given the line, as a repeat within its file or not. */
+export function earlierRefs({ ref }: Pick<Referred, 'ref'>): string[] {
+  return [ref, ref.replace(/#\d+$/, '')];
 }
 
 /**
- * Whether a document held under one of the line's references is the line's. Plain spreadsheets all number their rows
- * from 1, so there two of supplier, total and date must be the same too. The third may have been corrected since.
+ * Whether a document held under one of the line's references is the line's. In a plain spreadsheet the day must be the same,
+ * by which regular purchases differ, and the supplier or the total: the other may have been corrected since. With another
+ * number it is another purchase, unless all else is the same.
  */
 export function isEarlierImport(line: Referred, held: HeldReference): boolean {
   const { ref, vendor, total, date } = held;
-  if (!ref || !earlierRefs(line).includes(ref)) return false;
-  if (!ref.startsWith('csv:') || ref.includes(contentHash(line))) return true;
+  const [number, heldNumber] = [normNumber(line.number), normNumber(held.number)];
+  if (!ref || !earlierRefs(line).includes(ownRef(ref))) return false;
+  if (isUnmistakable(ref, line)) return true;
   const isSupplier = sameSupplier(vendor, line.supplier) || (!vendor && !line.supplier);
-  return [isSupplier, isSameAmount(total, line.total), date === line.date].filter(Boolean).length >= 2;
+  const facts = [isSupplier, isSameAmount(total, line.total)];
+  const isOtherNumber = number !== '' && heldNumber !== '' && number !== heldNumber;
+  if (date !== line.date) return !(date && line.date) && facts.every(Boolean);
+  return isOtherNumber ? facts.every(Boolean) : facts.some(Boolean);
 }
 
 /** The network service knows a receipt that is sent again by this id. */
-export function receiptIdFor(companyUid: string, ref: string): string {
-  const digest = sha256Hex(`import-receipt|${companyUid.toLowerCase()}|${ref}`);
+export function receiptIdFor(companyUid: string, line: Referred): string {
+  const digest = sha256Hex(`import-receipt|${companyUid.toLowerCase()}|${lastingRef(line)}`);
   const variant = ((Number.parseInt(digest.charAt(16), 16) & 0b0011) | 0b1000).toString(16);
   const groups = [
     digest.slice(0, 8),

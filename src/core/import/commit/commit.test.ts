@@ -1,14 +1,20 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { consolidateNow } from '#core/documents/consolidate';
 import { mergeDocumentInto } from '#core/documents/consolidate/fold';
+import { deleteInvoice } from '#core/documents/ingest';
 import { linkDocument } from '#core/documents/links';
 import { listLinksForTransfer } from '#core/documents/links/lists';
 import { type DocumentRow, documentRow } from '#core/documents/rows';
 import { listBills } from '#core/payments/bills/client';
-import { sql } from '#core/store/db';
+import { rememberOn } from '#core/payments/bills/client/remembered';
+import { onSessionProblem } from '#core/sign-in/session';
+import { db, sql } from '#core/store/db';
+import { remove } from '#core/store/remove-client';
 import { pushVault } from '#core/sync/vault/push';
 import { nextTurn } from '#shared/async';
+import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import type { FeatureName } from '#shared/features';
 import type { ImportSummary, LineDecision } from '#shared/import/sessions';
 import { startOfflineCore } from '#testing/core';
@@ -17,18 +23,20 @@ import { connectBank } from '#testing/fixtures/bank';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { startImport } from '#testing/fixtures/imports';
 import { EUR_ACCOUNT } from '#testing/fixtures/portal';
+import { temporaryFolder } from '#testing/folder';
 import { addBank, COMPANY_UID } from '#testing/ledger';
 import { sampleFile } from '#testing/samples';
-import { signIn, startSignedIn } from '#testing/sign-in';
+import { type SignedInCore, signIn, startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
+import { receiptIdFor } from '../candidates/references';
 import { attachFile } from '../files/staging';
 import { decide, setUnpaidToPay } from '../sessions/decisions';
 import { lineView } from '../sessions/line-view';
-import { stagingDir } from '../sessions/session';
-import { discardSession } from '../sessions/start';
+import { linesOf, stagingDir } from '../sessions/session';
+import { discardSession, listSessions } from '../sessions/start';
 import { summaryOf } from '../sessions/summary';
-import { commitSession } from '.';
-import { undoSession } from './take-back';
+import { commitSession, sendLeftReceipts } from '.';
+import { dropReceipts, undoSession } from './take-back';
 
 const HEADER = 'Date,Supplier,Number,Total,VAT,Type,Category,ID';
 
@@ -60,7 +68,7 @@ describe('writing the documents', () => {
     expect(result).toMatchObject({ imported: 1, matched: 1, withoutFile: 0, problems: [] });
     const [main, extra] = documents();
     expect(main).toMatchObject({
-      external_ref: 'csv:X1',
+      external_ref: expect.stringMatching(/^csv:X1:\w{24}$/),
       total: 118,
       subtotal: 100,
       download_status: 'ok',
@@ -71,7 +79,7 @@ describe('writing the documents', () => {
       import: { category: 'Deck stores', side: 'purchase', rows: [2] },
     });
     expect(extra).toMatchObject({
-      external_ref: 'csv:X1~2',
+      external_ref: `${main?.external_ref}~2`,
       document_type: 'other',
       total: null,
       invoice_number: null,
@@ -110,7 +118,36 @@ describe('writing the documents', () => {
     const other = await startImport(mcId, [HEADER, '03/05/2026,Bakery,9,7.5,,,,2']);
     decideAll(other, [{ action: 'no-payment' }]);
     expect((await commit(other)).result).toMatchObject({ imported: 1, merged: 0 });
-    expect(documents().map(({ vendor_name }) => vendor_name)).toEqual(['Harbour Supplies Ltd', 'Zed', 'Bakery']);
+    // So does next month's, with the same rent.
+    const next = await startImport(mcId, [HEADER, '11/07/2026,Zed,3,60,,,,2']);
+    decideAll(next, [{ action: 'no-payment' }]);
+    expect((await commit(next)).result).toMatchObject({ imported: 1, merged: 0 });
+    const names = ['Harbour Supplies Ltd', 'Zed', 'Bakery', 'Zed'];
+    expect(documents().map(({ vendor_name }) => vendor_name)).toEqual(names);
+    // Taken back, the import says that what was held before stays linked.
+    expect(undoSession(first.id)).toMatchObject({ takenBack: 1, summary: { status: 'undone', stillLinked: 1 } });
+    expect(listLinksForTransfer(mcId, 'a')).toMatchObject([{ invoiceId: held }]);
+  });
+
+  test('what an interrupted commit has linked is not linked to a second payment', async () => {
+    const { mcId, commit } = await startOffline();
+    for (const id of ['a', 'b']) addPayment(mcId, id, 45);
+    const file = await sampleFile();
+    const held = addDocument(mcId, { bytes: readFileSync(file) });
+    const session = await startImport(mcId, [HEADER, '10/06/2026,A,1,45', '10/06/2026,B,2,46']);
+    await attachFile(session.id, 0, file);
+    const enriched = addDocument(mcId);
+    decideAll(session, [
+      { action: 'match', transferKey: `${mcId}:a` },
+      { action: 'enrich', invoiceId: enriched },
+    ]);
+    sql(`CREATE TEMP TRIGGER refuse BEFORE UPDATE OF parsed_json ON parsed_invoices WHEN NEW.id = ${enriched}
+      BEGIN SELECT raise(ABORT, 'disk full'); END`).run();
+    await expect(commit(session)).rejects.toThrow('disk full');
+    sql('DROP TRIGGER refuse').run();
+    expect(() => decide(session.id, 0, { action: 'match', transferKey: `${mcId}:b` })).toThrow('written already');
+    expect((await commit(session)).result).toMatchObject({ matched: 1 });
+    expect(listLinksForTransfer(mcId, 'a')).toMatchObject([{ invoiceId: held }]);
   });
 
   test('a payment that gained a document since is left alone', async () => {
@@ -224,6 +261,11 @@ describe('writing the documents', () => {
       BEGIN SELECT raise(ABORT, 'disk full'); END`).run();
     await expect(commit(session)).rejects.toThrow('disk full');
     expect(() => discardSession(session.id)).toThrow('written in part');
+    // What is written stays decided, or it would be there and count as skipped.
+    expect(undoSession(session.id).summary).toMatchObject({ written: 1, counts: { noPayment: 1, undecided: 2 } });
+    expect(() => decide(session.id, 0, { action: 'skip' })).toThrow('That line is written already');
+    await expect(attachFile(session.id, 0, await sampleFile())).rejects.toThrow('That line is written already');
+    for (const index of [1, 2]) decide(session.id, index, { action: 'no-payment' });
     sql('DROP TRIGGER refuse').run();
     expect((await commit(session)).result).toMatchObject({ imported: 3, merged: 0, noPayment: 3 });
     expect(documents().map(({ vendor_name }) => vendor_name)).toEqual(['A', 'B', 'C']);
@@ -331,8 +373,16 @@ describe('with the network service', () => {
     expect(await core.clock.run(listBills(mcId))).toMatchObject({
       bills: [{ amount: '123450', payeeName: 'Kalkara', invoiceNumber: 'KM-1', due: '2026-07-10' }],
     });
-    const { id } = await startImport(mcId, rows);
+    const { id, hasToPay } = await startImport(mcId, rows);
+    core.sandbox.failNext('GET /bills', { status: 503 });
+    await core.clock.run(lineView(id, 0));
+    await core.clock.advance(10 * SECOND_MS);
+    await core.clock.run(lineView(id, 0));
+    await core.clock.settle();
     expect(await core.clock.run(lineView(id, 0))).toMatchObject({ suggested: 'bill', bills: [{ payee: 'Kalkara' }] });
+    rememberOn(mcId, false);
+    expect([hasToPay, summaryOf(id).hasToPay]).toEqual([true, false]);
+    rememberOn(mcId, true);
     expect((await putInToPay()).result).toMatchObject({ toPay: 1, problems: [] });
     expect(await core.clock.run(listBills(mcId))).toMatchObject({ bills: [{}] });
     core.sandbox.dropNext('POST /bills');
@@ -381,23 +431,141 @@ describe('with the network service', () => {
     const { import: origin } = JSON.parse(documents()[0]?.parsed_json ?? '');
     expect([...log.states(AURELIA, 'rec.expense').keys()]).toEqual([`qz:rec:${origin.receipt_id}`]);
     expect(origin).toMatchObject({ merged_rule: 'file' });
-
-    core.sandbox.setOffline(true);
-    const unsent = expect.stringMatching(/^Line 1: the receipt was not sent — .* could not be reached/);
-    expect(await send('5c', { action: 'cash' })).toMatchObject({ receipts: 0, problems: [unsent] });
   });
 
-  test('an import stays open until its receipts are sent, so that quitting loses none', async () => {
-    const { core, mcId } = await startOnline(['cash_book']);
-    const { id } = await startImport(mcId, [HEADER, '10/06/2026,Konoba Riva,77,64']);
-    await attachFile(id, 0, await sampleFile());
-    decide(id, 0, { action: 'cash' });
+  /** One meal that was paid in cash, with its slip. */
+  async function startMeal(mcId: number, row = '10/06/2026,Konoba Riva,77,64'): Promise<ImportSummary> {
+    const session = await startImport(mcId, [HEADER, row]);
+    await attachFile(session.id, 0, await sampleFile({ number: row }));
+    decideAll(session, [{ action: 'cash' }]);
+    return session;
+  }
+
+  test.each<
+    [why: string, words: RegExp, before: (core: SignedInCore) => unknown, after: (core: SignedInCore) => unknown]
+  >([
+    [
+      'there is no connection',
+      /could not be reached$/,
+      ({ sandbox }) => sandbox.setOffline(true),
+      ({ sandbox }) => sandbox.setOffline(false),
+    ],
+    [
+      'nobody is signed in any more',
+      /— sign in to/,
+      () => onSessionProblem(2090),
+      (core) => signIn(core, core.sandbox),
+    ],
+    ['the service is busy', /503/, ({ sandbox }) => sandbox.failNext('POST /receipts', { status: 503 }), () => {}],
+  ])('a receipt waits when %s, and is sent later', async (_why, words, before, after) => {
+    const { core, mcId, commit } = await startOnline(['cash_book']);
+    const moves = () => core.sandbox.network.cashBook.boxesOf(AURELIA).flatMap((box) => box.moves);
+    const session = await startMeal(mcId);
+    await before(core);
+    const unsent = [{ index: 0, words: expect.stringMatching(words) }];
+    expect(await commit(session)).toMatchObject({ status: 'committed', result: { cash: 1, problems: [], unsent } });
+    expect(moves()).toEqual([]);
+    await core.restart();
+    await after(core);
+    expect(listSessions(mcId)).toMatchObject([{ id: session.id, result: { unsent } }]);
+
+    const sent = await core.clock.run(sendLeftReceipts(session.id));
+    expect(sent.result).toMatchObject({ receipts: 1, problems: [], unsent: [] });
+    expect(moves()).toMatchObject([{ amount_minor: -6400 }]);
+    expect(existsSync(`${stagingDir(session)}/files`)).toBe(false);
+    expect(listSessions(mcId)).toEqual([]);
+    expect((await core.clock.run(sendLeftReceipts(session.id))).result?.receipts).toBe(1);
+  });
+
+  test('quitting while the receipts are sent loses none, and one that was taken back is not sent', async () => {
+    const { core, mcId, commit } = await startOnline(['cash_book']);
+    const session = await startMeal(mcId);
     const held = core.sandbox.hold('POST /receipts');
-    const committing = commitSession(id);
+    const committing = commitSession(session.id);
     await held.arrived;
-    expect(summaryOf(id).status).toBe('open');
+    // What a quit would leave.
+    expect(summaryOf(session.id)).toMatchObject({ status: 'committed', result: { unsent: [{ index: 0 }] } });
     held.release();
-    expect(await core.clock.run(committing)).toMatchObject({ status: 'committed', result: { receipts: 1 } });
+    expect(await core.clock.run(committing)).toMatchObject({ result: { receipts: 1, unsent: [] } });
+
+    core.sandbox.setOffline(true);
+    const typed = await startMeal(mcId, '11/06/2026,Taxi,79,20');
+    await commit(typed);
+    expect(dropReceipts(typed.id)).toMatchObject({ written: 1, result: { unsent: [] } });
+    const next = await startMeal(mcId, '11/06/2026,Bakery,78,7.5');
+    expect((await commit(next)).result?.unsent).toHaveLength(1);
+    expect(undoSession(next.id)).toMatchObject({ takenBack: 1, summary: { status: 'undone', result: { unsent: [] } } });
+  });
+
+  test('a receipt that waits is sent after its bank was removed, and never files in cash what the bank has paid', async () => {
+    const { core, mcId, commit } = await startOnline(['cash_book']);
+    const next = addBank({ tolvik_uid: AURELIA });
+    core.sandbox.setOffline(true);
+    const [meal, taxi] = [await startMeal(mcId), await startMeal(mcId, '11/06/2026,Taxi,9,20')];
+    const [file] = [await commit(meal)].flatMap(({ result }) => result?.invoiceIds ?? []).map((id) => documentRow(id));
+    const bytes = readFileSync(file?.file_path ?? '');
+    await commit(taxi);
+    core.sandbox.setOffline(false);
+    remove(mcId);
+    // The log brings the documents back, under other ids.
+    addDocument(next, { bytes, currency: 'GBP' });
+
+    const { result } = await core.clock.run(sendLeftReceipts(meal.id));
+    expect(result).toMatchObject({ receipts: 1, problems: [], unsent: [] });
+    const sent = sql<string>('SELECT receipt_id FROM import_session_lines WHERE session_id = ?').pluck().get(meal.id);
+    const [line] = linesOf(meal);
+    expect(line && sent).toBe(line && receiptIdFor(AURELIA, line));
+    const gone = await core.clock.run(sendLeftReceipts(taxi.id));
+    expect(gone.result).toMatchObject({ receipts: 0, problems: [expect.stringMatching(/not in Records any more/)] });
+
+    core.sandbox.setOffline(true);
+    const fuel = await startMeal(next, '12/06/2026,Fuel dock,10,300');
+    const [document = 0] = (await commit(fuel)).result?.invoiceIds ?? [];
+    core.sandbox.setOffline(false);
+    addPayment(next, 'fuel', 300);
+    linkDocument(document, 'fuel');
+    expect((await core.clock.run(sendLeftReceipts(fuel.id))).result?.unsent).toEqual([]);
+    const moves = core.sandbox.network.cashBook.boxesOf(AURELIA).flatMap((box) => box.moves);
+    expect(moves).toMatchObject([{ amount_minor: -6400 }]);
+  });
+
+  test('another spreadsheet’s first receipt is a receipt of its own, also when the earlier one’s document has gone', async () => {
+    const { core, mcId, commit } = await startOnline(['cash_book']);
+    for (const [place, row] of ['10/06/2026,Konoba Riva,77,64,,,,1', '12/06/2026,Bakery,9,7.5,,,,1'].entries()) {
+      const session = await startImport(mcId, [HEADER, row]);
+      await attachFile(session.id, 0, await sampleFile({ number: `R${place}` }));
+      decideAll(session, [{ action: 'cash' }]);
+      const { result } = await commit(session);
+      for (const id of result?.invoiceIds ?? []) deleteInvoice(id);
+    }
+    const { moves } = core.sandbox.network.cashBook.boxesOf(AURELIA)[0] ?? {};
+    expect(moves).toMatchObject([{ amount_minor: -6400 }, { amount_minor: -750 }]);
+  });
+
+  test('two people bring in two spreadsheets, and both have the first row of each', async () => {
+    const core = await startSignedIn({ companies: ['aurelia'], jobs: true });
+    const device = await startDevice(core, { jobs: true });
+    const { mcId: there } = await signIn(device, core.sandbox);
+    const macs = [
+      { bridge: core.bridge, id: core.mcId, row: '10/06/2026,Konoba Riva,77,64,,,,1' },
+      { bridge: device.bridge, id: there, row: '12/06/2026,Bakery,9,7.5,,,,1' },
+    ];
+    for (const { bridge, id, row } of macs) {
+      const path = join(temporaryFolder(), 'export.csv');
+      writeFileSync(path, `${HEADER}\n${row}`);
+      const { platform, mapping, options } = await bridge.importRead(path);
+      const session = await bridge.importStart(path, id, platform, mapping, options);
+      await bridge.importDecide(session.id, 0, { action: 'no-payment' });
+      await core.clock.run(bridge.importCommit(session.id));
+    }
+    for (const { bridge, id } of [...macs, ...macs]) {
+      await core.clock.run(bridge.networkSyncNow(id));
+      await core.clock.advance(6 * MINUTE_MS);
+    }
+    for (const { bridge, id } of macs) {
+      const names = (await bridge.invoiceList(id)).map(({ vendor }) => vendor.name);
+      expect(names.toSorted()).toEqual(['Bakery', 'Konoba Riva']);
+    }
   });
 
   test('an app that stops between writing a document and noting it loses no cash receipt', async () => {
@@ -426,6 +594,18 @@ describe('with the network service', () => {
     await expect(core.bridge.dextPreview(mcId, 'export.csv')).rejects.toThrow(refusal);
     expect(await core.bridge.importSessions(null)).toEqual([]);
     expect(await core.bridge.importCompanies()).toEqual([]);
+  });
+
+  test('whoever may not see the company’s payments is shown none of them', async () => {
+    const { core, mcId } = await startOnline();
+    addPayment(mcId, 'a', 45, { partnerName: 'Kalkara' });
+    const { id } = await startImport(mcId, [HEADER, '10/06/2026,Kalkara,1,45']);
+    const view = () => core.clock.run(lineView(id, 0));
+    expect(await view()).toMatchObject({ suggested: 'match', candidates: [{}] });
+    db().exec(`UPDATE account_access SET abilities = '["docs.add", "docs.read"]'`);
+    expect(await view()).toMatchObject({ candidates: [], clear: null, suggested: 'no-payment' });
+    expect(await core.bridge.importSearch(id, 0, '')).toEqual([]);
+    expect(summaryOf(id)).toMatchObject({ seesPayments: false, isBankRead: true });
   });
 
   test('the cash book takes neither a sale nor what the bank paid', async () => {

@@ -13,7 +13,7 @@ import type { ImportLine } from '#shared/import/lines';
 import type { Platform } from '#shared/import/platforms';
 import type { StagedFile } from '#shared/import/sessions';
 import { round2 } from '#shared/money';
-import { distinctRef, type HeldReference, isEarlierImport } from '../candidates/references';
+import { type HeldReference, isEarlierImport, lastingRef } from '../candidates/references';
 import { safeStem } from '../fetch-image';
 import { extOfMime } from '../files/staging';
 import type { CommitRun } from './run';
@@ -35,22 +35,32 @@ export interface WrittenDocument {
   mergedSource: string | null;
 }
 
-type HeldRow = Omit<HeldReference, 'ref'> & { id: number };
+type HeldRow = HeldReference & { id: number };
+
+const HELD = `
+  SELECT id, external_ref AS ref, vendor_name AS vendor, invoice_number AS number, total, issue_date AS date
+  FROM parsed_invoices`;
 
 function heldUnder({ scope }: CommitRun, ref: string): HeldRow | undefined {
-  const query = `
-    SELECT id, vendor_name AS vendor, total, issue_date AS date FROM parsed_invoices
-    WHERE managed_client_id IN (${placeholders(scope)}) AND external_ref = ? ORDER BY id`;
+  const query = `${HELD} WHERE managed_client_id IN (${placeholders(scope)}) AND external_ref = ? ORDER BY id`;
   return sql<HeldRow>(query).get(scope, ref);
 }
 
-/** The reference under which the line is stored. Its own may belong to another document of an earlier spreadsheet. */
-export function refFor(run: CommitRun, line: ImportLine): string {
-  const held = heldUnder(run, line.ref);
-  return held && !isEarlierImport(line, { ...held, ref: line.ref }) ? distinctRef(line) : line.ref;
+/** The reference under which the line is stored, be it by an earlier import that knew a fact of it differently. */
+export function refFor({ scope }: CommitRun, line: ImportLine): string {
+  const { ref } = line;
+  // What a lasting reference adds begins with a colon and a hexadecimal digit.
+  const query = `
+    ${HELD} WHERE managed_client_id IN (${placeholders(scope)}) AND (external_ref = ? OR external_ref BETWEEN ? AND ?)
+    ORDER BY id`;
+  const near = sql<HeldRow>(query).all(scope, ref, `${ref}:`, `${ref}:g`);
+  return near.find((held) => isEarlierImport(line, held))?.ref ?? lastingRef(line);
 }
 
-function heldWithFile({ scope }: CommitRun, sha256: string): { id: number; source: string | null } | undefined {
+export function heldWithFile(
+  { scope }: Pick<CommitRun, 'scope'>,
+  sha256: string,
+): { id: number; source: string | null } | undefined {
   const company = `managed_client_id IN (${placeholders(scope)})`;
   // The plus keeps the planner on the key's index rather than walking all of a bank's documents.
   const query = `

@@ -1,7 +1,6 @@
 /** Writes a decided import into the company's records. One line's trouble never stops the others. */
 import { scheduleDocHostFlush } from '#core/archive/hosting';
 import { attempt, background } from '#core/base/background';
-import { removePath } from '#core/base/files';
 import { promptly, type Steps } from '#core/base/steps';
 import { defaultCurrency } from '#core/budget/by-category/plans';
 import { scheduleConsolidate } from '#core/documents/consolidate';
@@ -23,17 +22,24 @@ import { isKeyOf, isOneOf, isPositiveInteger, list, parseJson } from '#shared/va
 import { isSameAmount } from '../candidates/amounts';
 import { downloadPending } from '../downloads';
 import { fetchFilesOf } from '../files/links';
-import { stagedFolder } from '../files/staging';
 import { memoOf } from '../sessions/memo';
-import { linesOf, type SessionRow, whileCommitting } from '../sessions/session';
-import { isUnpaidInvoice, summaryOf } from '../sessions/summary';
-import { decisionOf, filesOf, type LineRow, lineRows, recordOutcome, wantedLinks } from '../sessions/tables';
+import { committedSession, linesOf, type SessionRow, whileCommitting } from '../sessions/session';
+import { isUnpaidInvoice, resultOf, summaryOf } from '../sessions/summary';
+import {
+  decisionOf,
+  filesOf,
+  type LineRow,
+  lineRows,
+  recordOutcome,
+  storeResult,
+  wantedLinks,
+} from '../sessions/tables';
 import { putInToPay } from './bills';
 import { refFor, type WrittenDocument, writeDoc } from './documents';
 import { enrich } from './enrich';
 import { linkOne } from './links';
-import { sendReceipts, type WrittenLine } from './receipts';
-import { announce, type CommitRun, type DecidedLine } from './run';
+import { leftReceipts, planReceipts, sendReceipts, type WrittenLine } from './receipts';
+import { announce, type CommitRun, type DecidedLine, emptyStaging } from './run';
 
 const FETCHES_AT_ONCE = 4;
 
@@ -78,11 +84,11 @@ function emptyResult(): CommitResult {
 /** Whether the unpaid invoices become bills. The person may have said so while To Pay was on. */
 function paysLater({ session, result }: CommitRun): boolean {
   if (session.unpaid_to_pay !== 1) return false;
-  const isOn = toPayOn(session.managed_client_id) === true;
-  if (!isOn) {
+  const isOff = toPayOn(session.managed_client_id) === false;
+  if (isOff) {
     result.problems.push('To Pay is not on for this company — the unpaid invoices went to Records, unlinked');
   }
-  return isOn;
+  return !isOff;
 }
 
 async function fetchPictures(run: CommitRun): Promise<void> {
@@ -110,7 +116,9 @@ function sortLines({ session, result }: CommitRun, toPay: boolean): Sorted {
     const decision = decisionOf(row) ?? { action: 'skip' };
     const { action } = decision;
     const decided = { line, decision, files, row };
-    if (isKeyOf(action, ONLY_COUNTED)) result[ONLY_COUNTED[action]]++;
+    // Put there by a commit that was interrupted.
+    if (row?.bill_uid) result.toPay++;
+    else if (isKeyOf(action, ONLY_COUNTED)) result[ONLY_COUNTED[action]]++;
     else if (action === 'enrich') sorted.enriching.push(decided);
     else if (toPay && files.length > 0 && !writtenBefore(row, line.ref) && isUnpaidInvoice(line, decision, today))
       sorted.unpaid.push(decided);
@@ -175,7 +183,7 @@ function writeLine(run: CommitRun, decided: DecidedLine): WrittenLine {
     extra_ids: written.length > 0 ? JSON.stringify(written) : null,
   });
   const extraIds = unique([...listed, ...extras.map(({ id }) => id)]).filter((id) => id !== main.id);
-  return { ...decided, line, ref, main, extraIds, payment: null };
+  return { ...decided, line, main, extraIds, payment: null };
 }
 
 function* writeLines(run: CommitRun, { documents, enriching }: Sorted): Steps<WrittenLine[]> {
@@ -222,11 +230,13 @@ function* enrichLines(run: CommitRun, { documents, enriching }: Sorted): Steps<n
 
 /** From here on the import counts as written, and is never written again. */
 function markCommitted({ session, result }: CommitRun): void {
-  sql(`
-    UPDATE import_sessions
-    SET status = 'committed', result_json = ?, committed_at = CURRENT_TIMESTAMP, updated_at = CURRENT_TIMESTAMP
-    WHERE id = ?
-  `).run(JSON.stringify(result), session.id);
+  transaction(() => {
+    storeResult(session.id, result);
+    sql(`
+      UPDATE import_sessions
+      SET status = 'committed', committed_at = CURRENT_TIMESTAMP, updated_at = CURRENT_TIMESTAMP WHERE id = ?
+    `).run(session.id);
+  });
   memoOf(session.id).held = null;
 }
 
@@ -238,9 +248,14 @@ function afterCommit(mcId: number): void {
   background('[import] downloads', () => downloadPending(mcId));
 }
 
+function runFor(session: SessionRow, result: CommitResult): CommitRun {
+  const mcId = session.managed_client_id;
+  return { session, scope: scopeIds(mcId), currency: defaultCurrency(mcId), result };
+}
+
 async function commit(session: SessionRow): Promise<void> {
   const mcId = session.managed_client_id;
-  const run: CommitRun = { session, scope: scopeIds(mcId), currency: defaultCurrency(mcId), result: emptyResult() };
+  const run = runFor(session, emptyResult());
   const { result } = run;
   const toPay = paysLater(run);
   await fetchPictures(run);
@@ -253,13 +268,13 @@ async function commit(session: SessionRow): Promise<void> {
   await promptly(linkLines(run, written));
   const held = await promptly(enrichLines(run, sorted));
   result.invoiceIds = unique([...written.flatMap(({ main, extraIds }) => [main.id, ...extraIds]), ...held]);
-  await bringToDisk();
-  // While the import is open: if the app quits in between, committing again sends the rest.
-  await sendReceipts(run, written);
+  const receipts = planReceipts(run, written);
   markCommitted(run);
+  await bringToDisk();
   await attempt('[import] after the commit', () => afterCommit(mcId));
+  await sendReceipts(run, receipts);
   announce(run, 'done', written.length, written.length, 'Done');
-  await attempt('[import] emptying the staging folder', () => removePath(stagedFolder(session)));
+  await attempt('[import] emptying the staging folder', () => emptyStaging(session, result));
 }
 
 /** What was written before a failure stays, and committing again goes on from there. */
@@ -268,4 +283,15 @@ export async function commitSession(sessionId: string): Promise<ImportSummary> {
     await commit(session);
     return summaryOf(session.id);
   });
+}
+
+/** Sends the receipts that the network service could not get when the import was written. */
+export async function sendLeftReceipts(sessionId: string): Promise<ImportSummary> {
+  async function send(session: SessionRow): Promise<void> {
+    const run = runFor(session, resultOf(session.result_json) ?? emptyResult());
+    await sendReceipts(run, leftReceipts(run));
+    await attempt('[import] emptying the staging folder', () => emptyStaging(session, run.result));
+  }
+  await whileCommitting(sessionId, send, committedSession);
+  return summaryOf(sessionId);
 }

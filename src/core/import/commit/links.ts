@@ -1,7 +1,7 @@
 /** Links what a commit wrote to the payments that the person chose. */
 import { standingDocument } from '#core/documents/consolidate/identity';
 import { areOneInvoice } from '#core/documents/consolidate/keys';
-import { linkDocument } from '#core/documents/links';
+import { linkDocument, linksOf } from '#core/documents/links';
 import { otherPrimaryOn } from '#core/documents/links/lists';
 import { documentRow } from '#core/documents/rows';
 import type { ImportLine } from '#shared/import/lines';
@@ -21,6 +21,12 @@ export function isTaken({ mcId, transferId }: ChosenPayment, documentId: number)
   const other = documentRow(otherPrimaryOn(mcId, transferId, documentId) ?? 0);
   const document = documentRow(documentId);
   return other !== null && !(document && areOneInvoice(document, other));
+}
+
+/** The payment to which a person has linked the document, by the import or in Records since. */
+export function linkedPayment(documentId: number): ChosenPayment | null {
+  const link = linksOf(documentId).findLast(({ status, created_by }) => status === 'active' && created_by === 'manual');
+  return link ? { mcId: link.managed_client_id, transferId: link.transfer_id } : null;
 }
 
 /** Answers the payment when the document is linked to it. Why it is not becomes a problem of the line. */

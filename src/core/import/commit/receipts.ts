@@ -3,9 +3,10 @@ import { readFile } from 'node:fs/promises';
 import { standingDocument } from '#core/documents/consolidate/identity';
 import { documentRow, updateDocument } from '#core/documents/rows';
 import { bankQzidOf, txnQzidOf } from '#core/ledger/bank-ids';
-import { personRequest, UPLOAD_TIMEOUT_MS } from '#core/network/client';
+import { mayPassLater, personRequest, UPLOAD_TIMEOUT_MS } from '#core/network/client';
 import { signedCall, uidOf } from '#core/network/company-calls';
 import { companyUrl } from '#core/network/endpoint';
+import { isCredentialGap } from '#core/network/errors';
 import { actorBlock } from '#core/network/installation';
 import { queueEntry } from '#core/sharing/outbox';
 import { hooksActive } from '#core/sharing/outbox/hooks';
@@ -18,13 +19,14 @@ import { docQzid } from '#shared/doc-qzid';
 import { errorText } from '#shared/errors';
 import type { ImportLine, PaidWith } from '#shared/import/lines';
 import { platformLabel } from '#shared/import/platforms';
-import type { StagedFile } from '#shared/import/sessions';
-import { joinPresent } from '#shared/text';
+import type { LineDecision, StagedFile } from '#shared/import/sessions';
+import { joinPresent, uncapitalize } from '#shared/text';
 import { type JsonRecord, parseJson, presentFields, record } from '#shared/values';
 import { receiptIdFor, receiptLinkObject } from '../candidates/references';
-import { recordOutcome } from '../sessions/tables';
-import type { WrittenDocument } from './documents';
-import type { ChosenPayment } from './links';
+import { linesOf } from '../sessions/session';
+import { decisionOf, filesOf, lineRows, recordOutcome, storeResult } from '../sessions/tables';
+import { heldWithFile, type WrittenDocument } from './documents';
+import { type ChosenPayment, linkedPayment } from './links';
 import {
   type MergedInto,
   type PossibleDuplicate,
@@ -32,12 +34,10 @@ import {
   readMergedInto,
   readPossibleDuplicate,
 } from './receipt-answers';
-import { type CommitRun, type DecidedLine, problem } from './run';
+import { type CommitRun, type DecidedLine, lineWords, problem } from './run';
 
 /** A line whose document is in the records. */
 export interface WrittenLine extends DecidedLine {
-  /** The reference under which its document is stored. */
-  ref: string;
   main: WrittenDocument;
   extraIds: number[];
   /** The payment to which this commit linked it. */
@@ -46,25 +46,28 @@ export interface WrittenLine extends DecidedLine {
 
 type Sent =
   | { ok: true; mergedInto: MergedInto | null; possibleDuplicate: PossibleDuplicate | null }
-  | { ok: false; error: string };
+  /** With `mayPass`, the service said nothing of the receipt itself. */
+  | { ok: false; error: string; mayPass: boolean };
 
 const METHODS = { cash: 'cash', card: 'card', bank: 'bank_transfer', own: 'own_money' } as const satisfies Record<
   PaidWith,
   string
 >;
 
+const UNREACHED = `${SERVICE_NAME} could not be reached`;
 const LONGEST_REASON = 100;
 const LONGEST_NAME = 191;
 const LONGEST_DESCRIPTION = 5000;
 
-async function sendFile(uid: string, receiptId: string, { path }: StagedFile): Promise<string | null> {
+/** Answers why the service has not taken the file; null when it has. */
+async function sendFile(uid: string, receiptId: string, bytes: Uint8Array): Promise<(Sent & { ok: false }) | null> {
   const url = companyUrl(uid, `receipts/${receiptId}/file`);
   const headers = { 'content-type': 'application/octet-stream' };
-  const options = { headers, timeoutMs: UPLOAD_TIMEOUT_MS };
-  const { status, message } = await personRequest('PUT', url, uid, await readFile(path), options);
+  const answer = await personRequest('PUT', url, uid, bytes, { headers, timeoutMs: UPLOAD_TIMEOUT_MS });
+  const { status, message } = answer;
   if (status === 200 || status === 201) return null;
-  if (status === 0) return `${SERVICE_NAME} could not be reached`;
-  return `the file was not taken (${joinPresent([String(status), message], ' ')})`;
+  const refusal = `the file was not taken (${joinPresent([String(status), message], ' ')})`;
+  return { ok: false, error: status === 0 ? UNREACHED : refusal, mayPass: mayPassLater(answer) };
 }
 
 /** What the person decided holds over the export, or the cash book would count what the bank has paid. */
@@ -111,13 +114,23 @@ async function submitReceipt(
   receiptId: string,
   file: StagedFile,
 ): Promise<Sent> {
-  const refusal = await sendFile(uid, receiptId, file);
-  if (refusal) return { ok: false, error: refusal };
-  const send = () => signedCall(mcId, 'POST', 'receipts', 'receipts', body);
-  // The service files a receipt once by its id. Without an answer nobody knows whether it has, so it is sent again.
-  const { status, message, data } = await send().catch(send);
-  if (status !== 200) return { ok: false, error: `${SERVICE_NAME} answered ${status} ${message}`.trim() };
-  return { ok: true, mergedInto: readMergedInto(data), possibleDuplicate: readPossibleDuplicate(data) };
+  const bytes = await readFile(file.path).catch(() => null);
+  if (!bytes) return { ok: false, error: 'its file is not there any more', mayPass: false };
+  try {
+    const refusal = await sendFile(uid, receiptId, bytes);
+    if (refusal) return refusal;
+    const send = () => signedCall(mcId, 'POST', 'receipts', 'receipts', body);
+    // The service files a receipt once by its id. Without an answer nobody knows whether it has, so it is sent again.
+    const answer = await send().catch(send);
+    const { status, message, data } = answer;
+    if (status === 200) {
+      return { ok: true, mergedInto: readMergedInto(data), possibleDuplicate: readPossibleDuplicate(data) };
+    }
+    return { ok: false, error: `${SERVICE_NAME} answered ${status} ${message}`.trim(), mayPass: mayPassLater(answer) };
+  } catch (error) {
+    const reason = isCredentialGap(error) ? uncapitalize(errorText(error, LONGEST_REASON)) : UNREACHED;
+    return { ok: false, error: reason, mayPass: true };
+  }
 }
 
 /** Shares the link of a receipt to its payment, under the names that the service gave a merged one. */
@@ -186,38 +199,88 @@ function store(
   if (possibleDuplicate) {
     result.warnings = [...(result.warnings ?? []), possibleDuplicateWords(line.index + 1, possibleDuplicate)];
   }
+  settle(run, line);
   transaction(() => {
+    storeResult(session.id, result);
     recordOutcome(session.id, line.index, { receipt_id: receiptId });
     markSent(main.id, receiptId, sentId, mergedInto);
     if (payment) queueReceiptLink(session.managed_client_id, receiptId, file, payment, mergedInto);
   });
 }
 
-function report(run: CommitRun, line: ImportLine, reason: string, isCash: boolean): void {
-  const advice = isCash ? ' (add it to the cash book by hand)' : '';
-  problem(run, line, `the receipt was not sent — ${reason}${advice}`);
+/** Sorts out what the service is to get. Why a receipt paid in cash cannot be sent becomes a problem of its line. */
+export function planReceipts(run: CommitRun, lines: readonly WrittenLine[]): WrittenLine[] {
+  const uid = uidOf(run.session.managed_client_id);
+  const planned = lines.filter(isWanted).filter((written) => {
+    const lack = lackOf(written, uid);
+    const isTold = lack && written.decision.action === 'cash';
+    if (isTold) problem(run, written.line, `paid in cash but ${lack} — add it to the cash book by hand`);
+    return !lack;
+  });
+  for (const { line } of planned) keepUnsent(run, line, 'Sync was interrupted');
+  return planned;
 }
 
-export async function sendReceipts(run: CommitRun, lines: readonly WrittenLine[]): Promise<void> {
-  const mcId = run.session.managed_client_id;
-  const uid = uidOf(mcId)?.toLowerCase() ?? null;
-  for (const written of lines.filter(isWanted)) {
-    const { line, ref, files } = written;
+/**
+ * The receipts that an earlier commit has left. What was paid in cash is not, once a person has linked it to a payment: the cash
+ * book would count what the bank has paid.
+ */
+export function leftReceipts(run: CommitRun): WrittenLine[] {
+  const { session, result } = run;
+  const rows = lineRows(session.id);
+  const left = (result.unsent ?? []).flatMap(({ index }): WrittenLine[] => {
+    const [line, row] = [linesOf(session)[index], rows.get(index)];
+    const decided = decisionOf(row);
+    if (!line || !row || !decided) return [];
+    const files = filesOf(row);
     const [file] = files;
-    const isCash = written.decision.action === 'cash';
-    const lack = lackOf(written, uid);
-    if (lack || !uid || !file) {
-      if (isCash) problem(run, line, `paid in cash but ${lack} — add it to the cash book by hand`);
-      continue;
+    // The removal of a bank takes its documents, which come back under other ids.
+    const document =
+      documentRow(standingDocument(row.invoice_id ?? 0)) ??
+      documentRow((file && heldWithFile(run, file.sha256)?.id) ?? 0);
+    if (!document) {
+      problem(run, line, 'the receipt was not sent — its document is not in Records any more');
+      return [];
     }
-    const receiptId = receiptIdFor(uid, ref);
-    try {
-      const body = bodyOf(run, written, receiptId, file);
-      const sent = await submitReceipt(mcId, uid, body, receiptId, file);
-      if (sent.ok) store(run, written, file, receiptId, sent);
-      else report(run, line, sent.error || 'refused', isCash);
-    } catch (error) {
-      report(run, line, errorText(error, LONGEST_REASON), false);
+    const payment = linkedPayment(document.id);
+    const decision: LineDecision = payment && decided.action === 'cash' ? { action: 'match' } : decided;
+    const main = { id: document.id, created: true, mergedSource: null };
+    const currency = line.currency ?? document.currency;
+    return [{ line: { ...line, currency }, row, decision, files, main, extraIds: [], payment }];
+  });
+  const wanted = left.filter(isWanted);
+  result.unsent = (result.unsent ?? []).filter(({ index }) => wanted.some(({ line }) => line.index === index));
+  return wanted;
+}
+
+function settle({ result }: CommitRun, { index }: ImportLine): void {
+  result.unsent = (result.unsent ?? []).filter((each) => each.index !== index);
+}
+
+function keepUnsent(run: CommitRun, line: ImportLine, reason: string): void {
+  settle(run, line);
+  run.result.unsent?.push({ index: line.index, words: lineWords(line, `the receipt was not sent — ${reason}`) });
+}
+
+/** What cannot be sent just now stays among the unsent ones of the result. */
+export async function sendReceipts(run: CommitRun, lines: readonly WrittenLine[]): Promise<void> {
+  const { session, result } = run;
+  const mcId = session.managed_client_id;
+  const uid = uidOf(mcId)?.toLowerCase();
+  for (const written of lines) {
+    const { line, files, decision } = written;
+    const [file] = files;
+    if (!uid || !file) continue;
+    // A currency that the export lacks is found anew each time.
+    const receiptId = receiptIdFor(uid, linesOf(session)[line.index] ?? line);
+    const sent = await submitReceipt(mcId, uid, bodyOf(run, written, receiptId, file), receiptId, file);
+    if (sent.ok) store(run, written, file, receiptId, sent);
+    else if (sent.mayPass) keepUnsent(run, line, sent.error);
+    else {
+      const advice = decision.action === 'cash' ? ' (add it to the cash book by hand)' : '';
+      settle(run, line);
+      problem(run, line, `the receipt was not sent — ${sent.error}${advice}`);
     }
   }
+  storeResult(session.id, result);
 }

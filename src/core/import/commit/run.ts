@@ -1,7 +1,9 @@
 /** What the steps of one commit share. */
 import { emit } from '#bridge/events';
+import { removePath } from '#core/base/files';
 import type { ImportLine } from '#shared/import/lines';
 import type { CommitResult, ImportProgress, LineDecision, StagedFile } from '#shared/import/sessions';
+import { stagedFolder } from '../files/staging';
 import type { SessionRow } from '../sessions/session';
 import type { LineRow } from '../sessions/tables';
 
@@ -34,6 +36,15 @@ export function announce(
 }
 
 /** The line is named as the person counts. */
-export function problem({ result }: CommitRun, { index }: ImportLine, words: string): void {
-  result.problems.push(`Line ${index + 1}: ${words}`);
+export function lineWords({ index }: ImportLine, words: string): string {
+  return `Line ${index + 1}: ${words}`;
+}
+
+export function problem({ result }: CommitRun, line: ImportLine, words: string): void {
+  result.problems.push(lineWords(line, words));
+}
+
+/** Removes the files that waited for the commit, unless some still have to be sent. */
+export function emptyStaging(session: SessionRow, { unsent = [] }: CommitResult): void {
+  if (unsent.length === 0) removePath(stagedFolder(session));
 }

@@ -1,6 +1,24 @@
-/** What of a committed import is still on this Mac alone, and so can be taken back. */
+/** What an import has written, and what of it is still on this Mac alone, and so can be taken back. */
 import { sql } from '#core/store/db';
 import { DOC_PREFIX } from '#shared/doc-qzid';
+
+/** Whether something was written of a line, by an interrupted commit too. */
+export const IS_WRITTEN = `((created = 1 AND invoice_id IS NOT NULL)
+  OR coalesce(bill_uid, receipt_id, enriched, linked_transfer) IS NOT NULL)`;
+
+/** The indexes of the lines of which something was written. */
+export function writtenLines(sessionId: string): Set<number> {
+  const query = `SELECT line_index FROM import_session_lines WHERE session_id = ? AND ${IS_WRITTEN}`;
+  return new Set(sql<number>(query).pluck().all(sessionId));
+}
+
+/** How many documents that were held before the import has linked to payments, and done nothing else with. */
+export function linkedBefore(sessionId: string): number {
+  const query = `
+    SELECT count(*) FROM import_session_lines
+    WHERE session_id = ? AND created = 0 AND linked_transfer IS NOT NULL AND receipt_id IS NULL`;
+  return sql<number>(query).pluck().get(sessionId) ?? 0;
+}
 
 export interface TakeableLine {
   line_index: number;

@@ -7,7 +7,7 @@ import { sha256Hex } from '#core/base/hash';
 import type { ImportFilePreview, StagedFile } from '#shared/import/sessions';
 import { integerOrNull, text } from '#shared/values';
 import { memoOf } from '../sessions/memo';
-import { lineAt, openSession, type SessionRow, sessionRow, stagingDir } from '../sessions/session';
+import { openLine, openSession, type SessionRow, sessionRow, stagingDir } from '../sessions/session';
 import { filesOf, lineRows, type StoredFile, storedFiles, upsertLine } from '../sessions/tables';
 import { filePreview } from './previews';
 
@@ -79,17 +79,13 @@ export async function attachFile(
   });
   if (bytes.length === 0) throw new Error('That file is empty.');
   // The import may have been written while the file was read.
-  const session = openSession(sessionId);
-  const line = lineAt(session, lineIndex);
-  if (!line) throw new Error('No such line.');
+  const { session, line } = openLine(sessionId, lineIndex);
   return stageFile(session, line.index, { bytes, name: basename(path), mime, origin, why });
 }
 
 /** Takes one file from a line, or all of them. */
 export function detachFile(sessionId: string, lineIndex: number, sha256: string | null = null): void {
-  const session = openSession(sessionId);
-  const line = lineAt(session, lineIndex);
-  if (!line) throw new Error('No such line.');
+  const { session, line } = openLine(sessionId, lineIndex);
   const kept = storedFiles(lineRows(session.id).get(line.index)).flatMap((file): StoredFile[] => {
     if (sha256 && file.sha256 !== sha256) return [file];
     return file.origin === 'link' ? [{ ...file, removed: true }] : [];

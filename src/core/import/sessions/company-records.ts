@@ -64,19 +64,21 @@ export function* readPayments(mcId: number): Steps<LedgerPayment[]> {
   return stored.map(({ payment }) => payment);
 }
 
-/** The company's bills in every state, as far as the service answers. None when To Pay is known to be off. */
-export async function readBills(mcId: number): Promise<BillRow[]> {
+/**
+ * The company's bills in every state, as far as the service answers, and whether it did. None when To Pay is known to be off.
+ */
+export async function readBills(mcId: number): Promise<{ bills: BillRow[]; isAnswered: boolean }> {
   const bills: BillRow[] = [];
-  if (toPayOn(mcId) === false) return bills;
+  if (toPayOn(mcId) === false) return { bills, isAnswered: true };
   let cursor: string | null = null;
   for (let page = 0; page < MOST_BILL_PAGES; page++) {
     const answer = await listBills(mcId, { state: 'all', cursor }, BILLS_TIMEOUT_MS);
-    if (!answer.ok) break;
+    if (!answer.ok) return { bills, isAnswered: answer.off === true };
     bills.push(...answer.bills);
     cursor = answer.cursor;
     if (!cursor) break;
   }
-  return bills;
+  return { bills, isAnswered: true };
 }
 
 type HeldRow = Omit<HeldDocument, 'hasFile' | 'linked'> & { hasFile: number; linked: number };

@@ -10,7 +10,7 @@ import { documentedKeys } from './company-records';
 import { claimedKeys, surroundingsOf, viewOf } from './line-view';
 import { type Ledger, ledgerFor, loadBills, memoOf } from './memo';
 import { decisionFrom, typedFrom } from './page-input';
-import { lineAt, linesOf, openSession, type SessionRow } from './session';
+import { linesOf, openLine, openSession, type SessionRow } from './session';
 import { summaryOf } from './summary';
 import { decisionOf, lineRows, upsertLine } from './tables';
 
@@ -48,9 +48,7 @@ export function decide(
   lineIndex: number,
   decision: LineDecision | null,
 ): { next: number | null; summary: ImportSummary } {
-  const session = openSession(sessionId);
-  const line = lineAt(session, lineIndex);
-  if (!line) throw new Error('No such line.');
+  const { session, line } = openLine(sessionId, lineIndex);
   const checked = isPresent(decision) ? checkDecision(session, line.index, decision) : null;
   upsertLine(session.id, line.index, { decision: checked });
   return { next: nextUndecided(session, line.index), summary: summaryOf(session.id) };
@@ -58,9 +56,7 @@ export function decide(
 
 /** Writes what the file lacks, or what of it could not be read. It stands in the place of what was written before. */
 export function fillInLine(sessionId: string, lineIndex: number, given: unknown): void {
-  const session = openSession(sessionId);
-  const line = lineAt(session, lineIndex);
-  if (!line) throw new Error('No such line.');
+  const { session, line } = openLine(sessionId, lineIndex);
   const typed = typedFrom(given);
   if (Object.keys(typed).length === 0) throw new Error('Write the date or the amount first.');
   upsertLine(session.id, line.index, { typed: { ...line.typed, ...typed } });

@@ -16,7 +16,13 @@ import { clamp, idOf, isPresent, text } from '#shared/values';
 import { isSameAmount } from '../candidates/amounts';
 import { billCandidates } from '../candidates/bills';
 import type { DuplicateFinder } from '../candidates/duplicates';
-import { type CandidateOptions, clearCandidate, describePayment, orderCandidates } from '../candidates/payments';
+import {
+  type CandidateOptions,
+  clearCandidate,
+  describePayment,
+  isPaidEarly,
+  orderCandidates,
+} from '../candidates/payments';
 import { documentedKeys, type LedgerPayment } from './company-records';
 import { awaitFirstBills, billsSoFar, heldFor, type Ledger, ledgerFor, memoOf } from './memo';
 import { lineAt, linesOf, type SessionRow, sessionRow } from './session';
@@ -71,7 +77,18 @@ function suggest(line: ImportLine, { duplicates, bills, candidates }: Found): Im
   if (held) return held.adds.length > 0 ? 'enrich' : 'duplicate';
   if (bills.length > 0) return 'bill';
   if (line.paidWith === 'cash') return 'cash';
-  return candidates.some(isFreeAndExact) ? 'match' : 'no-payment';
+  return candidates.some(isFreeAndExact) || isPaidByOnly(line, candidates) ? 'match' : 'no-payment';
+}
+
+/**
+ * Some invoices are paid in advance, and many exports don't say when one was due. The best payment is then its own where it is
+ * of the very sum, and no other free one is: among rents and other regular payments it may be another invoice's.
+ */
+function isPaidByOnly(line: ImportLine, candidates: readonly PaymentCandidate[]): boolean {
+  const [best] = candidates;
+  const [only, another] = candidates.filter((each) => isFree(each) && isSameAmount(line.total, each.amount));
+  if (!only || another || only !== best || only.strength !== 'strong') return false;
+  return !line.dueDate || isPaidEarly(line, only.date);
 }
 
 type Found = Pick<LineView, 'duplicates' | 'bills' | 'candidates'>;

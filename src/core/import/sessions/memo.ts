@@ -2,6 +2,7 @@
 import { attempt, background } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { promptly } from '#core/base/steps';
+import { mayStillRead } from '#core/identity/access';
 import { fromSnapshot } from '#core/store/db';
 import { SingleFlights, withTimeout } from '#shared/async';
 import type { BillRow } from '#shared/bills/row';
@@ -14,6 +15,8 @@ import { countPayments, type LedgerPayment, readBills, readHeld, readPayments } 
 
 const TTL_MS = 5 * MINUTE_MS;
 const HELD_TTL_MS = 30 * SECOND_MS;
+/** A line that is a bill passes for an unpaid invoice until the bills are known. */
+const RETRY_MS = 10 * SECOND_MS;
 const BILLS_WAIT_MS = 2 * SECOND_MS;
 
 /** The company's payments, newest first, and the search for a line's among them. */
@@ -88,8 +91,12 @@ async function readLedger(mcId: number): Promise<Ledger> {
   return ledger;
 }
 
-/** The company's payments, as they were at most five minutes ago. A bank that was read since is seen at once. */
+/**
+ * The company's payments, as they were at most five minutes ago. A bank that was read since is seen at once. Whoever may not see
+ * them has none.
+ */
 export async function ledgerFor({ managed_client_id: mcId }: Owner): Promise<Ledger> {
+  if (!mayStillRead(mcId, 'txn.read')) return { payments: [], find: () => [] };
   const { ledger, ledgerLoads } = state();
   const known = ledger?.mcId === mcId && ledger.count === countPayments(mcId) ? fresh(ledger) : null;
   return known ?? ledgerLoads.run(mcId, () => readLedger(mcId));
@@ -100,7 +107,8 @@ export async function loadBills({ id, managed_client_id: mcId }: Owner): Promise
   const memo = memoOf(id);
   if (fresh(memo.bills)) return;
   await state().billLoads.run(id, async () => {
-    memo.bills = keep(await readBills(mcId), TTL_MS);
+    const { bills, isAnswered } = await readBills(mcId);
+    memo.bills = keep(bills, isAnswered ? TTL_MS : RETRY_MS);
   });
 }
 

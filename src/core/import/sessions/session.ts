@@ -6,6 +6,7 @@ import type { ImportLine } from '#shared/import/lines';
 import type { Platform } from '#shared/import/platforms';
 import type { ImportSummary } from '#shared/import/sessions';
 import { integerOrNull, text } from '#shared/values';
+import { writtenLines } from '../commit/takeable';
 import { withTyped } from '../reading/lines';
 import { memoOf } from './memo';
 import { ensureTables, typedFacts } from './tables';
@@ -31,6 +32,8 @@ export interface SessionRow {
 
 const GONE = 'That import is not on this Mac any more.';
 const FINISHED = 'This import is finished — start a new one to change it.';
+const NOT_WRITTEN = 'This import has nothing left to send.';
+const WRITTEN = 'That line is written already — change it in Records or To Pay.';
 const COMMITTING = 'This import is being written — wait until it is done.';
 
 /**
@@ -62,12 +65,21 @@ export function openSession(sessionId: string): SessionRow {
   return session;
 }
 
-/** Keeps every other change away from an open session until the work has ended. */
+/** A session whose receipts may still have to be sent. */
+export function committedSession(sessionId: string): SessionRow {
+  const session = sessionRow(sessionId);
+  assertNotCommitting(session.id);
+  if (session.status !== 'committed') throw new Error(NOT_WRITTEN);
+  return session;
+}
+
+/** Keeps every other change away from the session until the work has ended. */
 export async function whileCommitting<Result>(
   sessionId: string,
   work: (session: SessionRow) => Promise<Result>,
+  sessionFor = openSession,
 ): Promise<Result> {
-  const session = openSession(sessionId);
+  const session = sessionFor(sessionId);
   const memo = memoOf(session.id);
   memo.committing = true;
   try {
@@ -92,6 +104,15 @@ export function linesOf({ id }: Pick<SessionRow, 'id'>): ImportLine[] {
 /** The line that a page names by its index. */
 export function lineAt(session: Pick<SessionRow, 'id'>, index: number): ImportLine | undefined {
   return linesOf(session)[integerOrNull(index) ?? -1];
+}
+
+/** The line for a change. One that an interrupted commit has written is not written again, and takes none. */
+export function openLine(sessionId: string, index: number): { session: SessionRow; line: ImportLine } {
+  const session = openSession(sessionId);
+  const line = lineAt(session, index);
+  if (!line) throw new Error('No such line.');
+  if (writtenLines(session.id).has(line.index)) throw new Error(WRITTEN);
+  return { session, line };
 }
 
 /** Where the session's files wait for its commit. The id must be a stored session's. */

@@ -233,17 +233,18 @@ describe('deciding the lines', () => {
   });
 
   test('an invoice is unpaid up to 60 days after it was due, if it comes with a file, and unless the export says that it was paid', async () => {
-    const header = 'Date,Total,Due date,Link,Paid with';
+    const header = 'Date,Due date,Link,Paid with,Total';
     const due = [
-      '16/04/2026,',
-      '15/04/2026,',
-      ',',
-      ',',
-      ',https://files.example/a.pdf',
-      ',https://files.example/b.pdf,Card',
+      '10/03/2026,16/04/2026,,',
+      '10/03/2026,15/04/2026,,',
+      '16/04/2026,,,',
+      '16/04/2026,,,',
+      '16/04/2026,,https://files.example/a.pdf,',
+      '16/04/2026,,https://files.example/b.pdf,Card',
+      '15/04/2026,,https://files.example/c.pdf,',
     ];
     const { id } = await start(
-      due.map((day, index) => `10/03/2026,${index + 1},${day}`),
+      due.map((days, index) => `${days},${index + 1}`),
       header,
     );
     const staged = {
@@ -262,6 +263,64 @@ describe('deciding the lines', () => {
       counts: { unpaid: 3, unpaidWithoutFile: 1, withFile: 3 },
     });
   });
+});
+
+test('an invoice that was paid on its term finds its payment, also where the export does not say when it was due', async () => {
+  const marine = (id: string, amount: number, date: string) =>
+    addPayment(mcId, id, amount, { date, partnerName: 'Kalkara Marine' });
+  marine('term', 118, '2026-06-10');
+  marine('later', 77, '2026-06-10');
+  for (const month of ['04', '05', '06']) marine(`berth-${month}`, 900, `2026-${month}-28`);
+  const { id } = await start(
+    [
+      '11/04/2026,10/06/2026,Kalkara Marine,KM-1,118,EUR',
+      '12/05/2026,,Kalkara Marine,KM-2,77,EUR',
+      '15/05/2026,,Kalkara Marine,KM-3,900,EUR',
+    ],
+    'Date,Due date,Supplier,Number,Total,Currency',
+  );
+  const views = await Promise.all([0, 1, 2].map((index) => lineView(id, index)));
+  expect(views.map(({ suggested, clear }) => [suggested, clear])).toEqual([
+    ['match', `${mcId}:term`],
+    ['match', null],
+    ['no-payment', null],
+  ]);
+  // Last month's invoice and next month's have theirs.
+  for (const month of ['04', '06']) linkDocument(addDocument(mcId), `berth-${month}`);
+  expect(await lineView(id, 2)).toMatchObject({
+    suggested: 'match',
+    candidates: [{ key: `${mcId}:berth-05` }, {}, {}],
+  });
+});
+
+test('monthly invoices with a term find their own payments, also in an export that begins with the newest', async () => {
+  const paid = (id: string, date: string) => addPayment(mcId, id, 1000, { date, partnerName: 'ACI Marina' });
+  for (const month of ['03', '05']) paid(month, `2026-${month}-31`);
+  paid('04', '2026-04-30');
+  const { id } = await start(
+    [
+      '01/06/2026,01/07/2026,ACI Marina,M-6,1000,EUR',
+      '01/05/2026,31/05/2026,ACI Marina,M-5,1000,EUR',
+      '01/04/2026,01/05/2026,ACI Marina,M-4,1000,EUR',
+      '01/03/2026,31/03/2026,ACI Marina,M-3,1000,EUR',
+    ],
+    'Date,Due date,Supplier,Number,Total,Currency',
+  );
+  const found: unknown[] = [];
+  for (const index of [0, 1, 2, 3]) {
+    const { suggested, candidates } = await lineView(id, index);
+    const transferKey = candidates[0]?.key;
+    found.push(suggested === 'match' ? transferKey : suggested);
+    decide(id, index, suggested === 'match' ? { action: 'match', transferKey } : { action: 'no-payment' });
+  }
+  expect(found).toEqual(['no-payment', `${mcId}:05`, `${mcId}:04`, `${mcId}:03`]);
+  // One that was paid in advance has no rival.
+  addPayment(mcId, 'booked', 340, { date: '2026-05-30', partnerName: 'Yard' });
+  const booked = await start(
+    ['01/06/2026,01/07/2026,Yard,Y-1,340,EUR'],
+    'Date,Due date,Supplier,Number,Total,Currency',
+  );
+  expect(await lineView(booked.id, 0)).toMatchObject({ suggested: 'match', candidates: [{ key: `${mcId}:booked` }] });
 });
 
 test('an import is discarded with its files, but not while it is written or afterwards', async () => {

@@ -9,12 +9,14 @@ import { assertRole, hasRole } from '#core/identity/access';
 import { primaryOf } from '#core/store/companies';
 import { sql, transaction } from '#core/store/db';
 import { get } from '#core/store/managed-clients';
+import { now } from '#shared/clock';
+import { DAY_MS } from '#shared/days';
 import { errorCode, errorText } from '#shared/errors';
 import type { ImportLine, ImportReadAnswer, ReadOverride } from '#shared/import/lines';
 import { type ColumnMapping, type Platform, platformOf, type ReadOptions } from '#shared/import/platforms';
-import type { ImportSummary } from '#shared/import/sessions';
+import type { CommitResult, ImportSummary } from '#shared/import/sessions';
 import { idOf, isPresent, text } from '#shared/values';
-import { writtenLines } from '../commit/take-back';
+import { writtenLines } from '../commit/takeable';
 import { findHeaderRow, isBlankCell } from '../reading/headers';
 import { type ReadLines, readLines } from '../reading/lines';
 import { detectPlatform, KNOWN_HEADERS, mapWith, missingFields, presetOf } from '../reading/presets';
@@ -24,12 +26,13 @@ import { loadMapping, type RememberedMapping, saveMapping, signatureOf } from '.
 import { forgetMemo } from './memo';
 import { allOptionsFrom, mappingFrom, overrideFrom } from './page-input';
 import { assertNotCommitting, sessionRow, stagingDir } from './session';
-import { summaryOf } from './summary';
+import { resultOf, summaryOf } from './summary';
 import { ensureTables } from './tables';
 
 const LARGEST_FILE = 60 * 1024 * 1024;
 const PREVIEW_LINES = 8;
 const SAMPLE_ROWS = 5;
+const SHOWN_FOR_MS = 30 * DAY_MS;
 
 const NO_LINES = 'No line of the file reads as a document with these columns.';
 const CHOOSE_COLUMN = {
@@ -209,15 +212,30 @@ function companyFor(mcId: number): number {
   return primaryOf(id);
 }
 
-/** The imports that wait for this person to continue them, the latest change first: one company's, or all. */
+/** Whether something of a written import is left to do, or was to be looked at within the last month. */
+function isUnsettled(result: CommitResult | null): boolean {
+  if (!result) return false;
+  const { unsent = [], warnings = [], problems = [], at } = result;
+  const isRecent = Date.parse(at) > now() - SHOWN_FOR_MS;
+  return unsent.length > 0 || (isRecent && warnings.length + problems.length > 0);
+}
+
+/**
+ * The imports that wait for this person, the latest change first: one company's, or all. Those that are written wait as long as
+ * something of them is left to look at.
+ */
 export function listSessions(mcId: number | null): ImportSummary[] {
   ensureTables();
   const company = isPresent(mcId) ? primaryOf(idOf(mcId)) : null;
   const query = `
-    SELECT id, managed_client_id AS mcId FROM import_sessions WHERE status = 'open' AND managed_client_id = coalesce(?, managed_client_id)
+    SELECT id, managed_client_id AS mcId, status, result_json AS result FROM import_sessions
+    WHERE status IN ('open', 'committed') AND managed_client_id = coalesce(?, managed_client_id)
     ORDER BY updated_at DESC, rowid DESC`;
-  const open = sql<{ id: string; mcId: number }>(query).all(company);
-  return open.filter(({ mcId: owner }) => hasRole(owner, 'docs.add')).map(({ id }) => summaryOf(id));
+  const sessions = sql<{ id: string; mcId: number; status: string; result: string | null }>(query).all(company);
+  return sessions
+    .filter(({ mcId: owner }) => hasRole(owner, 'docs.add'))
+    .filter(({ status, result }) => status === 'open' || isUnsettled(resultOf(result)))
+    .map(({ id }) => summaryOf(id));
 }
 
 /** Deletes an import that wrote nothing, or was taken back, with its decisions and files. */
@@ -225,7 +243,7 @@ export function discardSession(sessionId: string): void {
   const session = sessionRow(sessionId);
   assertNotCommitting(session.id);
   if (session.status === 'committed') throw new Error('This import is written already — take it back instead.');
-  if (session.status === 'open' && writtenLines(session) > 0) {
+  if (session.status === 'open' && writtenLines(session.id).size > 0) {
     throw new Error('This import is written in part — finish it, and then take it back.');
   }
   transaction(() => {

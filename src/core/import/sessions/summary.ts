@@ -1,16 +1,20 @@
 /** An import as its window shows it: how far the person has come, and what came of it. */
+import { mayStillRead } from '#core/identity/access';
+import { uidOf } from '#core/network/company-calls';
+import { toPayOn } from '#core/payments/bills/client/remembered';
 import { companyNameOf } from '#core/store/companies';
 import { addDays, utcDay } from '#shared/days';
 import type { ImportLine } from '#shared/import/lines';
 import { platformLabel } from '#shared/import/platforms';
 import type { CommitResult, ImportAction, ImportCounts, ImportSummary, LineDecision } from '#shared/import/sessions';
 import { clamp, isRecord, parseJson } from '#shared/values';
-import { takeBackable } from '../commit/takeable';
+import { linkedBefore, takeBackable, writtenLines } from '../commit/takeable';
 import { countPayments } from './company-records';
+import { memoOf } from './memo';
 import { linesOf, sessionRow } from './session';
 import { decisionOf, filesOf, type LineRow, lineRows, wantedLinks } from './tables';
 
-/** An invoice that fell due longer ago was paid in some other way. */
+/** An invoice that fell due longer ago, or is from before then and doesn't say when it was due, was paid in some other way. */
 const UNPAID_WITHIN_DAYS = 60;
 
 const COUNTERS = {
@@ -29,12 +33,13 @@ const COUNTERS = {
  * to To Pay.
  */
 export function isUnpaidInvoice(
-  { side, docType, dueDate, paidWith }: ImportLine,
+  { side, docType, date, dueDate, paidWith }: ImportLine,
   decision: LineDecision | null,
   today: string,
 ): boolean {
   const isInvoice = side === 'purchase' && (docType === 'invoice' || docType === 'proforma');
-  const isRecent = !dueDate || dueDate >= addDays(today, -UNPAID_WITHIN_DAYS);
+  const day = dueDate ?? date;
+  const isRecent = !day || day >= addDays(today, -UNPAID_WITHIN_DAYS);
   return decision?.action === 'no-payment' && isInvoice && isRecent && !paidWith;
 }
 
@@ -62,7 +67,9 @@ function countsOf(lines: readonly ImportLine[], rows: ReadonlyMap<number, LineRo
     if (fileCount > 0) counts.withFile++;
     // Sync fetches what the export links to, and by then the person must have been asked.
     const hasFileAtSync = fileCount + wantedLinks(line, row).length > 0;
-    if (isUnpaidInvoice(line, decision, today)) counts[hasFileAtSync ? 'unpaid' : 'unpaidWithoutFile']++;
+    // What an interrupted commit has written stays where it is.
+    if (!row?.bill_uid && !row?.invoice_id && isUnpaidInvoice(line, decision, today))
+      counts[hasFileAtSync ? 'unpaid' : 'unpaidWithoutFile']++;
     if (decision?.auto) counts.auto++;
     counts[decision ? COUNTERS[decision.action] : 'undecided']++;
   }
@@ -73,7 +80,7 @@ function companyLabel(mcId: number): string {
   return companyNameOf(mcId) || `Company ${mcId}`;
 }
 
-function resultOf(json: string | null): CommitResult | null {
+export function resultOf(json: string | null): CommitResult | null {
   const result = parseJson(json);
   return isRecord(result) ? (result as unknown as CommitResult) : null;
 }
@@ -81,11 +88,11 @@ function resultOf(json: string | null): CommitResult | null {
 export function summaryOf(sessionId: string): ImportSummary {
   const session = sessionRow(sessionId);
   const lines = linesOf(session);
-  const { unpaid_to_pay: unpaid } = session;
+  const { managed_client_id: mcId, unpaid_to_pay: unpaid } = session;
   return {
     id: session.id,
-    mcId: session.managed_client_id,
-    companyLabel: companyLabel(session.managed_client_id),
+    mcId,
+    companyLabel: companyLabel(mcId),
     platform: session.platform,
     platformLabel: platformLabel(session.platform),
     fileName: session.file_name || 'export',
@@ -93,7 +100,12 @@ export function summaryOf(sessionId: string): ImportSummary {
     cursor: clamp(session.cursor, 0, Math.max(0, lines.length - 1)),
     status: session.status,
     counts: countsOf(lines, lineRows(session.id)),
-    isBankRead: countPayments(session.managed_client_id) > 0,
+    isBankRead: countPayments(mcId) > 0,
+    seesPayments: mayStillRead(mcId, 'txn.read'),
+    hasToPay: uidOf(mcId) !== null && toPayOn(mcId) !== false,
+    isWriting: memoOf(session.id).committing,
+    written: writtenLines(session.id).size,
+    stillLinked: linkedBefore(session.id),
     autoAccept: session.auto_accept === 1,
     unpaidToPay: unpaid === null ? null : unpaid === 1,
     createdAt: session.created_at,

@@ -5,7 +5,7 @@ import { db, sql } from '#core/store/db';
 import { addColumns } from '#core/store/migrations/guards';
 import { indexBy } from '#shared/collections';
 import type { ImportLine, TypedFacts } from '#shared/import/lines';
-import type { LineDecision, StagedFile } from '#shared/import/sessions';
+import type { CommitResult, LineDecision, StagedFile } from '#shared/import/sessions';
 import { isRecord, parseJson, record } from '#shared/values';
 
 /** What is recorded for one line. A line without a row is undecided and has no files. */
@@ -162,6 +162,10 @@ export function typedFacts(sessionId: string): Map<number, TypedFacts> {
     'SELECT line_index, typed_json FROM import_session_lines WHERE session_id = ? AND typed_json IS NOT NULL';
   const rows = sql<{ line_index: number; typed_json: string }>(query).all(sessionId);
   return new Map(rows.map((row) => [row.line_index, record(parseJson(row.typed_json))]));
+}
+
+export function storeResult(sessionId: string, result: CommitResult): void {
+  sql('UPDATE import_sessions SET result_json = ? WHERE id = ?').run(JSON.stringify(result), sessionId);
 }
 
 /** What the commit made of a line. */

@@ -83,6 +83,11 @@ export function setCached(key: string, category: Category, source: 'ai' | 'manua
   `).run(key, category, source);
 }
 
+/** They serve every company on this device, so they stay as long as there is one. */
+export function forgetMerchantsOnceEmpty(): void {
+  sql('DELETE FROM merchant_categories WHERE NOT EXISTS (SELECT 1 FROM managed_clients)').run();
+}
+
 /** What a counterparty's profile suggests counts only for a merchant that has no category yet. */
 export function learnFromCounterparty(name: string | null, category: Category): void {
   const key = normString(name);

@@ -80,8 +80,8 @@ test('VIES and the invoice overrule the model, and the profile teaches a categor
     confidence: 0.95,
     verified: { legalName: 'vies', address: 'vies', vatId: 'vies', email: 'invoice', iban: 'invoice' },
     sources: [
-      'bank data · 1 payment',
-      'invoice F-7',
+      'bank data',
+      'invoice',
       `VIES ${fuel.vatId} · valid`,
       'OpenStreetMap · 18038 Sanremo, IT',
       'bunkeraggi-ponente.example',
@@ -124,10 +124,21 @@ test('a profile that strangers made brings only sound facts, and not what they p
   const { mcId, bridge, sandbox } = await withoutAi();
   const stats = { payments: 42, totals: { EUR: 120_000 }, companies: 3 };
   const enrichment = { legalName: 'Bunkeraggi', evidence: [{ type: 'web' }], website: 7, geo: { lat: '1' }, stats };
+  const paper = (label: string) => ({ type: 'invoice', label, url: null });
+  const older = { evidence: [paper('invoice F-7'), paper('invoice F-8')], sources: ['invoice F-7', 'invoice F-8'] };
   sandbox.network.counterparties.set('iban:MT00BANK0', { tolvik_uid: 'fuel', enrichment });
-  upsertTransactions(mcId, payments(1));
+  sandbox.network.counterparties.set('iban:MT00BANK1', { tolvik_uid: 'yard', enrichment: older });
+  upsertTransactions(mcId, payments(2));
   await runPass(mcId);
-  expect((await bridge.counterpartiesList(mcId))[0]?.enrichment).toEqual({ legalName: 'Bunkeraggi' });
+  const profiles = (await bridge.counterpartiesList(mcId)).map(({ tolvikUid, enrichment: profile }) => [
+    tolvikUid,
+    profile,
+  ]);
+  expect(Object.fromEntries(profiles)).toMatchObject({
+    fuel: { legalName: 'Bunkeraggi' },
+    yard: { evidence: [paper('invoice')], sources: ['invoice'] },
+  });
+  expect(JSON.stringify(profiles)).not.toMatch(/F-7|120000|website|geo/);
 });
 
 test('two failures settle a party until it is forced, and a thin dossier’s answer is not taken on trust', async () => {

@@ -58,6 +58,14 @@ export function upsertLocal(row: Omit<CounterpartyRow, 'updated_at'>): void {
   `).run(row);
 }
 
+/** Once companies have left this device. Among those whom they paid are people, with their accounts. */
+export function forgetUnusedCounterparties(): void {
+  sql(`
+    DELETE FROM counterparties WHERE tolvik_uid NOT IN
+      (SELECT counterparty_uid FROM bank_transactions WHERE counterparty_uid IS NOT NULL)
+  `).run();
+}
+
 export function assignCounterparty(mcId: number, transferIds: readonly string[], uid: string): void {
   const update = sql(
     'UPDATE bank_transactions SET counterparty_uid = ? WHERE managed_client_id = ? AND transfer_id = ?',

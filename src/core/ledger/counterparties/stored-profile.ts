@@ -1,6 +1,7 @@
 /** Profiles as the network service, other devices and older versions have left them. Anyone on the network can write one. */
+import { uniqueBy } from '#shared/collections';
 import { isKeyOf, isOneOf, isRecord, parseJson, recordOrNull } from '#shared/values';
-import { type CounterpartyProfile, PROFILE_KINDS, type StoredProfile } from './records';
+import { type CounterpartyProfile, PROFILE_KINDS, type ProfileEvidence, type StoredProfile } from './records';
 
 type Check = (value: unknown) => boolean;
 
@@ -48,10 +49,22 @@ const SHAPES = {
   v: isNumber,
 } satisfies Partial<Record<keyof CounterpartyProfile, Check>>;
 
+/** Earlier versions gave the papers' numbers and counted the payments, whichever company they were of. */
+function withoutNumbers(evidence: readonly ProfileEvidence[]): ProfileEvidence[] {
+  const named = evidence.map(({ type, label, url }) => {
+    if (type === 'bank') return { type, label: 'bank data', url };
+    return { type, label: type === 'invoice' ? (label.split(' ')[0] ?? '') : label, url };
+  });
+  return uniqueBy(named, ({ type, label, url }) => `${type}|${label}|${url}`);
+}
+
 /** Without the members that are of the wrong shape. */
 export function readProfile(stored: string | null): StoredProfile | null {
   const profile = recordOrNull(parseJson(stored));
   if (!profile) return null;
   const isSound = ([name, value]: [string, unknown]) => !isKeyOf(name, SHAPES) || SHAPES[name](value);
-  return Object.fromEntries(Object.entries(profile).filter(isSound));
+  const sound: StoredProfile = Object.fromEntries(Object.entries(profile).filter(isSound));
+  if (!sound.evidence) return sound;
+  const evidence = withoutNumbers(sound.evidence);
+  return { ...sound, evidence, sources: evidence.map(({ label }) => label) };
 }

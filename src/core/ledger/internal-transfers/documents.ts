@@ -7,13 +7,18 @@ import { background } from '#core/base/background';
 import { ensureDir, safeFileName } from '#core/base/files';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
+import { twinOf } from '#core/documents/consolidate/identity';
+import { areOneInvoice } from '#core/documents/consolidate/keys';
 import { linkDocument } from '#core/documents/links';
 import { type DocumentRow, documentRow, insertDocument, READING_COLUMNS } from '#core/documents/rows';
-import { entityMcIds } from '#core/store/companies';
+import { hasRole, mayRead } from '#core/identity/access';
+import { entityMcIds, scopeSql } from '#core/store/companies';
 import { databaseNow, sql, transaction } from '#core/store/db';
 import { clientFolder } from '#core/store/managed-clients';
+import { ownSaleFinder } from '#core/vat/company-identity';
 import { SerialQueues } from '#shared/async';
 import { now } from '#shared/clock';
+import { toCents } from '#shared/money';
 import { type InternalTransferRow, stampPair } from './pairs';
 
 type Pair = InternalTransferRow & { out_mc: number; in_mc: number };
@@ -36,25 +41,31 @@ function comparableNumber(number: string): string {
   return number.toUpperCase().replace(/[\s-]/g, '');
 }
 
-interface NumberedDocument {
-  id: number;
-  mcId: number;
-}
+type NumberedDocument = Pick<DocumentRow, 'id' | 'managed_client_id' | 'total' | 'currency'>;
 
 /** In the order in which they were stored. */
 function documentsByNumber(): Map<string, NumberedDocument[]> {
-  const rows = sql<NumberedDocument & { number: string }>(
-    "SELECT id, managed_client_id AS mcId, invoice_number AS number FROM parsed_invoices WHERE invoice_number <> '' ORDER BY id",
-  ).all();
+  const rows = sql<NumberedDocument & { number: string }>(`
+    SELECT id, managed_client_id, total, currency, invoice_number AS number FROM parsed_invoices
+    WHERE invoice_number <> '' ORDER BY id
+  `).all();
   return Map.groupBy(rows, ({ number }) => comparableNumber(number));
 }
 
-/** Two suppliers may use one number, so a third company's document says nothing of the pair. */
+function isIssuedBy(mcId: number, documentId: number): boolean {
+  const document = documentRow(documentId);
+  return document !== null && ownSaleFinder()({ ...document, managed_client_id: mcId, direction: 'in' });
+}
+
+/** Two suppliers may use one number. So it names a document of the two companies that the one paid has issued, or of that sum. */
 function documentReferredTo(pair: Pair, byNumber: Map<string, NumberedDocument[]>): number | undefined {
   const named = pair.reference ? byNumber.get(comparableNumber(pair.reference)) : undefined;
   if (!named) return undefined;
   const parties = [pair.out_mc, pair.in_mc].flatMap(entityMcIds);
-  return named.find(({ mcId }) => parties.includes(mcId))?.id;
+  const isOfThatSum = ({ total, currency }: NumberedDocument) =>
+    toCents(Math.abs(total ?? 0)) === toCents(pair.amount) && currency === pair.currency;
+  const ofParties = named.filter(({ managed_client_id: mcId }) => parties.includes(mcId));
+  return ofParties.find((document) => isOfThatSum(document) || isIssuedBy(pair.in_mc, document.id))?.id;
 }
 
 function copyPath(source: DocumentRow, mcId: number): string {
@@ -63,13 +74,19 @@ function copyPath(source: DocumentRow, mcId: number): string {
   return join(ensureDir(clientFolder(mcId, 'invoices')), safeFileName(`${now()}-tolvik-pair-${stem}${extension}`));
 }
 
-/** The id of the managed client's own copy; null when the file is not on this Mac. */
+/** The company's own paper of the invoice, whichever of its banks it came with. Beside a copy, that would stay to be paid. */
+function heldPaper(source: DocumentRow, mcId: number): number | null {
+  const twin = twinOf(mcId, source.file_hash);
+  if (twin !== null) return twin;
+  const scope = scopeSql(mcId);
+  const query = `SELECT * FROM parsed_invoices WHERE ${scope.sql} AND issue_date = ? ORDER BY id`;
+  const ofThatDay = sql<DocumentRow>(query).all(...scope.args, source.issue_date);
+  return ofThatDay.find((paper) => areOneInvoice(paper, source))?.id ?? null;
+}
+
+/** The id of the copy; null when the file is not on this Mac. */
 async function copyFor(source: DocumentRow, mcId: number): Promise<number | null> {
   if (!existsSync(source.file_path)) return null;
-  const held = sql<number>('SELECT id FROM parsed_invoices WHERE managed_client_id = ? AND file_hash = ?')
-    .pluck()
-    .get(mcId, source.file_hash);
-  if (held !== undefined) return held;
   const path = copyPath(source, mcId);
   await copyFile(source.file_path, path, constants.COPYFILE_EXCL);
   const reading = READING_COLUMNS.filter((column) => column !== 'reader_version');
@@ -93,18 +110,24 @@ function isLinked(invoiceId: number, mcId: number, transferId: string): boolean 
   return sql(query).get(invoiceId, mcId, transferId) !== undefined;
 }
 
+/** Whether the payment waits for its document, and the person may add one to its company. */
+function isServable(mcId: number, transferId: string | null): transferId is string {
+  return transferId !== null && primaryDocumentOf(mcId, transferId) === undefined && hasRole(mcId, 'docs.add');
+}
+
 async function serveSide(source: DocumentRow, mcId: number, transferId: string | null): Promise<void> {
-  if (transferId === null || primaryDocumentOf(mcId, transferId) !== undefined) return;
-  const invoiceId = source.managed_client_id === mcId ? source.id : await copyFor(source, mcId);
+  if (!isServable(mcId, transferId)) return;
+  const isOwn = entityMcIds(source.managed_client_id).includes(mcId);
+  const invoiceId = isOwn ? source.id : (heldPaper(source, mcId) ?? (await copyFor(source, mcId)));
   if (invoiceId === null || isLinked(invoiceId, mcId, transferId)) return;
-  if (linkDocument(invoiceId, transferId, { by: 'auto' }).ok) {
+  if (linkDocument(invoiceId, transferId, { by: 'auto', txnMc: mcId }).ok) {
     log.info(`[internalTransfers] issued invoice ${invoiceId} → mc=${mcId} ${transferId}`);
   }
 }
 
 async function share(pair: Pair, invoiceId: number): Promise<void> {
   const source = documentRow(invoiceId);
-  if (!source) return;
+  if (!source || !mayRead(source.managed_client_id, 'docs.read')) return;
   await serveSide(source, pair.out_mc, pair.out_transfer_id);
   await serveSide(source, pair.in_mc, pair.in_transfer_id);
   stampPair(pair, invoiceId);
@@ -127,6 +150,7 @@ export function syncPairedDocuments(): number {
         stampPair(pair, payers);
         continue;
       }
+      if (!isServable(pair.out_mc, pair.out_transfer_id) && !isServable(pair.in_mc, pair.in_transfer_id)) continue;
       if (payers || payees) fromOneSide += 1;
       const invoiceId = payers ?? payees ?? documentReferredTo(pair, byNumber);
       if (invoiceId) background('[internalTransfers] share', () => shares().run(null, () => share(pair, invoiceId)));

@@ -70,16 +70,24 @@ test('one side’s invoice is copied to the other company once, and the stamp ou
   expect(column('SELECT external_ref FROM parsed_invoices WHERE managed_client_id = ?', payer)).toEqual([
     `tolvik-pair:${invoice}`,
   ]);
-  expect(internalTransferFor(payer, 't-1')).toMatchObject({ documentInvoiceId: invoice, otherCompany: 'Yacht' });
+  const shared = { documentInvoiceId: invoice, documentOn: 'both', otherCompany: 'Yacht' };
+  expect(internalTransferFor(payer, 't-1')).toMatchObject(shared);
   store(payee, 999, {});
   pairInternalTransfers();
   expect(internalTransferStats(payer)).toMatchObject({ total: 1, paired: 0, documented: 1 });
 });
 
+test('an invoice that is linked to a payment to somebody else’s company is told of', () => {
+  store(payer, -120, {});
+  linkDocument(addDocument(payer), 't-1');
+  pairInternalTransfers();
+  expect(internalTransferFor(payer, 't-1')).toMatchObject({ kind: 'external', documentOn: 'here' });
+});
+
 test('another company’s bill of the same number documents nobody’s transfer', async () => {
   store(payer, -120, { narrative: 'Payment INV-2024-00017' });
   store(payee, 120, {});
-  addDocument(addBank({ label: 'Stranger' }), { invoice_number: 'INV-2024-00017' });
+  addDocument(addBank({ label: 'Stranger' }), { invoice_number: 'INV-2024-00017', total: 120 });
   pairInternalTransfers();
   await backgroundIdle();
   expect(column('SELECT role FROM document_links')).toEqual([]);
@@ -88,7 +96,7 @@ test('another company’s bill of the same number documents nobody’s transfer'
 test('a pro forma found by the reference is linked to both sides, and the passes come to rest', async () => {
   store(payer, -120, { narrative: 'Payment inv-2024-00017 ref AB1' });
   store(payee, 120, {});
-  addDocument(payee, { invoice_number: 'INV 2024 00017', document_type: 'proforma' });
+  addDocument(payee, { invoice_number: 'INV 2024 00017', document_type: 'proforma', total: 120 });
   kickInternalTransfers();
   await core.clock.advance(MINUTE_MS);
   expect(column('SELECT role FROM document_links')).toEqual(['proforma', 'proforma']);

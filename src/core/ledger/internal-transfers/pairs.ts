@@ -42,6 +42,8 @@ export interface InternalTransfer {
   reference: string | null;
   matchedBy: MatchedBy;
   documentInvoiceId: number | null;
+  /** On which of the two payments a document lies. The other one's may be in another app. */
+  documentOn: 'both' | 'here' | 'there' | null;
   documentSyncedAt: string | null;
 }
 
@@ -68,6 +70,16 @@ function otherSideName(mcId: number, otherId: number): string {
   return entityMcIds(mcId).includes(otherId) ? `Own bank · ${bankName(reportedKind(other))}` : other.label;
 }
 
+function hasDocument(mcId: number | null, transferId: string | null): boolean {
+  const query = "SELECT 1 FROM document_links WHERE managed_client_id = ? AND transfer_id = ? AND status = 'active'";
+  return sql(query).get(mcId, transferId) !== undefined;
+}
+
+function documentOn(isHere: boolean, isThere: boolean): InternalTransfer['documentOn'] {
+  if (isHere) return isThere ? 'both' : 'here';
+  return isThere ? 'there' : null;
+}
+
 export function internalTransferFor(mcId: number, transferId: string): InternalTransfer | null {
   const row = sql<InternalTransferRow>(`
     SELECT * FROM internal_transfers
@@ -75,7 +87,7 @@ export function internalTransferFor(mcId: number, transferId: string): InternalT
   `).get({ mcId, transferId });
   if (!row) return null;
   const isPayer = row.out_mc === mcId && row.out_transfer_id === transferId;
-  const otherId = isPayer ? row.in_mc : row.out_mc;
+  const [otherId, otherTransfer] = isPayer ? [row.in_mc, row.in_transfer_id] : [row.out_mc, row.out_transfer_id];
   return {
     id: row.id,
     kind: row.kind,
@@ -89,6 +101,7 @@ export function internalTransferFor(mcId: number, transferId: string): InternalT
     matchedBy: row.matched_by,
     documentInvoiceId: row.doc_invoice_id,
     documentSyncedAt: row.doc_synced_at,
+    documentOn: documentOn(hasDocument(mcId, transferId), hasDocument(otherId, otherTransfer)),
   };
 }
 

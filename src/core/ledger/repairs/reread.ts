@@ -3,6 +3,7 @@ import { log } from '#core/base/log';
 import { nowIso } from '#shared/clock';
 import { errorText } from '#shared/errors';
 import { texts, trimmedOrNull } from '#shared/values';
+import { unreadHistoryOf } from '../history-state';
 import { storedRecordOf } from '../transactions';
 import { marker } from './markers';
 
@@ -24,7 +25,7 @@ export function rereadFrom(mcId: number, limit: string): string | null {
 export function afterBankRead(mcId: number): void {
   try {
     const waiting = marker('reread', mcId).get();
-    if (!waiting || waiting.tried || !Array.isArray(waiting.keys)) return;
+    if (!waiting || waiting.tried || !Array.isArray(waiting.keys) || unreadHistoryOf(mcId)) return;
     const keys = texts(waiting.keys);
     const stillThin = keys.filter((key) => storedRecordOf(mcId, key)?.restoredFromColumns).length;
     marker('reread', mcId).set({

@@ -1,3 +1,5 @@
+import { errorText } from '#shared/errors';
+
 export const STORAGE_FULL_STATUS = 507;
 export const STORAGE_FULL_CODE = 2107;
 
@@ -17,6 +19,17 @@ export class VaultError extends Error {
 /** What the vault gave is not the blob that was asked for. */
 export class DamagedBlob extends Error {
   override readonly name = 'DamagedBlob';
+}
+
+/** The line broke on this blob though no other was asked for. It may never bring it, and still bring the others. */
+export class BrokenOff extends Error {
+  readonly sha256: string;
+
+  constructor(sha256: string, cause: unknown) {
+    super(errorText(cause), { cause });
+    if (cause instanceof Error) this.name = cause.name;
+    this.sha256 = sha256;
+  }
 }
 
 export function isNotFound(error: unknown): boolean {

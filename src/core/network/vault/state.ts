@@ -22,7 +22,9 @@ export const NO_UID = 'no Tolvik UID';
 export const NOT_KEPT = `not on ${SERVICE_NAME} yet`;
 
 const NOT_KEPT_MS = 6 * HOUR_MS;
-const PASSING_FAILURE = /fetch failed|ECONNRESET|ETIMEDOUT|EAI_AGAIN|ENOTFOUND|socket hang up|aborted|network/i;
+/** "terminated" is said of a line that breaks in the middle of an answer. */
+const PASSING_FAILURE =
+  /fetch failed|terminated|ECONNRESET|ETIMEDOUT|EAI_AGAIN|ENOTFOUND|socket hang up|aborted|network/i;
 
 const AREA_ABILITIES: Record<Area, { read: NeededAbility | null; write: NeededAbility }> = {
   company: { read: null, write: 'docs.add' },
@@ -145,6 +147,11 @@ export function once<Result>(uid: string, work: () => Promise<Result>): Promise<
   return memory().turns.run(uid, work);
 }
 
+/** Whether other vault work of the company waits for what is under way. */
+export function isAwaited(uid: string): boolean {
+  return memory().turns.isAwaited(uid);
+}
+
 /** Whether the failure says that the service keeps no vault for the company, which is then left alone for a while. */
 export function noteUnsupported(uid: string, error: unknown): boolean {
   if (!isNotFound(error)) return false;
@@ -161,6 +168,11 @@ export function notYet(uid: string): boolean {
 export function isTransient(error: unknown): boolean {
   if (error instanceof VaultError) return TRANSIENT.has(error.status);
   return isTimeout(error) || PASSING_FAILURE.test(errorText(error));
+}
+
+/** Of such a failure, for a person: it may be the service or their own line. */
+export function passingWords(error: unknown): string {
+  return `${SERVICE_NAME} ${error instanceof VaultError ? 'is busy' : 'can’t be reached'} right now`;
 }
 
 /** What is known here; the service is not asked. */

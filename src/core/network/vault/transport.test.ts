@@ -1,9 +1,13 @@
 import { expect, test } from 'vitest';
 import { sha256Hex } from '#core/base/hash';
 import { updateSession } from '#core/identity/session-store';
+import type { SeenRequest } from '#sandbox/frame/traffic';
 import { now } from '#shared/clock';
 import { range } from '#shared/collections';
+import { MINUTE_MS } from '#shared/days';
+import { record, texts } from '#shared/values';
 import { startSignedIn } from '#testing/sign-in';
+import { AURELIA } from '#testing/sync-log';
 import { networkTransport } from './transport';
 
 test('hashes are asked about in slices, a second and a half apart', async () => {
@@ -47,4 +51,18 @@ test('bytes are sent only under their own hash, and a batch tells got from missi
     got: new Map([[sha, bytes]]),
     missing: new Set([other]),
   });
+});
+
+test('over a line that breaks before all of them are there, blobs come a few at a time', async () => {
+  const { mcId, clock, sandbox } = await startSignedIn();
+  const wanted = range(30).map((index) => sandbox.network.vault.putFile(AURELIA, `scan ${index}`));
+  const isLong = ({ path, json }: SeenRequest) => path.endsWith('/fetch') && texts(record(json).hashes).length > 6;
+  sandbox.failNext(isLong, { status: 0, times: 100 });
+  const start = now();
+  const came = new Set<string>();
+  while (came.size < wanted.length) {
+    const { got } = await clock.run(networkTransport(mcId).getMany(wanted.filter((sha) => !came.has(sha))));
+    for (const sha of got.keys()) came.add(sha);
+  }
+  expect(now() - start).toBeLessThan(MINUTE_MS);
 });

@@ -6,11 +6,12 @@ import { log } from '#core/base/log';
 import { jsonAnswer, refuseWebPage } from '#core/base/stray-page';
 import { personModeFor } from '#core/identity/access';
 import { withAbortAfter } from '#shared/async';
-import { now, sleep } from '#shared/clock';
+import { now, sleep, steadyNow } from '#shared/clock';
 import { chunk } from '#shared/collections';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { joinPresent } from '#shared/text';
 import {
+  clamp,
   type JsonRecord,
   numberOr,
   parseJson,
@@ -26,7 +27,7 @@ import { ensureKeyRegistered, signedHeaders, uidOf } from '../company-calls';
 import { companyUrl } from '../endpoint';
 import { isCredentialGap } from '../errors';
 import { readWatched, watchedBody } from '../slow-lines';
-import { DamagedBlob, VaultError } from './errors';
+import { BrokenOff, DamagedBlob, VaultError } from './errors';
 import { type Manifest, readManifest, type StoredManifest } from './manifest';
 
 export const TRANSIENT: ReadonlySet<number> = new Set([429, 502, 503, 504]);
@@ -37,6 +38,11 @@ const LONGEST_WAIT_MS = MINUTE_MS;
 const MIN_GAP_MS = 1500;
 const HASHES_PER_REQUEST = 2000;
 const STORED = [200, 201];
+
+/** What one answer with many blobs should come to: a line that breaks has to bring all of it again, and other requests wait. */
+const MOST_BLOBS = 40;
+const BATCH_BYTES = 64 * 1024 * 1024;
+const BATCH_MS = 10 * SECOND_MS;
 const LINE_FEED = 10;
 
 export interface Latest {
@@ -79,6 +85,7 @@ export interface VaultTransport {
   /** A refusal is answered, not thrown. */
   commit(manifest: Manifest): Promise<CommitResult>;
   get(sha: string): Promise<Buffer>;
+  /** Asks for as many of them as the line and their size allow. Throws `BrokenOff` when not even one came. */
   getMany(shas: readonly string[]): Promise<FetchedBlobs>;
   host(files: readonly HostFile[]): Promise<HostResult[]>;
 }
@@ -90,6 +97,8 @@ interface VaultRequest {
   query?: Record<string, string>;
   /** A text is JSON. */
   body?: string | Uint8Array;
+  /** The caller asks for less when the answer does not come whole. */
+  isDivisible?: boolean;
 }
 
 interface VaultAnswer {
@@ -100,6 +109,7 @@ interface VaultAnswer {
 }
 
 const pacing = perRun(() => ({ turns: Promise.resolve(), lastStart: -Infinity, gapMs: MIN_GAP_MS }));
+const batches = perRun(() => ({ blobs: MOST_BLOBS }));
 
 /** For the last requests before a person leaves, which would not be done in time with the usual gap between them. */
 export async function withoutPacing(work: () => Promise<void>): Promise<void> {
@@ -159,7 +169,7 @@ async function call(mcId: number, uid: string, request: VaultRequest): Promise<V
   for (const wait of RETRY_WAITS_MS) {
     const answer = await sendOnce(mcId, uid, request).catch((error: unknown) => {
       // No wait signs the person in.
-      if (isCredentialGap(error)) throw error;
+      if (isCredentialGap(error) || request.isDivisible) throw error;
       return null;
     });
     if (answer && !TRANSIENT.has(answer.status)) return answer;
@@ -236,6 +246,12 @@ function post(path: string, payload: unknown): VaultRequest {
   return { method: 'POST', path, body: JSON.stringify(payload) };
 }
 
+/** After a failure batches begin small again. */
+function sizeNextBatch(blobs: number, bytes: number, ms: number): void {
+  const growth = Math.min(2, BATCH_BYTES / Math.max(1, bytes), BATCH_MS / Math.max(1, ms));
+  batches().blobs = clamp(Math.floor(blobs * growth), 1, MOST_BLOBS);
+}
+
 /** The vault of a managed client's company. */
 export function networkTransport(mcId: number): VaultTransport {
   const uid = uidOf(mcId);
@@ -246,10 +262,30 @@ export function networkTransport(mcId: number): VaultTransport {
     return success.includes(answer.status) ? answer : fail(mcId, label, answer);
   };
 
+  async function fetchMany(hashes: readonly string[]): Promise<FetchedBlobs> {
+    const some = hashes.slice(0, batches().blobs);
+    const isDivisible = some.length > 1;
+    const startedAt = steadyNow();
+    let bytes: Buffer;
+    try {
+      ({ bytes } = await ask('vault fetch', { ...post('fetch', { hashes: some }), isDivisible }));
+    } catch (error) {
+      if (error instanceof VaultError || isCredentialGap(error)) throw error;
+      if (!isDivisible) throw new BrokenOff(text(some[0]), error);
+      batches().blobs = 1;
+      return fetchMany(hashes);
+    }
+    sizeNextBatch(some.length, bytes.length, steadyNow() - startedAt);
+    const blobs = readBatch(bytes);
+    // Some that keep arriving damaged must not hold up those behind them.
+    const isInVain = blobs.got.size + blobs.missing.size === 0 && some.length < hashes.length;
+    return isInVain ? fetchMany(hashes.slice(some.length)) : blobs;
+  }
+
   return {
     latest: async () => readLatest(dataOf(await ask('vault latest', { method: 'GET', path: 'latest' }))),
     commit: async (manifest) => readCommit(await call(mcId, uid, post('versions', manifest)), manifest),
-    getMany: async (hashes) => readBatch((await ask('vault fetch', post('fetch', { hashes }))).bytes),
+    getMany: fetchMany,
 
     async have(all) {
       const missing = new Set<string>();

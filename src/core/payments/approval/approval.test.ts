@@ -88,6 +88,20 @@ test('the owner sees what waits after days away or with an expired sign-in, and 
   expect(await bridge.approvalDecide(mcId, recordId, 'approved')).toEqual({ ok: true });
 });
 
+test('an approval counts however many came before it, and a reading that breaks off takes none back', async () => {
+  const { core, id, ownerSays } = await startAsked();
+  const { records } = core.sandbox.network;
+  records.pageSize = 1;
+  for (let count = 0; count < 25; count++) {
+    const body = { decision: 'approved' };
+    records.put(AURELIA, { record_id: randomUUID(), kind: 'approval', parent_id: 'earlier', body });
+  }
+  await ownerSays('approved');
+  expect(await core.bridge.approvalsList(id)).toMatchObject([{ state: 'approved' }]);
+  core.sandbox.failNext(/records.*page=9/, { status: 200, body: { data: { records: [], meta: { has_more: true } } } });
+  expect(await core.bridge.approvalsList(id)).toMatchObject([{ state: 'approved' }]);
+});
+
 test('an asked payment goes out only after an approval of the very version that is sent', async () => {
   const { core, id, holder, row, recordId, ownerSays, send } = await startAsked();
   const refusal = async (draft = FUEL_PAYMENT) => {
@@ -209,6 +223,23 @@ test('an approval given elsewhere counts once its proof is in the vault', async 
 
   await ownerSays('declined');
   expect(await record()).toEqual({ ok: false, error: 'The owner declined this payment.' });
+});
+
+test.each([
+  ['declines it', 'declined this payment'],
+  ['is asked about another sum', 'was changed'],
+])('no approval is recorded if the owner %s while its proof is on the way', async (what, error) => {
+  const { core, id, row, ownerSays } = await startAsked();
+  const path = join(temporaryFolder(), 'yes.eml');
+  writeFileSync(path, 'Go ahead.');
+  const held = core.sandbox.hold('PUT /vault/blobs');
+  const recording = core.bridge.paymentRecordApproval(row.id, path, null);
+  await held.arrived;
+  if (what === 'declines it') await ownerSays('declined');
+  else sql('UPDATE outgoing_payments SET amount = 99').run();
+  held.release();
+  expect(await recording).toEqual({ ok: false, error: expect.stringContaining(error) });
+  expect(await core.bridge.approvalsList(id)).not.toMatchObject([{ state: 'approved' }]);
 });
 
 test('the owner approves on one device what the operator then sends from another', async () => {

@@ -7,7 +7,6 @@ import { type JsonRecord, oneOf, parseJson, record, records, text, textOrNull } 
 import type { PaymentRow } from '../records';
 import { fingerprintCovers } from './fingerprint';
 
-const MAX_PAGES = 20;
 const VIAS = ['lanternwick', 'thistlecomb', 'quendrill', 'recorded'] as const;
 
 /** A question is the approver's and an answer the preparer's. */
@@ -63,16 +62,18 @@ function decisionOfRecord(held: JsonRecord): ApprovalDecision {
   });
 }
 
-/** By payment record id, oldest first. Null when the service could not be read. */
+/** By payment record id, oldest first. Null when the service could not be read to the end: the newest may come last. */
 export async function fetchDecisions(mcId: number): Promise<Map<string, ApprovalDecision[]> | null> {
   const held: JsonRecord[] = [];
-  for (let page = 1; page <= MAX_PAGES; page++) {
+  for (let page = 1; ; page++) {
     const answer = await signedCall(mcId, 'GET', 'records', `records?kind=approval&page=${page}`).catch(() => null);
     if (answer?.status === 404) break;
     if (answer?.status !== 200) return null;
     const data = record(answer.data);
-    held.push(...records(data.records));
+    const sent = records(data.records);
+    held.push(...sent);
     if (record(data.meta).has_more !== true) break;
+    if (sent.length === 0) return null;
   }
   const decisions = held
     .filter(({ parent_id, deleted_at }) => parent_id && !deleted_at)

@@ -268,8 +268,9 @@ async function readProof(path: string): Promise<{ ok: true; bytes: Buffer } | Re
 }
 
 /** What the owner has decided in the app, no file from outside overrules. An earlier version's approval may be renewed. */
-async function ownersObjection({ id, managed_client_id }: PaymentRow): Promise<string | null> {
-  const item = (await listApprovals(managed_client_id)).find(({ paymentId }) => paymentId === id);
+async function ownersObjection(row: PaymentRow): Promise<string | null> {
+  const item = (await listApprovals(row.managed_client_id)).find(({ paymentId }) => paymentId === row.id);
+  if (item && item.version !== rowFingerprint(row)) return CHANGED_SINCE_SHOWN;
   return (item && item.state !== 'changed' && NOT_APPROVED[item.state]) || null;
 }
 
@@ -293,6 +294,9 @@ export async function recordWithProof(paymentId: number, proofPath: string, note
   } catch (error) {
     return refused(`The proof could not be stored on ${SERVICE_NAME} (${errorText(error, 120)})`);
   }
+  // The file may have taken minutes, and this approval would count as the owner's last word.
+  const objectionMeanwhile = await ownersObjection(row);
+  if (objectionMeanwhile) return refused(objectionMeanwhile);
   const proof_name = basename(proofPath).slice(0, LONGEST.proofName);
   return decide(mcId, recordId, 'approved', note, { proof: { via: 'recorded', proof_sha256, proof_name } });
 }

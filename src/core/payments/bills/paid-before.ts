@@ -3,14 +3,20 @@ import { signals } from '#core/base/signals';
 import { documentRow } from '#core/documents/rows';
 import { type BillPaymentDraft, billPaymentDraft, paperTypeOf } from '#shared/bills/conversions';
 import type { BillDetail } from '#shared/bills/detail';
+import { UNDECIDED_BILLS } from '#shared/bills/vocabulary';
+import { payableFromWords } from '#shared/bills/words';
+import { now } from '#shared/clock';
+import { DAY_MS } from '#shared/days';
+import { isOneOf, text } from '#shared/values';
 import { cancelledBefore, paidBefore } from '../earlier';
 import { moneyWords } from '../earlier/words';
 import { type Failure, failed } from './client/transport';
+import { tryFilingBillDocument } from './filing/documents';
 import { documentOfBill, invoiceOf } from './filing/papers';
 import { billsGivenBack, moneyBackReader } from './money-back';
 
 const IF_PAID = 'If that covers all of this bill, mark it as paid instead, or reject it if it is a copy.';
-const PAY_REST = 'pay only the rest, under “Payments…” in Banking, and then mark the bill as paid.';
+const PAY_REST = 'pay only the rest, and then mark the bill as paid.';
 const IF_WHOLE = 'If all of that was for this bill, only mark it as paid. If not, pay the rest first.';
 const IF_PART = `If that was a part of this bill, ${PAY_REST}`;
 
@@ -18,6 +24,20 @@ const IF_PART = `If that was a part of this bill, ${PAY_REST}`;
 function ifPartOf({ payreq }: BillDetail, { amount, currency }: BillPaymentDraft): string {
   if (!payreq) return IF_PART;
   return `If that was a part of what was asked for, and ${moneyWords(amount, currency)} is not yet what is left of it, ${PAY_REST}`;
+}
+
+/** The rest is paid from Banking, where the service is not asked whether the bill may be paid. */
+function whyRestWaits({ state, trust, approvals, updatedAt }: BillDetail): string | null {
+  if (isOneOf(state, UNDECIDED_BILLS)) return 'The rest can be paid once the bill is approved.';
+  if (trust !== 'new') return null;
+  // Only whoever orders the bill is told when its payee was added. It was no later than the approval, which covers the payee.
+  const approvedAt =
+    approvals
+      .map(({ at }) => text(at))
+      .toSorted()
+      .at(-1) || text(updatedAt);
+  const payableAt = Date.parse(approvedAt) + DAY_MS;
+  return payableAt > now() ? `${payableFromWords(new Date(payableAt).toISOString())}.` : null;
 }
 
 export async function paidBeforeRefusal(
@@ -31,9 +51,9 @@ export async function paidBeforeRefusal(
   if (bill.history.some(({ from }) => from === 'paying')) await signals().syncWanted(primary);
   const sourceInvoiceId = documentOfBill(primary, bill);
   // The service orders a bill only once and as a whole, so what is owed beyond that is paid from Banking.
-  const fromBanking = (amount: number) => {
-    const documentPath = sourceInvoiceId ? documentRow(sourceInvoiceId)?.file_path : null;
-    return { ...draft, fromAccount: '', amount, sourceInvoiceId, documentPath, billId: bill.bill };
+  const fromBanking = (amount: number, documentId = sourceInvoiceId) => {
+    const documentPath = documentId ? documentRow(documentId)?.file_path : null;
+    return { ...draft, fromAccount: '', amount, sourceInvoiceId: documentId, documentPath, billId: bill.bill };
   };
   const moneyBack = moneyBackReader(primary)(bill);
   const left = billsGivenBack(primary).get(bill.bill)?.amount ?? draft.amount;
@@ -49,11 +69,20 @@ export async function paidBeforeRefusal(
   const verdict = (await cancelledBefore(owed, told)) ?? paidBefore(owed, told);
   if (!verdict) return null;
   if ('refusal' in verdict) return failed(verdict.refusal);
-  const { earlier, rest: amount, mayBePart, told: nowTold } = verdict;
+  const { earlier, rest: amount, mayBePart, mayBeLeft, told: nowTold } = verdict;
+  const waits = whyRestWaits(bill);
   if (amount === 0 || amount >= draft.amount) {
-    return { ...failed(`${earlier} ${mayBePart ? ifPartOf(bill, draft) : IF_PAID}`), told: nowTold };
+    if (!mayBePart) return { ...failed(`${earlier} ${IF_PAID}`), told: nowTold };
+    const ifPart = `${earlier} ${ifPartOf(bill, draft)}`;
+    if (waits) return { ...failed(`${ifPart} ${waits}`), told: nowTold };
+    // By the bill and its invoice To Pay knows what is left, and the budget doesn't count the payment beside the bill.
+    const invoiceId = sourceInvoiceId ?? (await tryFilingBillDocument(primary, bill));
+    // The paper may ask for more than a bill that was corrected.
+    const part = fromBanking(Math.min(mayBeLeft, draft.amount), invoiceId);
+    return { ...failed(ifPart), told: nowTold, part };
   }
-  const rest = fromBanking(amount);
   const way = mayBePart ? 'Pay what is left, and then mark the bill as paid.' : IF_WHOLE;
+  if (waits) return failed(`${earlier} ${way} ${waits}`);
+  const rest = fromBanking(amount);
   return { ...failed(`${earlier} ${way}`), rest, told: nowTold };
 }

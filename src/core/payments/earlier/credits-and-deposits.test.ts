@@ -220,7 +220,7 @@ describe('an invoice that was paid', () => {
     const told = {
       error: expect.stringMatching(/^€500.00 was paid from Tolvik on a pro forma .*until it is matched to its invoice/),
     };
-    expect(await press(final.id)).toMatchObject(told);
+    expect(await press(final.id)).toMatchObject({ ...told, part: { amount: 1300, billId: final.id } });
     linkDocument(proforma.invoiceId, 'deposit');
     expect(await press(final.id)).toMatchObject(told);
 

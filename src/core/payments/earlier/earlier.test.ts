@@ -8,7 +8,7 @@ import { sql } from '#core/store/db';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { SUPPLIERS } from '#sandbox/model/samples/parties';
 import type { SampleFacts } from '#sandbox/model/samples/reading';
-import { MINUTE_MS, utcDay } from '#shared/days';
+import { DAY_MS, MINUTE_MS, utcDay } from '#shared/days';
 import type { PaymentDraft } from '#shared/payment-draft';
 import { addCompanyHolder, signInToBank } from '#testing/fixtures/bank';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
@@ -396,6 +396,28 @@ test('a bill that was paid in part from Banking asks for the rest, and then for 
   expect(await pay(core, core, id, part(580), undefined, told)).toMatchObject({ status: 'executed' });
   expect(await press()).toMatchObject({ ok: false, error: expect.stringContaining('mark it as paid') });
   expect(sent()).toEqual([600, 580]);
+});
+
+test('the rest of a bill is offered only once the service would let the bill be paid', async () => {
+  const { core, id } = await startPaying();
+  const { id: billId, invoiceId } = await approvedBill(core);
+  linkDocument(invoiceId, addPayment(id, 'part', 600, { date: '2026-06-11' }));
+  const press = () => core.clock.run(core.bridge.billPay(id, billId, FROM_BANK));
+  const bill = core.sandbox.network.bills.find(DEMO_COMPANIES.aurelia.uid, billId);
+  if (!bill) throw new Error('There is no bill.');
+
+  bill.payeeAddedAt = core.sandbox.network.nowIso();
+  const waits = await press();
+  expect(waits).toMatchObject({ ok: false, error: expect.stringMatching(/€580\.00 .*Payable from/) });
+  expect(waits).not.toHaveProperty('rest');
+  await core.clock.jump(DAY_MS);
+  expect(await press()).toMatchObject({ rest: { amount: 580 } });
+
+  // As when somebody corrects its account.
+  core.sandbox.network.bills.move(bill, 'edit', 'to_review', null);
+  const changed = await press();
+  expect(changed).toMatchObject({ ok: false, error: expect.stringContaining('once the bill is approved') });
+  expect(changed).not.toHaveProperty('rest');
 });
 
 test('what was paid in the bank’s own app since it was last read here is not paid again', async () => {

@@ -69,6 +69,7 @@ function ask(
     earlier,
     rest: known,
     mayBePart: certain.length > 0 ? leaveRest(payments) : payments.every((one) => leaveRest([one])),
+    mayBeLeft: certain.length > 0 || payments.length === 1 ? numberOr(restOf(total, owed.currency, payments), 0) : 0,
     told: unique([...told, ...ids]),
   };
 }
@@ -138,7 +139,7 @@ function unreadOf(owed: Owed): Told | null {
 
 function withTold(news: Told | null, verdict: PaidBefore | null, told: readonly string[]): PaidBefore | null {
   if (!news || told.includes(news.id)) return verdict;
-  const { earlier, ...rest } = verdict ?? { earlier: null, rest: 0, mayBePart: false, told };
+  const { earlier, ...rest } = verdict ?? { earlier: null, rest: 0, mayBePart: false, mayBeLeft: 0, told };
   return { ...rest, earlier: joinPresent([`${news.words}.`, earlier], ' '), told: [...rest.told, news.id] };
 }
 

@@ -1,10 +1,13 @@
 /** What the banks show as paid for an invoice, by this app or by hand. */
 import { eachInSteps, type Steps } from '#core/base/steps';
 import { type Return, returnOf, type Sent } from '#core/ledger/returned';
-import { scopeSql } from '#core/store/companies';
+import { primaryOf, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
+import { guardedSteps } from '#core/store/guarded';
+import { untilWrittenInSteps } from '#core/store/until-written';
 import { type BankTransaction, isVoidState } from '#shared/bank-records';
 import { unique, uniqueBy } from '#shared/collections';
+import { txnKey } from '#shared/txn-key';
 import { isPresent, parseJson, record, text } from '#shared/values';
 import { ledgerIdsOf } from '../booked';
 import { type PaymentRow, wasReturned } from '../records';
@@ -128,7 +131,7 @@ export function withoutOwn<Payment extends LedgerPayment & { isHere?: boolean }>
  * Of the company's payments that are wages, have a paper or were sent from here, those that came back. Any other settles
  * nothing, and costs nothing beside its refund.
  */
-export function* returnsOf(mcId: number): Steps<Return[]> {
+function* returnsOf(mcId: number): Steps<Return[]> {
   const banks = scopeSql(mcId);
   const returns: Return[] = [];
   const take = (payment: Sent) => {
@@ -152,4 +155,27 @@ export function* returnsOf(mcId: number): Steps<Return[]> {
     if (key) take({ mcId: managed_client_id, key, amount, currency, day: created_at.slice(0, 10), txn });
   }
   return uniqueBy(returns, ({ payment }) => payment);
+}
+
+/** The payments that came back. They are of all years, and all that adds up money asks for them. */
+export const allReturns = untilWrittenInSteps(returnsOf);
+
+interface Move {
+  managed_client_id: number;
+  transfer_id: string;
+  /** Without its sign. */
+  amount: number;
+}
+
+type FlowSize = (move: Move) => number;
+
+/**
+ * How much of each of the company's moves is money in or out: of a payment that came back only what the banks kept, and
+ * nothing of the line by which it did. Balances need all of every move. Run it `fromSnapshot`.
+ */
+export function* flowSizes(mcId: number): Steps<FlowSize> {
+  const returns = (yield* guardedSteps('what came back', () => allReturns(primaryOf(mcId)))) ?? [];
+  const sizes = new Map(returns.flatMap(({ payment, back, fee }) => [[payment, fee] as const, [back, 0] as const]));
+  if (sizes.size === 0) return ({ amount }) => amount;
+  return ({ managed_client_id, transfer_id, amount }) => sizes.get(txnKey(managed_client_id, transfer_id)) ?? amount;
 }

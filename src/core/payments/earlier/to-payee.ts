@@ -1,10 +1,10 @@
 /** What the banks show as sent to a payee, and how much of it is for other papers than that which is paid now. */
 import type { DocumentRow } from '#core/documents/rows';
-import { NEVER_PAID } from '#core/reconcile/documents';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { isVoidState } from '#shared/bank-records';
 import { uniqueBy } from '#shared/collections';
+import { NEVER_PAID } from '#shared/document-kinds';
 import { joinPresent } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { isOneOf, text } from '#shared/values';

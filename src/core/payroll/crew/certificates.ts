@@ -95,6 +95,12 @@ export function removeCertificate(mcId: number, id: number): void {
   withRecordEntries(mcId, () => deleteRow(TABLE, mcId, id), TABLE);
 }
 
+/** For a person who leaves the company's records. */
+export function removeCertificatesOf(mcId: number, employeeId: number): void {
+  const remove = sql('DELETE FROM payroll_certificates WHERE managed_client_id = ? AND employee_id = ?');
+  withRecordEntries(mcId, () => remove.run(mcId, employeeId), TABLE);
+}
+
 export async function openCertificateFile(mcId: number, id: number): Promise<void> {
   if (!crewAccess(mcId).crew) throw new Error(NO_CREW_ACCESS);
   const path = certificateRow(mcId, id)?.file_path;

@@ -12,6 +12,7 @@ import type { JsonRecord } from '#shared/values';
 import { MATE } from '#testing/fixtures/payroll';
 import { insertRow } from '#testing/fixtures/store';
 import { temporaryFolder } from '#testing/folder';
+import { outboxRows } from '#testing/outbox';
 import { type SignedInCore, startSignedIn } from '#testing/sign-in';
 import { startVaultDevices } from '#testing/vault';
 import { importCrewRecords } from './adopt';
@@ -141,6 +142,48 @@ describe('certificates', () => {
   });
 });
 
+test('a deleted profile takes its certificates with it, on every device and at the service', async () => {
+  const { core, mcId, on, push, pull } = await startVaultDevices();
+  const { bridge } = core;
+  const id = await hire(core);
+  const other = await bridge.payrollEmployeeSave(mcId, { fullName: 'Bo Lind' });
+  for (const employeeId of [id, other?.id]) await bridge.crewCertificateSave(mcId, { employeeId, type: 'passport' });
+  await push();
+  on('B');
+  await pull();
+  on('A');
+  await bridge.payrollEmployeeRemove(mcId, id);
+  expect(outboxRows('rec.crew_certificate').filter(({ body }) => !body)).toHaveLength(1);
+  await push();
+  for (const device of ['A', 'B'] as const) {
+    on(device);
+    await pull();
+    expect(sql('SELECT name FROM payroll_certificates').all()).toHaveLength(1);
+    expect((await bridge.crewOverview(mcId)).profiles).toMatchObject([{ name: 'Bo Lind', certificates: [{}] }]);
+  }
+});
+
+test('a profile that a colleague’s edit brings back still has its certificates', async () => {
+  const { core, mcId, on, push, pull } = await startVaultDevices();
+  const { bridge } = core;
+  const id = await hire(core);
+  await bridge.crewCertificateSave(mcId, { employeeId: id, type: 'passport' });
+  await push();
+  on('B');
+  await pull();
+  await bridge.payrollEmployeeSave(mcId, { id, fullName: 'Ana Horvat', phone: '+385 1' });
+  on('A');
+  await bridge.payrollEmployeeRemove(mcId, id);
+  await push();
+  on('B');
+  await push();
+  for (const device of ['B', 'A'] as const) {
+    on(device);
+    await pull();
+    expect((await bridge.crewOverview(mcId)).profiles).toMatchObject([{ phone: '+385 1', certificates: [{}] }]);
+  }
+});
+
 test('what a person corrects on one device outlasts what another does by itself at the same time', async () => {
   const { core, mcId, on, push, pull } = await startVaultDevices();
   const { bridge, clock } = core;
@@ -228,10 +271,12 @@ test('a captain sees the service’s crew without pay; a refused pull rests for 
   };
   records.pageSize = 1;
   records.put(AURELIA, { ...profile, rev: 3 });
+  const others = Array.from({ length: 20 }, (_, count) => `other ${count}`);
+  for (const record_id of others) records.put(AURELIA, { record_id, kind: 'crew_certificate' });
   for (const status of ['confirmed', 'rejected']) {
     records.put(AURELIA, { record_id: status, kind: 'crew_certificate', body: { ...person, type: 'visa', status } });
   }
-  expect(await pullCrew(mcId)).toEqual({ adopted: 3, error: null });
+  expect(await pullCrew(mcId)).toEqual({ adopted: others.length + 3, error: null });
   const hidden = { ibanMasked: null, contracts: null, payslips: null };
   expect(await bridge.crewProfile(mcId, 'rec:p1')).toMatchObject({
     ...hidden,

@@ -15,7 +15,6 @@ import { linkCrewPeople } from './invitations';
 
 const LINK_EVERY_MS = 30 * MINUTE_MS;
 const BACK_OFF_MS = 6 * HOUR_MS;
-const MOST_PAGES = 20;
 
 type Mark = 'pulled_until' | 'people_checked_at';
 type Page = { copies: ReceivedRecord[]; hasMore: boolean } | { error: string | null };
@@ -70,12 +69,12 @@ export async function pullCrew(mcId: number): Promise<{ adopted: number; error: 
   let newest = since ?? '';
   let adopted = 0;
   for (const kind of isLocal ? ['crew_certificate'] : CREW_KINDS) {
-    for (let number = 1; number <= MOST_PAGES; number++) {
+    for (let number = 1; ; number++) {
       const page = await readPage(mcId, recordsPath(kind, number, since));
       if ('error' in page) return { adopted, error: page.error };
       adopted += takeIn(mcId, page.copies, isLocal);
       for (const { updated_at } of page.copies) if (updated_at && updated_at > newest) newest = updated_at;
-      if (!page.hasMore) break;
+      if (!page.hasMore || page.copies.length === 0) break;
     }
   }
   if (newest) writeMark(mcId, 'pulled_until', newest);

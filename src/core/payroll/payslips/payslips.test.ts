@@ -321,6 +321,9 @@ describe('issuing and paying', { timeout: 120_000 }, () => {
     const slipDocument = (await bridge.payrollPayslipIssue(mcId, 1)).documentId ?? 0;
     const fromRecords = await bridge.paymentDraftFromInvoice(mcId, slipDocument);
     expect(await bridge.paymentEarlier(mcId, fromRecords)).toContain('pay the provider settlement instead');
+    const apart = (await bridge.invoiceList(mcId)).filter(({ withoutPayment }) => withoutPayment === 'provider');
+    expect(apart.map(({ id }) => id)).toContain(slipDocument);
+    expect(apart.map(({ id }) => id)).not.toContain(documentId);
     await expect(bridge.invoiceDelete(slipDocument)).rejects.toThrow('Payroll has issued this');
 
     const part = { managed_client_id: mcId, idempotency_key: 'part', source_invoice_id: documentId, currency: 'EUR' };

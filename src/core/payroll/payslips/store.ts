@@ -56,13 +56,13 @@ function payslipsWhere(column: 'managed_client_id' | 'run_id' | 'settlement_id' 
   });
 }
 
-/** Whether it is the payslip of somebody whom a payroll company pays, whomever the contract names by now. */
+/** The payslips of those whom a payroll company pays, whomever their contracts name by now. */
+export const PROVIDERS_PAYSLIPS = `
+  SELECT document_id FROM payroll_payslips AS slip JOIN payroll_contracts AS contract ON contract.id = slip.contract_id
+  WHERE document_id NOTNULL AND coalesce(settlement_id, ${PAYING_PROVIDER}) NOTNULL`;
+
 export function isPaidByProvider(documentId: number | null | undefined): boolean {
-  const slip = sql(`
-    SELECT 1 FROM payroll_payslips AS slip JOIN payroll_contracts AS contract ON contract.id = slip.contract_id
-    WHERE document_id = ? AND coalesce(settlement_id, ${PAYING_PROVIDER}) NOTNULL
-  `);
-  return slip.get(documentId ?? null) !== undefined;
+  return sql(`${PROVIDERS_PAYSLIPS} AND document_id = ?`).get(documentId ?? null) !== undefined;
 }
 
 /** Of every run, by employee name. */

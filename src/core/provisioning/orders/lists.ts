@@ -1,13 +1,15 @@
 /** The lists of orders: provisioning's own, and those that To Pay, the cash book and the budget show. */
 import { mapInSteps, promptly } from '#core/base/steps';
 import { windowOf } from '#core/budget/inputs';
+import { exchange } from '#core/budget/network/rates';
 import { linesOf, planWithLine } from '#core/budget/store';
-import { postedMoves } from '#core/cash/book/logged-moves';
+import { paidOfOrder, postedMoves } from '#core/cash/book/logged-moves';
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import { sortLines } from '#shared/budget/plan/bodies';
 import { uniqueBy } from '#shared/collections';
 import { bareBill } from '#shared/provisioning/ids';
 import {
+  type Billed,
   billedInPart,
   isPaidDirectly,
   orderForDate,
@@ -163,26 +165,37 @@ export function expected(mcId: number): Promise<OrderListRow[]> {
   return unbilled(mcId, (order, data) => !isPaidInCash(order) && leftToBill(data, order) !== null);
 }
 
-/** The orders that cash from a box has paid. */
-function settledFromBox(mcId: number): Set<string | null> {
-  return new Set(postedMoves(mcId).map(({ order }) => order));
+/** By order, what cash from a box has paid of it. */
+function paidFromBox(mcId: number): Map<string, Billed[]> {
+  const paid = [...postedMoves(mcId)].flatMap((move) => paidOfOrder(move) ?? []);
+  return Map.groupBy(paid, ({ order }) => order);
 }
 
-/** Those that wait for their cash. */
-export function cashOrders(mcId: number): Promise<OrderListRow[]> {
-  const settled = settledFromBox(mcId);
-  return unbilled(mcId, (order) => isPaidInCash(order) && !settled.has(order.qzid));
+/** Those that wait for their cash, or for the rest of it, each with what is left to pay. */
+export async function cashOrders(mcId: number): Promise<(OrderListRow & { left_minor: number })[]> {
+  const cash = paidFromBox(mcId);
+  const left = new Map<string, number>();
+  const rows = await unbilled(mcId, (order) => {
+    const { qzid, body } = order;
+    const moves = cash.get(qzid);
+    const paid = moves ? billedInPart(body, moves, exchange) : 0;
+    if (paid === null || !isPaidInCash(order)) return false;
+    left.set(qzid, body.est_minor - paid);
+    return true;
+  });
+  return rows.map((row) => ({ ...row, left_minor: left.get(row.order) ?? row.est_minor }));
 }
 
 function countsAs(
   data: RecordData,
-  settled: ReadonlySet<string | null>,
+  cash: ReadonlyMap<string, Billed[]>,
   order: OrderRow,
 ): 'paid' | 'nothing' | 'incurred' | 'ordered' {
   const { qzid, body } = order;
   const bills = billsOfGoods(data, order).filter(({ state }) => COUNTED_BILLS.has(state));
-  const isBilled = bills.length > 0 && billedInPart(body, bills) === null;
-  if (settled.has(qzid) || isPaidDirectly(body) || isBilled) return 'paid';
+  const billed = [...bills, ...(cash.get(qzid) ?? [])];
+  const isBilled = billed.length > 0 && billedInPart(body, billed, exchange) === null;
+  if (isPaidDirectly(body) || isBilled) return 'paid';
   if (!isOneOf(body.state, COUNTING)) return 'nothing';
   return isOneOf(body.state, DELIVERED) ? 'incurred' : 'ordered';
 }
@@ -201,7 +214,7 @@ export async function lineOrders(mcId: number, line: string) {
     return day >= from && day <= to;
   };
   const queued = pendingProv(mcId).orders;
-  const settled = settledFromBox(mcId);
+  const cash = paidFromBox(mcId);
   const placed = listedOrders(data)
     .filter(({ body }) => !isOneOf(body.state, [...UNSUBMITTED, ...ORDER_ENDS]))
     .filter(isOfYear);
@@ -211,7 +224,7 @@ export async function lineOrders(mcId: number, line: string) {
       .map((group) => ({
         ...listRow(data, order, queued),
         on_line_minor: group.est_minor,
-        counts: countsAs(data, settled, order),
+        counts: countsAs(data, cash, order),
       }));
   return (await promptly(mapInSteps(placed, ORDERS_PER_STEP, rowsOnLine))).flat();
 }

@@ -89,6 +89,8 @@ export async function order(mcId: number, qzid: string) {
     // No money moves while a revision is open.
     moves_from: plan?.status === 'approved' ? movesFrom(lines, line?.qzid) : [],
     moves_asked: line ? movesAsked(data.mcId, lines, line.qzid, qzid) : [],
+    /** Of the budget in which the order counts, and with it the moves. */
+    fiscal_year: plan?.fiscal_year ?? data.fiscal_year,
     rules: data.rules ?? null,
     stale: approvalStale(answer.order, data.rules),
     queued: pendingProv(mcId).orders.has(qzid),

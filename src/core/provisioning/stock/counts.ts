@@ -24,7 +24,9 @@ export function nextCount(data: RecordData, place: PlaceBody, lastDay: string | 
   }
   if (!isOneOf(every, ['weekly', 'fortnightly', 'monthly'])) return null;
   const first = place.count?.first_on;
-  if (!lastDay) return isDay(first) ? first : data.today;
+  // A place that was counted before may begin anew.
+  if (isDay(first) && (!lastDay || first > lastDay)) return first;
+  if (!lastDay) return data.today;
   if (every !== 'monthly') return addDays(lastDay, every === 'weekly' ? 7 : 14);
   // A date that the next month lacks runs on into the month after.
   const { year, month, date } = dayParts(lastDay);

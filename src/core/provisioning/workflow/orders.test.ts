@@ -408,6 +408,19 @@ test('what a colleague noted as still to come is not taken for received by a she
   expect(await finish(1)).toMatchObject({ ok: true });
 });
 
+test('a delivery is noted against the order that the receiver saw, not what its supplier has changed since', async () => {
+  const yacht = await startProvisioning('chef');
+  const { bridge, mcId, clock } = yacht;
+  const qzid = await yacht.order(2000);
+  const finish = (seen: string) => clock.run(bridge.provReceive(mcId, qzid, [], { known: 0, seen }));
+  const before = (await yacht.detail(qzid)).answer.fingerprint;
+  yacht.aboard('captain').step(qzid, 'supplier-reply', { lines: [{ n: 1, qty_milli: 5000 }] });
+  await yacht.sync();
+  expect(await finish(before)).toMatchObject({ code: 2892, error: expect.stringContaining('look again') });
+  expect(await finish((await yacht.detail(qzid)).answer.fingerprint)).toMatchObject({ ok: true });
+  expect(await flourOnHand(yacht)).toBe(5000);
+});
+
 test('an order is expected until its bill is linked, billed once it has come and that is approved, and closed when it is paid', async () => {
   const { bridge, mcId, clock, sandbox, order, detail, sync } = await startProvisioning('manager');
   const qzid = await order(10_000);

@@ -10,6 +10,7 @@ import type { ReceiptBody } from '#shared/provisioning/records';
 import { stampOf } from '#shared/provisioning/zoned-time';
 import { isOneOf, isPresent, recordOrNull } from '#shared/values';
 import { PHOTO_MAX_BYTES, PHOTO_TYPES, receive as postReceipt, putPhoto } from '../client/routes';
+import { orderFingerprint } from '../orders/approval';
 import { state, whoOf } from '../state';
 import { applyAnswer } from '../store/appliers';
 import { pendingProv, receiptsOf } from '../store/records';
@@ -24,6 +25,8 @@ export interface ReceiveOptions {
   to_follow_at?: string | null;
   /** How many deliveries of the order the person knew of while noting this one. */
   known?: number | null;
+  /** The fingerprint of the order that the person saw. */
+  seen?: string | null;
 }
 
 export interface Photo {
@@ -40,9 +43,12 @@ function timeAfter(earlier: readonly ReceiptBody[]): string {
 
 export function receive(mcId: number, qzid: string, differences: Difference[], options: ReceiveOptions) {
   return whileOn(mcId, async () => {
-    const { location, photos, to_follow_at, known } = options;
+    const { location, photos, to_follow_at, known, seen } = options;
     await sendWaiting(mcId, qzid);
     const order = storedOrder(mcId, qzid);
+    // What came "as ordered" is what the person read, not what the supplier has changed since.
+    const hasChanged = seen && seen !== orderFingerprint(order.body);
+    demand(!hasChanged, 'The order has been changed meanwhile — close this and look again', CODES.changedSince);
     const receipts = receiptsOf(mcId, qzid);
     // A colleague received it while this person was still counting. What was only taken to be as ordered is open to them.
     // Or its bill came before the goods.

@@ -29,6 +29,17 @@ export function loadClaims(mcId: number, { isFirm = false } = {}): Map<string, n
   return new Map(links.map((link) => [txnKey(link.managed_client_id, link.transfer_id), link.invoice_id]));
 }
 
+/** The payments, by `txnKey`, that have a slip without its invoice or an invoice without a slip. */
+export function loadHalves(mcId: number): Map<string, 'invoice' | 'receipt'> {
+  const scope = scopeSql(mcId);
+  const halves = sql<{ bank: number; transferId: string; role: 'invoice' | 'receipt' }>(`
+    SELECT managed_client_id AS bank, transfer_id AS transferId, min(role) AS role FROM document_links
+    WHERE ${scope.sql} AND status = 'active' AND role IN ('invoice', 'receipt')
+    GROUP BY 1, 2 HAVING min(role) = max(role)
+  `).all(...scope.args);
+  return new Map(halves.map(({ bank, transferId, role }) => [txnKey(bank, transferId), role]));
+}
+
 export class Payments {
   readonly #claims: Map<string, number>;
   readonly #byCents: Map<number, { txn: CompanyTransaction; place: number }[]>;

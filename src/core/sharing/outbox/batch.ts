@@ -52,11 +52,18 @@ const SENT_ONE_BY_ONE = Object.entries(SYNC_TYPES)
   .filter(([type, { conflict }]) => type === 'doc' || conflict === 'lww')
   .map(([type]) => `'${type}'`);
 
-/** Sent together, the later of two entries of an object would pass over a change by others that it knows nothing of. */
+/**
+ * Sent together, the later of two entries of an object would pass over a change by others that it knows nothing of. An earlier one
+ * that was read back from the log is there, though its answer was lost and perhaps only a colleague may ask for it again.
+ */
 const BEHIND_EARLIER = `type IN (${SENT_ONE_BY_ONE.join(', ')}) AND EXISTS (
   SELECT 1 FROM entries_outbox AS earlier INDEXED BY idx_entries_outbox_object
   WHERE earlier.company_uid = entries_outbox.company_uid AND earlier.object = entries_outbox.object
-    AND earlier.status = 'queued' AND earlier.id < entries_outbox.id)`;
+    AND earlier.status = 'queued' AND earlier.id < entries_outbox.id
+    AND NOT EXISTS (
+      SELECT 1 FROM sync_entries AS shared INDEXED BY idx_sync_entries_evt
+      WHERE shared.evt = earlier.evt AND shared.company_uid = earlier.company_uid
+    ))`;
 
 function* inSendOrder({
   prefer = null,

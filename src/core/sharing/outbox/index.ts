@@ -13,8 +13,10 @@ import { DAY_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { type SyncType, syncType } from '#shared/log-types';
 import { normalizeCompanyUid } from '#shared/managed-client';
-import { isUuid, type JsonRecord } from '#shared/values';
-import { loggedObject } from '../objects';
+import { isUuid, type JsonRecord, parseJson, recordOrNull } from '#shared/values';
+import { tellLost } from '../lost-changes';
+import { loggedObject, wasRead } from '../objects';
+import { currentPersonSpid, isOwnWords } from './signing';
 
 export const SYNC_LIMITS = {
   /** The largest body that an entry may carry, in UTF-8 bytes. */
@@ -135,7 +137,7 @@ export function nextRev(companyUid: string, object: string): number {
  * the writer's table, which the service's answer can have brought ahead of the log.
  */
 export function revOfChange(companyUid: string, object: string, storedRev = 0): number {
-  const [newest] = queuedRows(companyUid, object);
+  const newest = newestQueued(companyUid, object);
   if (newest?.evt === null && storedRev <= newest.rev) return newest.rev;
   return Math.max(nextRev(companyUid, object), storedRev + 1);
 }
@@ -146,6 +148,32 @@ export function queuedRows(companyUid: string, object: string): OutboxRow[] {
     `SELECT * FROM entries_outbox INDEXED BY idx_entries_outbox_object
      WHERE company_uid = ? AND object = ? AND status = 'queued' ORDER BY id DESC`,
   ).all(companyUid, object);
+}
+
+/** What this Mac last queued of an object, whatever became of it. */
+export function newestRow(companyUid: string, object: string): OutboxRow | undefined {
+  return sql<OutboxRow>(
+    `SELECT * FROM entries_outbox INDEXED BY idx_entries_outbox_object
+     WHERE company_uid = ? AND object = ? ORDER BY id DESC LIMIT 1`,
+  ).get(companyUid, object);
+}
+
+/** The service has not taken it, as far as is known here, and only the colleague who signed it could send it now. */
+function isLeftSigned({ company_uid, type, actor, evt }: OutboxRow): boolean {
+  if (evt === null || syncType(type)?.conflict !== 'lww') return false;
+  const me = currentPersonSpid();
+  return me !== null && actor !== me && !wasRead(company_uid, evt);
+}
+
+/**
+ * The row that an object's next change follows, or replaces while it is unsigned. What a colleague signed and left here counts as
+ * unsigned: the next person's change would wait behind it until the colleague is back.
+ */
+function newestQueued(companyUid: string, object: string): OutboxRow | undefined {
+  const [newest] = queuedRows(companyUid, object);
+  if (!newest || !isLeftSigned(newest)) return newest;
+  sql('UPDATE entries_outbox SET evt = NULL, sig = NULL, device = NULL WHERE id = ?').run(newest.id);
+  return { ...newest, evt: null, sig: null, device: null };
 }
 
 /** What this Mac last wrote of an object, whatever became of it. Deletes say nothing and are passed over. */
@@ -175,6 +203,13 @@ export function unseenObjects(companyUid: string, objects: readonly string[]): S
   );
   const fingerprints = fingerprintKey(companyUid, '');
   return new Set(unseen.pluck().all({ companyUid, fingerprints, objects: JSON.stringify(objects) }));
+}
+
+/** A person who signed out has left a change here, and the next person was never shown it. Sync tells its author of it. */
+function tellReplaced({ company_uid: companyUid, type: kind, object, base, body, actor }: OutboxRow): void {
+  if (actor === null || actor === currentPersonSpid() || !isOwnWords({ type: kind })) return;
+  const [stands, wished] = [base, body].map((json) => recordOrNull(parseJson(json)));
+  tellLost({ companyUid, kind, object, stands: stands ?? null, wished: wished ?? null, actor });
 }
 
 /** Gives an unsigned row a newer change to carry, in its old place in the queue. */
@@ -263,11 +298,14 @@ export function queueForCompany(
   if (unseen) return insertRow(companyUid, input, Math.max(1, givenRev ?? 1), content);
   const coalesces = rules.conflict !== 'append' && rules.conflict !== 'immutable';
   const latestWins = rules.conflict === 'lww';
-  const [newest] = coalesces ? queuedRows(companyUid, object) : [];
+  const newest = coalesces ? newestQueued(companyUid, object) : undefined;
   if (newest) {
     const rev = latestWins && newest.evt === null ? newest.rev : Math.max(givenRev ?? 0, newest.rev);
     if (newest.body_sha === content.body_sha && rev === newest.rev) return newest.id;
-    if (newest.evt === null) return rewriteUnsigned(newest, { ...content, rev });
+    if (newest.evt === null) {
+      tellReplaced(newest);
+      return rewriteUnsigned(newest, { ...content, rev });
+    }
   }
   const rev = Math.max((newest?.rev ?? 0) + 1, givenRev ?? nextRev(companyUid, object));
   const given = { ...NO_ORIGIN, base: input.madeOn ? JSON.stringify(input.madeOn) : null };
@@ -299,4 +337,9 @@ export function companiesWithQueued(): string[] {
 export function pruneOutbox(keepDays = 7): void {
   const cutoff = new Date(now() - Math.max(1, keepDays) * DAY_MS).toISOString();
   sql("DELETE FROM entries_outbox WHERE status IN ('sent', 'duplicate', 'stale') AND sent_at < ?").run(cutoff);
+}
+
+/** For a company that leaves this Mac. What has yet to be sent still goes out. */
+export function forgetSettled(companyUid: string): void {
+  sql("DELETE FROM entries_outbox WHERE company_uid = ? AND status IN ('sent', 'duplicate', 'stale')").run(companyUid);
 }

@@ -42,6 +42,10 @@ function isForPerson({ actor, company_uid, type }: OutboxRow): boolean {
   return hasRole(mcId, 'member') && mayWriteType(mcId, type);
 }
 
+export function refusedForPerson(companyUid: string): number {
+  return listRefused(companyUid, -1).filter(isForPerson).length;
+}
+
 function rowsToSettle(which: number | 'all'): OutboxRow[] {
   return sql<OutboxRow>(
     "SELECT * FROM entries_outbox WHERE status = 'refused' AND (@which = 'all' OR id = @which) ORDER BY id",

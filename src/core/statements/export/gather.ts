@@ -169,8 +169,9 @@ export function asBooked(asked: StatementRequest): StatementRequest {
   const banks = isCompany(asked) ? entityMcIds(managedClientId) : [managedClientId];
   const answered = oldestBankAnswered(banks);
   const lastDay = answered ? localDay(Date.parse(answered)) : '';
-  // Later on its last day, a past period may have had more.
-  const isBehind = isPast ? lastDay <= to : lastDay < localDay();
+  const isRunning = printsVat(asked) && isDay(to) && to > localDay();
+  // Later on its last day, a past period may have had more, and one that isn't over still may.
+  const isBehind = isPast || isRunning ? lastDay <= to : lastDay < localDay();
   const dataUntil = isBehind ? lastDay : undefined;
   if (!isStatement) return { ...asked, dataUntil };
   const booked = asked.transactions.filter(({ state }) => !isUnfunded(state));

@@ -2,6 +2,7 @@
 import { join } from 'node:path';
 import { type IssueDetails, recordExport } from '#core/archive/statements';
 import { recordAccessEvent } from '#core/bank/access-events';
+import { endedBanks, lacksPaymentsOf } from '#core/bank/entity/answered';
 import { attempt } from '#core/base/background';
 import { saveChosenFile } from '#core/base/files';
 import { host } from '#core/base/host';
@@ -9,8 +10,11 @@ import { refreshCard } from '#core/company/card/store/reading';
 import { mayStillRead } from '#core/identity/access';
 import { loadSession } from '#core/identity/session-store';
 import { assertHasArrived } from '#core/sharing/arrival';
+import { scopeIds } from '#core/store/companies';
+import { reportedKind } from '#core/store/companies/connections';
 import * as managed from '#core/store/managed-clients';
 import { bringToDisk } from '#core/store/on-disk';
+import { bankName } from '#shared/bank-kinds';
 import { partyName } from '#shared/bank-records';
 import { isHolderName } from '#shared/holder-name';
 import { joinPresent } from '#shared/text';
@@ -65,6 +69,27 @@ export function assertSeesTransactions(mcId: number): void {
   if (!mayStillRead(mcId, 'txn.read')) throw new Error(NOT_SHOWN);
 }
 
+/**
+ * Months of a bank that broke off are still to come, and the signed statement would say that they were empty. Those of a bank
+ * that was disconnected may never come, and hold up no document of the whole company.
+ */
+function assertHasHistory(asked: StatementRequest): void {
+  const { managedClientId } = asked;
+  const period = { from: text(asked.from), to: text(asked.to) };
+  const isOneBanks = documentKind(asked) === 'bank';
+  const banks = isOneBanks ? [managedClientId] : scopeIds(managedClientId);
+  const ended = isOneBanks ? [] : endedBanks(banks, period.from);
+  const lacking = banks.find((bank) => !ended.includes(bank) && lacksPaymentsOf(bank, period));
+  if (lacking === undefined) return;
+  const bank = bankName(reportedKind(managed.getOrThrow(lacking)));
+  const sentences = [
+    `${bank} broke off before all payments of this period were read.`,
+    'Refresh it in Banking on the Mac that is connected to it, then try again.',
+    banks.length > 1 && 'If it is no longer used, disconnect it there.',
+  ];
+  throw new Error(joinPresent(sentences, ' '));
+}
+
 /** Just after a sign-in the company's card may have its name, and not have been read yet. */
 async function withTaxablePerson(asked: StatementRequest): Promise<StatementRequest> {
   const { accountHolder, managedClientId } = asked;
@@ -78,8 +103,10 @@ async function withTaxablePerson(asked: StatementRequest): Promise<StatementRequ
 
 export async function buildDocument(asked: StatementRequest): Promise<BuiltDocument> {
   // The page has no rows for whoever may not see them, and the signed statement would say that there were none.
-  if (SHOWS_TRANSACTIONS.includes(documentKind(asked))) assertSeesTransactions(asked.managedClientId);
+  const showsTransactions = SHOWS_TRANSACTIONS.includes(documentKind(asked));
+  if (showsTransactions) assertSeesTransactions(asked.managedClientId);
   assertHasArrived(asked.managedClientId);
+  if (showsTransactions) assertHasHistory(asked);
   const named = await withTaxablePerson(asked);
   const request = asBooked({ ...named, format: formatFor(named, named.format) });
   const data = await gatherExportData(request);

@@ -5,7 +5,11 @@ import { nowIso } from '#shared/clock';
 const disconnectedSetting = (mcId: number) => textSetting(`bank_disconnected:${mcId}`);
 
 export function isDisconnected(mcId: number): boolean {
-  return disconnectedSetting(mcId).get() !== null;
+  return disconnectedAt(mcId) !== null;
+}
+
+export function disconnectedAt(mcId: number): string | null {
+  return disconnectedSetting(mcId).get();
 }
 
 export function markDisconnected(mcId: number): void {

@@ -10,13 +10,15 @@ function columnNames(connection: Connection, table: string): Set<string> {
 }
 
 /**
- * Adds the columns that the table lacks; a table that does not exist is left alone. `followUp` runs only in the launch
- * that adds a column, and in the same transaction, since a later launch could not tell that it was missed.
+ * Adds the columns that the table lacks. The table has to be there: a new computer would go through its first run without
+ * them. `followUp` runs only in the launch that adds a column, and in the same transaction, since a later launch could not
+ * tell that it was missed.
  */
 export function addColumns(connection: Connection, table: string, columns: Columns, followUp?: string): void {
   const present = columnNames(connection, table);
   const missing = Object.entries(columns).filter(([name]) => !present.has(name));
-  if (present.size === 0 || missing.length === 0) return;
+  if (present.size === 0) throw new Error(`The table ${table} does not exist yet.`);
+  if (missing.length === 0) return;
   connection.transaction(() => {
     for (const [name, declaration] of missing)
       connection.exec(`ALTER TABLE ${table} ADD COLUMN ${name} ${declaration}`);

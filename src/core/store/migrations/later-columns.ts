@@ -232,5 +232,4 @@ export function migrateLaterColumns(connection: Connection): void {
   connection.exec(RECORD_AND_ACCESS_TABLES);
   addColumns(connection, 'access_event_outbox', { person_uid: 'TEXT' });
   addColumns(connection, 'company_card_edits', { person_uid: 'TEXT' });
-  addColumns(connection, 'lost_changes', { actor: 'TEXT' });
 }

@@ -27,6 +27,16 @@ test('a second launch changes neither the schema nor a row', () => {
   expect(state()).toEqual(before);
 });
 
+test('a new computer has the whole schema at its first launch', () => {
+  const first = new Database(':memory:');
+  migrate(first);
+  const schema = () => first.prepare('SELECT name, sql FROM sqlite_schema ORDER BY name').all();
+  const atFirst = schema();
+  migrate(first);
+  expect(schema()).toEqual(atFirst);
+  first.close();
+});
+
 test('a database of the first release gains its columns and keeps its rows', () => {
   const old = new Database(':memory:');
   createCoreTables(old);

@@ -13,8 +13,10 @@ export function createScanIndexes(connection: Connection): void {
     ) WHERE octet_length(iif(json_valid(data), concat_ws(' ', data ->> 'partnerName', data ->> 'merchant', data ->> 'narrative'), ''))
       <> length(iif(json_valid(data), concat_ws(' ', data ->> 'partnerName', data ->> 'merchant', data ->> 'narrative'), ''));
     CREATE INDEX IF NOT EXISTS idx_bank_txns_first_seen ON bank_transactions (managed_client_id, first_seen_at);
-    CREATE INDEX IF NOT EXISTS idx_bank_txns_of_sum
-      ON bank_transactions (managed_client_id, direction, currency, round(amount, 2));
+    -- The sum comes first, or queries by direction alone would take this index and read every row.
+    CREATE INDEX IF NOT EXISTS idx_bank_txns_by_sum
+      ON bank_transactions (managed_client_id, round(amount, 2), currency, direction);
+    DROP INDEX IF EXISTS idx_bank_txns_of_sum;
     DROP INDEX IF EXISTS idx_bank_txns_currency;
     CREATE INDEX IF NOT EXISTS idx_bank_txns_parties ON bank_transactions (
       managed_client_id, direction, category, date, amount, currency,

@@ -1,4 +1,5 @@
 import type { Connection } from '../db';
+import { addColumns } from './guards';
 
 /** The class in which a queued entry is sent. A query uses the indexes on it only when it has this very text. */
 export const OUTBOX_ORDER_SQL = `(CASE WHEN type = 'pay' THEN 'payment'
@@ -146,4 +147,5 @@ export function migrateSyncLog(connection: Connection): void {
       PRIMARY KEY (company_uid, seq)
     );
   `);
+  addColumns(connection, 'lost_changes', { actor: 'TEXT' });
 }

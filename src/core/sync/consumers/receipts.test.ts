@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest';
+import { backgroundIdle } from '#core/base/background';
 import { linkDocument } from '#core/documents/links';
 import { documentRow } from '#core/documents/rows';
 import { rememberFeatures } from '#core/identity/features';
 import { rememberServerDevice } from '#core/network/registry';
+import { accountForConnection } from '#core/store/companies/placing';
 import { sql } from '#core/store/db';
 import { OTHER_DEVICE, startWithLog } from '#testing/fixtures/log';
 import { COMPANY_UID, column, insertRow } from '#testing/fixtures/store';
@@ -111,6 +113,17 @@ test("the service's link gives way to what a person linked", async () => {
   arrive.link({ transfer_id: 't-2' });
   expect(receive('rec.link', 'qz:rec:link', null).result.note).toBe('the link here is not Tolvik’s — kept');
   expect(receiptRows()).toMatchObject([{ match_status: 'linked', transfer_id: 't-2' }]);
+});
+
+test('a receipt that was paid at a colleague’s new bank is linked once that has its place here', async () => {
+  const { core, mcId, arrive } = await startFiling();
+  const connection_uid = `bc_${'b'.repeat(24)}`;
+  arrive.doc();
+  arrive.expense();
+  expect(arrive.link({ connection_uid, transfer_id: `${connection_uid}:t-7` }).result.note).toMatch(/^no bank here/);
+  const bank = accountForConnection(mcId, { connection_uid, bank_kind: 'revolut' });
+  await core.clock.run(backgroundIdle());
+  expect(column('SELECT managed_client_id FROM document_links')).toEqual([bank]);
 });
 
 test('a receipt paid in cash waits for no bank payment', async () => {

@@ -8,6 +8,7 @@ import type { LogEntry } from '#core/network/entry';
 import { receiptQueueError } from '#core/reconcile/events/list';
 import { type ReceiptEvent, receiptEventFromEntry } from '#core/reconcile/receipt-match/payload';
 import type { CompanyContext } from '#core/sharing/context';
+import { companyUidOf } from '#core/sharing/outbox';
 import { primaryOf } from '#core/store/companies';
 import { textSetting } from '#core/store/settings';
 import { nowIso } from '#shared/clock';
@@ -120,6 +121,13 @@ function fileStoredReceipts(uid: string, mcId: number): void {
   guarded(about(mcId, 'the filing by the network service not completed'), () => {
     if (backfillServerReceipts(uid, mcId) > 0) broadcastReceipts(mcId, true);
   });
+}
+
+/** The service may have linked a receipt to a payment of a bank that has its place here only now. */
+export function fileReceiptsAgain(bankId: number): void {
+  const mcId = primaryOf(bankId);
+  const uid = companyUidOf(mcId);
+  if (uid) fileStoredReceipts(uid, mcId);
 }
 
 /** Queues again whatever an earlier launch may have missed. */

@@ -97,6 +97,11 @@ function writeMergeLog(pair: MergePair, { moved, same, setAside }: Merge, labels
   });
 }
 
+/** For a company that leaves this Mac. */
+export function forgetMerges(companyUid: string): void {
+  sql('DELETE FROM bank_merge_log WHERE company_uid = ?').run(companyUid);
+}
+
 function mergeData(merge: Merge): void {
   for (const table of BANK_TABLES) mergeKeyedTable(merge, table);
   mergeTransactionLinks(merge);

@@ -2,7 +2,7 @@
 
 import { pendingAccessEvents } from '#core/bank/access-events';
 import { isPortalBank } from '#core/bank/capabilities';
-import { bankAnswered } from '#core/bank/entity/answered';
+import { bankAnswered, endedBanks } from '#core/bank/entity/answered';
 import type { BankLeaseState } from '#core/bank/lease/records';
 import { bankLeaseState } from '#core/bank/lease/state';
 import { connectorStatus, isLoggedIn } from '#core/bank/router';
@@ -14,7 +14,7 @@ import { sessionActive } from '#core/identity/session-store';
 import { leftCount } from '#core/sharing/outbox/batch';
 import { pendingLocalRecords } from '#core/sharing/records/local';
 import { pendingRecords } from '#core/sharing/records/state';
-import { isPrimary, primaryOf } from '#core/store/companies';
+import { isPrimary, primaryOf, scopeIds } from '#core/store/companies';
 import { reportedKind } from '#core/store/companies/connections';
 import * as managed from '#core/store/managed-clients';
 import { NOT_LISTED } from '#shared/abilities';
@@ -22,7 +22,7 @@ import { nextTurn } from '#shared/async';
 import { bankName, isPortalKind } from '#shared/bank-kinds';
 import { isRecent, now } from '#shared/clock';
 import { sumBy } from '#shared/collections';
-import { DAY_MS, MINUTE_MS } from '#shared/days';
+import { DAY_MS, localDay, MINUTE_MS } from '#shared/days';
 import { companyUidOf, type ManagedClient } from '#shared/managed-client';
 import { maxIso, parseStamp } from '#shared/stamps';
 import { status as notesSyncStatus } from '../annotation-sync';
@@ -108,6 +108,7 @@ export async function syncAccountStatus(mcId: number, label: string): Promise<Sy
     heldElsewhere,
     mayHoldBank: canAct(mcId, 'bank.hold'),
     mayReadBank: mayStillRead(mcId, 'bank.read'),
+    bankEnded: endedBanks(scopeIds(mcId), localDay()).includes(mcId),
     closed: closedWords(mcId),
     bankName: client && bankName(reportedKind(client)),
     personOnMac,
@@ -116,7 +117,7 @@ export async function syncAccountStatus(mcId: number, label: string): Promise<Sy
     online: network.online,
     waiting: network.pending + waitingChanges(mcId) - left,
     dirty: push.dirty,
-    shareError: shareWords(push),
+    shareError: shareWords(push, companyUidOf(client)),
     teamSharedAt: maxIso(lastOkAt, vault?.pushedAt),
     ownerViewCurrent: isOwnerViewCurrent(publication, vault, heldElsewhere),
   };

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { recordLeaseState } from '#core/bank/lease/state';
+import { saveCursor } from '#core/sharing/cursors';
 import { saveRecord } from '#core/sharing/records/local';
 import { db } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
@@ -21,6 +22,7 @@ const ALL_WELL: TruthFacts = {
   heldElsewhere: false,
   mayHoldBank: true,
   mayReadBank: true,
+  bankEnded: false,
   closed: null,
   bankName: 'Wise',
   personOnMac: true,
@@ -47,6 +49,7 @@ test.each<[Partial<TruthFacts>, string[], string]>([
     'The bank has not answered yet — it is connected on Office iMac.',
   ],
   [{ bankAt: null, mayReadBank: false }, [], 'Up to date'],
+  [{ bankAt: localIso(1, 0), bankEnded: true }, [], 'Up to date'],
   [{ heldElsewhere: true, bankLive: true, waiting: 1 }, [], 'The bank is signed in on another Mac'],
   [
     { online: false, shareError: 'Busy' },
@@ -118,6 +121,23 @@ test('a Mac whose disk is full is not in step with its team, since it can’t ke
   await bridge.syncLogNow(null);
   const { accounts } = await bridge.syncOverview();
   expect(accounts[0]).toMatchObject({ teamCurrent: false, reason: expect.stringMatching(/^The disk is full/) });
+});
+
+test('what keeps a company’s log from being read or written is said, though its vault is up to date', async () => {
+  const { bridge, sandbox, mcId } = await startSignedIn({ companies: ['aurelia'] });
+  const { log, syncLog } = sandbox.network;
+  const reason = async () => {
+    await bridge.syncLogNow(null);
+    return (await bridge.syncOverview()).accounts[0]?.reason;
+  };
+  log.guards.push(() => ({ code: 2179, message: 'No.' }));
+  queueLayout(mcId);
+  expect(await reason()).toBe('Sync problem — 1 change not accepted, and kept here');
+  syncLog.denied.add(AURELIA);
+  queueLayout(mcId);
+  expect(await reason()).toMatch(/refused this company's changes \(403 2095\) — kept here$/);
+  saveCursor(AURELIA, { broken_seq: 5, broken_reason: 'hash' });
+  expect(await reason()).toBe('Sync problem — your team’s changes can’t be verified, so contact Tolvik');
 });
 
 test('a bank that has not answered is not called fresh after days without a connection', async () => {

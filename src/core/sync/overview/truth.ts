@@ -18,6 +18,8 @@ export interface TruthFacts {
   mayHoldBank: boolean;
   /** Whoever may not see the bank is not told that its data is old: nothing would ever bring it here. */
   mayReadBank: boolean;
+  /** It was disconnected on purpose, and the company has other banks. */
+  bankEnded: boolean;
   /** Why the company is closed to whoever is signed in, such as a colleague's. Nothing of it is shared. */
   closed: string | null;
   bankName: string | null;
@@ -89,7 +91,7 @@ function needsOf(facts: TruthFacts, days: number | null): SyncNeed[] {
 }
 
 export function decideTruth(facts: TruthFacts): SyncTruth {
-  const days = facts.mayReadBank ? localDaysAgo(facts.bankAt, facts.now) : 0;
+  const days = facts.mayReadBank && !facts.bankEnded ? localDaysAgo(facts.bankAt, facts.now) : 0;
   const bankFresh = days === 0;
   const canShare = facts.onNetwork && facts.sessionActive && facts.online && !facts.shareError;
   const teamCurrent = canShare && facts.waiting === 0 && !facts.dirty && facts.teamSharedAt !== null;

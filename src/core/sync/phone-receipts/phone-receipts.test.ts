@@ -9,6 +9,7 @@ import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { startCore, type TestCore } from '#testing/core';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { addBank } from '#testing/fixtures/store';
+import { slowly } from '#testing/slow-answer';
 import { processExternalReceipts } from './index';
 import { companiesWithReceiptWork, enqueueReceiptsVisibly, type ReceiptRow } from './queue';
 import { allowedUrl } from './store';
@@ -64,6 +65,13 @@ test('a receipt that a person has linked no longer waits for its payment', async
   linkDocument(queued()[0]?.invoice_id ?? 0, 'part-payment', { txnMc: wise });
   expect(await shown()).toEqual({ inbox: 'linked', today: true });
   expect((await inbox())?.bankName).toBe('Wise Business');
+});
+
+test('a photo comes down for as long as it moves', async () => {
+  const { clock, sandbox } = core;
+  enqueueReceiptsVisibly(mcId, [sandbox.network.phoneReceipts.send(FUEL)]);
+  sandbox.intercept(/./, async ({ proceed }) => slowly(clock, await proceed()));
+  expect((await processExternalReceipts(mcId)).imported).toBe(1);
 });
 
 test('a file that is not the one sent is tried again with a growing delay', async () => {

@@ -47,7 +47,8 @@ function alreadyHeld(mcId: number, { file }: PhoneReceipt): FinalState | null {
 }
 
 async function download({ file }: PhoneReceipt): Promise<FetchedFile> {
-  const fetched = await fetchImage(file.url, { expectMime: file.mime, allowRedirect: allowedUrl }).catch((error) => {
+  const options = { expectMime: file.mime, allowRedirect: allowedUrl, isPatient: true };
+  const fetched = await fetchImage(file.url, options).catch((error) => {
     throw new Error(`download failed: ${errorText(error)}`);
   });
   if (sha256Hex(fetched.buf) !== file.sha256) {

@@ -77,10 +77,12 @@ export function notifyApplied(uid: string, entries: readonly LogEntry[]): void {
 }
 
 function cursorAfter(cursor: Cursor, walk: ChainWalk, lastEntry: LogEntry | undefined): Partial<Cursor> {
+  // The log can have grown since its head was asked for. Whoever may not see its last entries goes on from the head's hash.
+  const isPastHead = walk.headSeq > cursor.head_seq;
   return {
     seq: walk.headSeq,
     hash: walk.headHash,
-    head_seq: Math.max(cursor.head_seq, walk.headSeq),
+    ...(isPastHead && { head_seq: walk.headSeq, head_hash: cursor.head_hash && walk.headHash }),
     paused: null,
     denied: null,
     last_changes_at: nowIso(),

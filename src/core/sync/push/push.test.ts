@@ -2,10 +2,12 @@ import { expect, test } from 'vitest';
 import { backgroundIdle } from '#core/base/background';
 import { signals } from '#core/base/signals';
 import { cursorOf } from '#core/sharing/cursors';
+import { listLost } from '#core/sharing/lost-changes';
 import { loggedObject } from '#core/sharing/objects';
 import { queueEntry } from '#core/sharing/outbox';
 import { sql } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
+import type { Passage } from '#sandbox/frame/traffic';
 import { now } from '#shared/clock';
 import { range } from '#shared/collections';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
@@ -99,6 +101,44 @@ test('what the next person to sign in may not write waits for whoever wrote it',
   expect(await next('supplier')).toEqual(['queued', 'queued']);
   expect(await next('deckhand')).toEqual(['queued', 'sent']);
   expect(await next('owner')).toEqual(['sent', 'sent']);
+});
+
+test('a colleague is told what became of the order that they left unsent, once somebody else has changed it', async () => {
+  const core = await start();
+  const { bridge, clock, mcId, sandbox } = core;
+  const write = (note: string) => queueEntry({ mcId, object: 'qz:rec:order', type: 'prov.order', state: { note } });
+  for (const _call of range(9)) sandbox.intercept('POST /entries', async () => null);
+  write('Two crates');
+  await clock.run(bridge.sessionSignOut());
+  await signIn(core, sandbox, 'operator');
+  write('One crate');
+  expect(listLost()).toMatchObject([
+    { object: 'qz:rec:order', wished: { note: 'Two crates' }, actor: expect.any(String) },
+  ]);
+  write('Three crates');
+  expect(listLost()).toHaveLength(1);
+});
+
+test.each([
+  ['before the service had it', async () => null],
+  ['before its answer', ({ proceed }: Passage) => proceed().then(() => null)],
+])('what a colleague sent over a line that broke %s does not hold up the next person', async (_when, meet) => {
+  const core = await start();
+  const { bridge, clock, mcId, sandbox } = core;
+  const write = (note: string) => queueEntry({ mcId, object: 'qz:rec:plan', type: 'rec.assumptions', state: { note } });
+  let isBroken = true;
+  for (const _call of range(9)) {
+    sandbox.intercept('POST /entries', (passage) => (isBroken ? meet(passage) : passage.proceed()));
+  }
+  write('Spring');
+  await push('a change');
+  await clock.run(bridge.sessionSignOut());
+  isBroken = false;
+  await signIn(core, sandbox, 'operator');
+  await bridge.syncLogNow(null);
+  write('Summer');
+  await bridge.syncLogNow(null);
+  expect(sandbox.network.log.entries(AURELIA).at(-1)?.body).toContain('Summer');
 });
 
 test('a refused change waits while nobody is signed in, and goes out when a colleague who may write it sends it again', async () => {

@@ -104,10 +104,11 @@ test('a bank whose copy was read in place of its answer has failed', async () =>
   expect(results).toMatchObject([{ ok: false, note: expect.stringMatching(/^The bank: /) }]);
 });
 
-test('a step that takes too long is left to itself, and the next bank has its turn', async () => {
+test('a step that takes too long is left to itself, and the next company has its turn', async () => {
   const { clock } = await startOfflineCore();
   const slow = addBank('A slow bank');
-  addBank('B quick bank');
+  addBank('Its second bank');
+  addBank('B quick bank', { tolvik_uid: AURELIA });
   setSyncAllDeps({ syncNetwork: (mcId) => (mcId === slow ? new Promise(() => {}) : Promise.resolve(null)) });
   expect(await clock.run(syncAllNow({ banks: false }))).toMatchObject({
     running: false,

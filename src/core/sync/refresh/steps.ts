@@ -4,16 +4,16 @@ import { getStaleness } from '#core/bank/read-cache';
 import * as router from '#core/bank/router';
 import { attempt } from '#core/base/background';
 import { refreshCompanies } from '#core/company/roster';
+import { lackedDays } from '#core/ledger/history-state';
 import { isOnline } from '#core/network/installation';
 import { syncLogEnabled, updateGateOn } from '#core/network/registry';
-import { cursorOf } from '#core/sharing/cursors';
 import { memory as logEngine } from '#core/sharing/memory';
 import { companyUidOf } from '#core/sharing/outbox';
 import { now } from '#shared/clock';
 import { syncClient } from '../annotation-sync';
+import { companyProblem } from '../overview/sources';
 import { syncNow } from '../pass';
 import { pushStatus } from '../pass/status';
-import { refusedCompanies } from '../push';
 
 export interface RefreshSteps {
   bankReady(mcId: number): Promise<boolean>;
@@ -22,22 +22,14 @@ export interface RefreshSteps {
   syncNetwork(mcId: number): Promise<string | null>;
 }
 
-/** A bank that does not answer gives its last copy, which is no refresh. */
+/** A bank that does not answer gives its last copy, which is no refresh. Nor is a history that broke off. */
 async function refreshBank(mcId: number): Promise<void> {
   const startedAt = now();
   await router.syncBankHistory(mcId);
   await router.getAccounts(mcId);
   const { lastError, lastErrorAt } = getStaleness(mcId);
   if (lastErrorAt !== null && lastErrorAt >= startedAt) throw new Error(lastError ?? 'The bank did not answer');
-}
-
-/** A pause and a denial leave no error, and that of a refused push is cleared by the next pull. */
-function companyProblem(uid: string): string | null {
-  const { last_error, paused, denied } = cursorOf(uid);
-  if (last_error !== null) return last_error;
-  if (paused !== null) return 'this company waits for your authenticator code';
-  if (denied !== null) return 'you may not read this company’s changes';
-  return refusedCompanies().includes(uid) ? 'this company’s changes were refused — kept here' : null;
+  if (lackedDays(mcId)) throw new Error('it broke off before its whole history was read — refresh it again');
 }
 
 /** The company's own error, else whatever kept the engine from syncing any company. */

@@ -1,11 +1,13 @@
-/** Goes through every managed client, one after the other, and tells the windows of each step. */
+/** Goes through every company, one bank after the other, and tells the windows of each step. */
 import { emit } from '#bridge/events';
 import { perRun } from '#core/base/lifecycle';
 import { isInactive } from '#core/identity/access';
+import { companyNameOf, primaryOf } from '#core/store/companies';
 import * as managed from '#core/store/managed-clients';
 import { SERVICE_NAME } from '#shared/addresses';
 import { SingleFlights, withTimeout } from '#shared/async';
 import { nowIso } from '#shared/clock';
+import { unique } from '#shared/collections';
 import { SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { isPresent } from '#shared/values';
@@ -24,6 +26,7 @@ type Step = keyof typeof STEP_NAMES;
 
 export interface SyncAllState {
   running: boolean;
+  /** Companies, like the total and the results. */
   done: number;
   total: number;
   current: (Account & { step: Step }) | null;
@@ -75,26 +78,31 @@ function runStep(account: Account, step: Step, work: () => Promise<void>): Promi
   return withTimeout(outcome, STEP_TIMEOUT_MS, () => `${what} is taking longer — it carries on by itself`);
 }
 
-async function syncAccount(account: Account, banks: boolean): Promise<void> {
+async function syncCompany(primaryId: number, accounts: readonly Account[], banks: boolean): Promise<void> {
   const { deps } = state();
-  const mcId = account.managedClientId;
-  const withBank = banks && (await isBankReady(deps, mcId));
-  const bankNote = withBank ? await runStep(account, 'bank', () => deps.refreshBank(mcId)) : null;
-  const networkNote = await runStep(account, 'network', async () => {
-    const error = await deps.syncNetwork(mcId);
+  const notes: (string | null)[] = [];
+  for (const account of accounts) {
+    const mcId = account.managedClientId;
+    const withBank = banks && (await isBankReady(deps, mcId));
+    if (withBank) notes.push(await runStep(account, 'bank', () => deps.refreshBank(mcId)));
+  }
+  const company = { managedClientId: primaryId, label: companyNameOf(primaryId) };
+  const networkNote = await runStep(company, 'network', async () => {
+    const error = await deps.syncNetwork(primaryId);
     if (error) throw new Error(error);
   });
-  const note = [bankNote, networkNote].filter(isPresent).join(' · ') || null;
+  const note = unique([...notes, networkNote].filter(isPresent)).join(' · ') || null;
   const { done, results } = state().progress;
-  report({ done: done + 1, results: [...results, { ...account, ok: note === null, note }] });
+  report({ done: done + 1, results: [...results, { ...company, ok: note === null, note }] });
 }
 
 async function syncAll(banks: boolean): Promise<SyncAllState> {
   await readCompanies();
-  const clients = managed.list().filter(({ id }) => !isInactive(id));
-  report({ ...IDLE, running: true, total: clients.length, startedAt: nowIso(), banks });
+  const accounts = managed.list().flatMap(({ id, label }) => (isInactive(id) ? [] : { managedClientId: id, label }));
+  const companies = Map.groupBy(accounts, ({ managedClientId }) => primaryOf(managedClientId));
+  report({ ...IDLE, running: true, total: companies.size, startedAt: nowIso(), banks });
   try {
-    for (const { id, label } of clients) await syncAccount({ managedClientId: id, label }, banks);
+    for (const [primaryId, own] of companies) await syncCompany(primaryId, own, banks);
   } finally {
     report({ running: false, current: null, finishedAt: nowIso() });
   }

@@ -45,21 +45,21 @@ export function localDocumentRefs(row: JsonRecord, maps: Maps): { resolved: Json
   return { resolved, unresolved };
 }
 
-/** Pay and payments, each with the column by which the vault knows its rows, and the one that names the document. */
-const PAID_BY_DOCUMENT = [
+/** What may arrive before its document, since that comes through the log. `key` is the column by which the vault knows a row. */
+const AHEAD_OF_DOCUMENTS = [
+  { table: 'lanternwick_uploads', key: 'upload_id', document: 'invoice_id' },
   { table: 'payroll_payslips', key: 'vault_uid', document: 'document_id' },
   { table: 'payroll_settlements', key: 'vault_uid', document: 'document_id' },
   { table: 'outgoing_payments', key: 'idempotency_key', document: 'source_invoice_id' },
 ];
 
-/** What was paid for a document may arrive before it, since documents come through the log. */
 export function findLateDocuments(companyUid: string, maps: Maps): void {
-  for (const { table, key, document } of PAID_BY_DOCUMENT) {
+  for (const { table, key, document } of AHEAD_OF_DOCUMENTS) {
     const waiting = sql<{ id: number; uid: string }>(
-      `SELECT id, extras ->> '$.${document}' AS uid FROM ${table}
+      `SELECT ${table}.rowid AS id, extras ->> '$.${document}' AS uid FROM ${table}
        JOIN vault_shadow ON company_uid = ? AND tbl = '${table}' AND rkey = ${key} WHERE ${document} ISNULL AND uid NOTNULL`,
     ).all(companyUid);
-    const place = sql(`UPDATE ${table} SET ${document} = ? WHERE id = ?`);
+    const place = sql(`UPDATE ${table} SET ${document} = ? WHERE rowid = ?`);
     for (const { id, uid } of waiting) place.run(maps.idOf('parsed_invoices', uid), id);
   }
 }

@@ -1,15 +1,29 @@
 import { expect, test } from 'vitest';
+import { sha256Hex } from '#core/base/hash';
+import { paymentRecordIdOf } from '#core/sharing/outbox/hooks/payments';
+import { payQzid } from '#core/sharing/program-ids';
+import { DEMO_COMPANIES } from '#sandbox/demo/people';
+import type { SeenRequest } from '#sandbox/frame/traffic';
+import { sleep } from '#shared/clock';
 import { range } from '#shared/collections';
-import { MINUTE_MS } from '#shared/days';
+import { HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
+import { text } from '#shared/values';
 import { addDocument } from '#testing/fixtures/documents';
-import { column } from '#testing/fixtures/store';
+import { logOf } from '#testing/fixtures/log';
+import { column, insertRow } from '#testing/fixtures/store';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
 import { startVaultDevices } from '#testing/vault';
 import { startSyncLog } from '../engine';
 import { startNetworkSync } from '../pass';
-import { setFilesPerPass, startDownloader } from './downloads';
+import { setFilesPerPass, startDownloader, vaultFocus } from './downloads';
 import { queueFiles } from './file-queue';
+import { pullVault } from './pull';
+
+/** An answer in the middle of which the line breaks. */
+function cutShort(): Response {
+  return new Response('the first part', { headers: { 'content-length': '9000', connection: 'close' } });
+}
 
 test('files go up and come down a pass at a time, and the downloader fetches the rest', async () => {
   const { core, mcId, uid, vault, on, push, pull } = await startVaultDevices();
@@ -43,6 +57,76 @@ test('on a slow line the version does not wait for all files', async () => {
   expect(await push()).toMatchObject({ uploaded: { files: 12 - (first.uploaded?.files ?? 0) }, more: false });
 });
 
+test('a payment stands as the log tells of it while the files that came with it are on their way', async () => {
+  const { core, mcId, uid, on, push, pull } = await startVaultDevices();
+  await push();
+  on('B');
+  await pull();
+  on('A');
+  addDocument(mcId, { bytes: 'scan' });
+  const document_path = text(column('SELECT file_path FROM parsed_invoices')[0]);
+  const payment = { managed_client_id: mcId, amount: 4200, currency: 'EUR', idempotency_key: 'pay-1', document_path };
+  const id = insertRow('outgoing_payments', { ...payment, status: 'awaiting_owner' });
+  const object = payQzid(paymentRecordIdOf({ ...payment, id }) ?? '');
+  await push();
+
+  on('B');
+  logOf(uid).receive('pay', object, { idempotency_key: 'pay-1', state: 'sent', app_status: 'executed' });
+  core.sandbox.delay(({ body }) => body.includes(sha256Hex('scan')), HOUR_MS);
+  const pulled = pullVault(mcId);
+  await core.clock.advance(MINUTE_MS);
+  expect(column('SELECT status FROM outgoing_payments')).toEqual(['executed']);
+  await core.clock.run(pulled);
+});
+
+test('what is typed here does not wait until colleagues’ files have come', async () => {
+  const { core, mcId, uid, push } = await startVaultDevices();
+  const wanted = range(200).map((index) => core.sandbox.network.vault.putFile(uid, `scan ${index}`));
+  queueFiles(
+    uid,
+    wanted.map((sha256) => ({ sha256, area: 'documents', dest: `${core.userData}/${sha256}.pdf` })),
+  );
+  for (const _call of range(100)) core.sandbox.delay('/vault/fetch', 5 * SECOND_MS);
+  startDownloader();
+  await core.clock.advance(SECOND_MS);
+  insertRow('saved_beneficiaries', { managed_client_id: mcId, name: 'Chandlery', iban: 'IBAN' });
+  await push();
+  expect(column('SELECT count(*) > 100 FROM vault_file_queue')).toEqual([1]);
+  await core.clock.advance(5 * MINUTE_MS);
+  expect(column('SELECT count(*) FROM vault_file_queue')).toEqual([0]);
+});
+
+test('what people type goes out though the line breaks on each large file, which is sent an hour later', async () => {
+  const { core, mcId, push, on, pull } = await startVaultDevices();
+  await push();
+  insertRow('saved_beneficiaries', { managed_client_id: mcId, name: 'Chandlery', iban: 'IBAN' });
+  addDocument(mcId, { bytes: 'scan' });
+  core.sandbox.failNext(({ query }) => query.kind === 'file', { status: 0, times: 4 });
+  await push({ vaultAreasOnly: true });
+  on('B');
+  await pull();
+  expect(column('SELECT name FROM saved_beneficiaries')).toEqual(['Chandlery']);
+  on('A');
+  await core.clock.jump(HOUR_MS);
+  expect(await push()).toMatchObject({ uploaded: { files: 1 } });
+});
+
+test('a file that goes up hours after its row arrives with the version that holds it', async () => {
+  const { core, mcId, push, on, pull } = await startVaultDevices();
+  addDocument(mcId, { bytes: 'scan' });
+  core.sandbox.failNext(({ query }) => query.kind === 'file', { status: 0, times: 4 });
+  await push();
+  on('B');
+  for (const _attempt of range(6)) {
+    await pull();
+    await core.clock.jump(10 * MINUTE_MS);
+  }
+  on('A');
+  expect(await push()).toMatchObject({ uploaded: { files: 1 } });
+  on('B');
+  expect(await pull()).toMatchObject({ filesFetched: 1 });
+});
+
 test('a file above the service’s limit is left out, and its row still travels', async () => {
   const { mcId, uid, vault, push } = await startVaultDevices();
   addDocument(mcId, { bytes: 'far too large' });
@@ -72,6 +156,29 @@ test('a file that keeps arriving damaged is neither written nor asked for withou
   await core.clock.advance(9 * MINUTE_MS);
   expect(core.sandbox.requests('POST /vault/fetch')).toHaveLength(1);
   expect(column('SELECT sha256 FROM vault_file_queue')).toEqual([sha256]);
+});
+
+test('files on which the line breaks each time keep no others waiting, not even those of another company', async () => {
+  const core = await startSignedIn({ companies: ['aurelia', 'boreas'] });
+  const scans = [
+    ...range(4).map((index) => [AURELIA, `large ${index}`] as const),
+    [AURELIA, 'small'],
+    [DEMO_COMPANIES.boreas.uid, 'bill'],
+  ] as const;
+  for (const [uid, content] of scans) {
+    const sha256 = core.sandbox.network.vault.putFile(uid, content);
+    queueFiles(uid, [{ sha256, area: 'documents', dest: `${core.userData}/${content}.pdf` }]);
+  }
+  const large = range(4).map((index) => sha256Hex(`large ${index}`));
+  const isLarge = ({ body }: SeenRequest) => large.some((sha256) => body.includes(sha256));
+  for (const _call of range(200)) core.sandbox.intercept(isLarge, ({ wait }) => wait(sleep(MINUTE_MS)).then(cutShort));
+  vaultFocus(core.mcId);
+  startDownloader();
+  await core.clock.advance(HOUR_MS);
+  expect(column('SELECT dest FROM vault_file_queue ORDER BY dest')).toEqual(
+    range(4).map((index) => `${core.userData}/large ${index}.pdf`),
+  );
+  expect(await core.bridge.vaultProgress(core.mcId)).toMatchObject({ phase: 'done' });
 });
 
 test('files that were closed to one person come for the next', async () => {

@@ -2,7 +2,8 @@
 import { background } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
-import { isTransient, NOT_KEPT, once, type VaultContext, vaultCtx } from '#core/network/vault/state';
+import { BrokenOff } from '#core/network/vault/errors';
+import { isAwaited, isTransient, NOT_KEPT, once, type VaultContext, vaultCtx } from '#core/network/vault/state';
 import { networkTransport, type VaultTransport } from '#core/network/vault/transport';
 import { primaryIdForUid } from '#core/store/companies';
 import { SERVICE_NAME } from '#shared/addresses';
@@ -21,6 +22,7 @@ import {
   nextDueAt,
   postponeCompany,
   postponeFile,
+  putBack,
   SHORT_PAUSE_MS,
 } from './file-queue';
 import { fileCounts, progress } from './progress';
@@ -50,6 +52,9 @@ const downloader = perRun(() => ({
   isRunning: false,
   hasWakeUp: false,
   focused: '',
+  /** The focused company's last turn was in vain, and the next one is another's. */
+  focusYields: false,
+  /** Apart from the focused company. */
   lastServed: '',
   filesPerPass: 150,
   /** For each company, how many files its last pulled version holds. */
@@ -116,11 +121,14 @@ async function drainFiles(
     try {
       await fetchFiles({ uid, transport, result }, files);
     } catch (error) {
-      if (!isTransient(error)) throw error;
+      if (error instanceof BrokenOff) putBack(uid, error.sha256, errorText(error, 160));
+      else if (!isTransient(error)) throw error;
       result.busy = true;
     }
     if (settled() === before) break;
     if (total) progress(ctx, { phase: 'documents', ...fileCounts(total, filesOnTheirWay(uid)) });
+    // What people typed goes first: over a yacht's line the files can take days.
+    if (isAwaited(uid)) break;
   }
 
   result.left = filesOnTheirWay(uid);
@@ -135,24 +143,24 @@ export async function fetchFirstFiles(
   transport: VaultTransport,
   total: number,
 ): Promise<DrainResult> {
-  const { wanted, isOn } = downloader();
-  if (total > 0) wanted.set(ctx.uid, total);
-  const result = await drainFiles(ctx, transport, { limit: filesPerPass(), maxMs: isOn ? PULL_FETCH_MS : Infinity });
+  if (total > 0) downloader().wanted.set(ctx.uid, total);
+  const result = await drainFiles(ctx, transport, { limit: filesPerPass(), maxMs: PULL_FETCH_MS });
   kickDownloads();
   return result;
 }
 
 function nextCompany(): string | undefined {
-  const { focused, lastServed } = downloader();
+  const { focused, focusYields, lastServed } = downloader();
   const due = companiesWithDueFiles();
-  return due.includes(focused) ? focused : (due.find((uid) => uid > lastServed) ?? due[0]);
+  if (due.includes(focused) && !focusYields) return focused;
+  const others = due.filter((uid) => uid !== focused);
+  return others.find((uid) => uid > lastServed) ?? others[0] ?? due[0];
 }
 
 function showTurn(ctx: VaultContext, { left, busy }: DrainResult): void {
-  const unfinished = busy ? 'waiting' : 'documents';
   const message = busy ? `${SERVICE_NAME} is busy right now — the documents carry on by themselves in a moment` : null;
   const counts = fileCounts(downloader().wanted.get(ctx.uid) ?? left, left);
-  progress(ctx, { phase: left === 0 ? 'done' : unfinished, message, ...counts }, { force: true });
+  progress(ctx, { phase: left === 0 ? 'done' : 'documents', message, ...counts }, { force: true });
 }
 
 async function serveCompany(uid: string): Promise<void> {
@@ -162,6 +170,7 @@ async function serveCompany(uid: string): Promise<void> {
   try {
     const result = await once(uid, () => drainFiles(ctx, networkTransport(ctx.primaryId), TURN));
     showTurn(ctx, result);
+    downloader().focusYields = result.busy && uid === downloader().focused;
     if (result.busy) await sleep(BUSY_WAIT_MS);
     // A file that keeps arriving damaged stays due, and would be asked for without end.
     else if (result.fetched + result.failed === 0 && dueFiles(uid, 1).length > 0) postponeCompany(uid, SHORT_PAUSE_MS);
@@ -187,7 +196,7 @@ async function downloadLoop(): Promise<void> {
   state.isRunning = true;
   try {
     for (let uid = nextCompany(); uid; uid = nextCompany()) {
-      state.lastServed = uid;
+      if (uid !== state.focused) state.lastServed = uid;
       await serveCompany(uid);
     }
   } finally {

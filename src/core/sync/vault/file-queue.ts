@@ -1,5 +1,6 @@
 /** The table `vault_file_queue`: files that merged rows point to and that are still to be fetched. */
 import { isOverSql } from '#core/archive/file-uploads/blobs';
+import { NOT_KEPT } from '#core/network/vault/state';
 import { docIsSql } from '#core/sharing/outbox/hooks/documents';
 import { databaseTime, sql, transaction } from '#core/store/db';
 import { now } from '#shared/clock';
@@ -26,14 +27,15 @@ export function queueFiles(uid: string, files: readonly WantedFile[]): void {
 
 /** How many have not been asked for in vain. The others may never come, so nothing waits for them. */
 export function filesOnTheirWay(uid: string): number {
-  const query = 'SELECT count(DISTINCT sha256) FROM vault_file_queue WHERE company_uid = ? AND attempts = 0';
+  const query = 'SELECT count(DISTINCT sha256) FROM vault_file_queue WHERE company_uid = ? AND last_error IS NULL';
   return sql<number>(query).pluck().get(uid) ?? 0;
 }
 
+/** Those that have waited come after the others, so that files which fail each time hold up none. */
 export function dueFiles(uid: string, limit: number): DueFile[] {
   return sql<DueFile>(`
     SELECT sha256, min(attempts) AS attempts FROM vault_file_queue WHERE company_uid = ? AND ${IS_DUE}
-    GROUP BY sha256 ORDER BY min(attempts), min(rowid) LIMIT ?
+    GROUP BY sha256 ORDER BY min(next_at), min(attempts), min(rowid) LIMIT ?
   `).all(uid, limit);
 }
 
@@ -70,8 +72,26 @@ export function postponeFile(uid: string, { sha256, attempts }: DueFile, reason:
   `).run(reason, nextAt, uid, sha256);
 }
 
+/** The line could not bring it for now, which says nothing of the file. */
+export function putBack(uid: string, sha256: string, reason: string): void {
+  sql('UPDATE vault_file_queue SET last_error = ?, next_at = ? WHERE company_uid = ? AND sha256 = ?').run(
+    reason,
+    databaseTime(now() + SHORT_PAUSE_MS),
+    uid,
+    sha256,
+  );
+}
+
 export function postponeCompany(uid: string, ms: number): void {
   sql('UPDATE vault_file_queue SET next_at = ? WHERE company_uid = ?').run(databaseTime(now() + ms), uid);
+}
+
+/** A new version names these files, so the service holds them by now. */
+export function endWaitsFor(uid: string, digests: readonly string[]): void {
+  sql(`
+    UPDATE vault_file_queue SET next_at = NULL
+    WHERE company_uid = ? AND last_error = ? AND sha256 IN (SELECT value FROM json_each(?))
+  `).run(uid, NOT_KEPT, JSON.stringify(digests));
 }
 
 /** What the service refused to one person, it may give to the next. */

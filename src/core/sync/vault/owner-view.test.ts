@@ -1,21 +1,24 @@
 import { randomUUID } from 'node:crypto';
 import { gunzipSync } from 'node:zlib';
 import { expect, test } from 'vitest';
+import { recordLeaseState } from '#core/bank/lease/state';
 import { sha256Hex } from '#core/base/hash';
 import { PackedList } from '#core/base/packed-list';
 import { readManifest } from '#core/network/vault/manifest';
 import { requireCtx } from '#core/network/vault/state';
 import type { Latest } from '#core/network/vault/transport';
+import { addBankConnection } from '#core/store/companies/connections';
 import { now } from '#shared/clock';
 import { range } from '#shared/collections';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { type JsonRecord, parseJson, record, text } from '#shared/values';
 import type { World } from '#testing/core';
+import { startDevice } from '#testing/device';
 import { connectBank } from '#testing/fixtures/bank';
 import { addPayment } from '#testing/fixtures/documents';
-import { startSignedIn } from '#testing/sign-in';
+import { signIn, startSignedIn } from '#testing/sign-in';
 import { AURELIA, FROM_COLLEAGUE } from '#testing/sync-log';
-import { packView, takeViewTurn } from './owner-view';
+import { packView, takeViewTurn, viewPart } from './owner-view';
 import { canonical } from './parts';
 import { pushVault } from './push';
 
@@ -40,6 +43,23 @@ test('the device that holds the bank writes the view, whoever wrote it before, a
   expect([isDue(), isDue()]).toEqual([true, false]);
   await core.clock.jump(5 * MINUTE_MS);
   expect(isDue()).toBe(true);
+});
+
+test('where the company’s first bank is held nowhere, the device that holds another one writes the view', async () => {
+  const { mcId } = await startSignedIn();
+  const bank = addBankConnection(mcId, 'wise');
+  recordLeaseState(bank.id, { status: 'held', safeguard: 'network' });
+  expect(takeViewTurn(requireCtx(mcId), PUBLISHED)).toBe(true);
+});
+
+test('the device with a company’s second bank leaves the view to the one that holds the first', async () => {
+  const core = await startSignedIn();
+  const device = await startDevice(core);
+  const second = await signIn(device, core.sandbox, 'operator');
+  await device.bridge.bankLeaseTakeover(second.mcId);
+  addPayment(core.mcId, 'first');
+  recordLeaseState(addBankConnection(core.mcId, 'wise').id, { status: 'held', safeguard: 'network' });
+  expect(await core.clock.run(viewPart(requireCtx(core.mcId), PUBLISHED))).toBe(null);
 });
 
 test('a copy that is quicker than the one before, or made anew because another device was, still brings the owner the view', async () => {

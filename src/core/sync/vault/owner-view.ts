@@ -4,6 +4,7 @@
  */
 
 import { buildLanternwickSnapshot } from '#core/archive/owner-view/snapshot';
+import { fetchBankLease } from '#core/bank/lease';
 import { bankLeaseState } from '#core/bank/lease/state';
 import { ownershipRefused } from '#core/bank/ownership/standing';
 import { getStaleness } from '#core/bank/read-cache';
@@ -78,7 +79,8 @@ function anotherDeviceWrites(uid: string, { manifest }: Latest): boolean {
 /** Whether this device is to build the view now. A yes starts the pause until the next build. */
 export function takeViewTurn({ uid, primaryId }: VaultContext, latest: Latest): boolean {
   if (!viewWritable(latest) || !publishesView(primaryId)) return false;
-  if (!holdsLease(primaryId) && anotherDeviceWrites(uid, latest)) return false;
+  // Any of its banks: the first may be disconnected, and the device that held it gone.
+  if (!scopeIds(primaryId).some(holdsLease) && anotherDeviceWrites(uid, latest)) return false;
   if (isWithin(VIEW_MIN_GAP_MS, memory().builtAt.get(uid))) return false;
   memory().builtAt.set(uid, steadyNow());
   return true;
@@ -168,8 +170,15 @@ export async function packView(snapshot: object, { manifest }: Latest): Promise<
   return { ...address, rows: 1, content_sha256: await viewContentHash(view), ...packed };
 }
 
+/** Of a first bank that nobody has opened here. Its holder and this device would else write the view by turns. */
+async function learnFirstHolder(primaryId: number): Promise<void> {
+  const isUnknown = bankLeaseState(primaryId).status === 'unknown';
+  if (isUnknown && scopeIds(primaryId).some(holdsLease)) await fetchBankLease(primaryId);
+}
+
 /** The part to add to a push, when it is this device's to write and due. */
 export async function viewPart(ctx: VaultContext, latest: Latest): Promise<PartRecord | null> {
+  await learnFirstHolder(ctx.primaryId);
   if (!takeViewTurn(ctx, latest)) return null;
   return packView(await buildLanternwickSnapshot(ctx.primaryId, nowIso()), latest);
 }

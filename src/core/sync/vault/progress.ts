@@ -68,6 +68,12 @@ function restingPhase(ctx: VaultContext): VaultPhase {
   return held(ctx).transactions > 0 ? 'done' : 'empty';
 }
 
+/** Null before the company's first version is merged. */
+function mergedPhase({ uid }: VaultContext): VaultPhase | null {
+  if (stateOf(uid).merged_version_id === null) return null;
+  return filesOnTheirWay(uid) > 0 ? 'documents' : 'done';
+}
+
 export function hasProgress(ctx: VaultContext): boolean {
   return memory().records.has(ctx.primaryId);
 }
@@ -86,6 +92,11 @@ export function progress(ctx: VaultContext, changes: Partial<Steps>, { force = f
 /** Nothing is on its way. */
 export function restProgress(ctx: VaultContext): void {
   progress(ctx, { phase: restingPhase(ctx), message: null }, { force: true });
+}
+
+/** A company that is here stays so, also when the service can't be asked for what is new. */
+export function pullFailed(ctx: VaultContext, phase: 'waiting' | 'failed', message: string): void {
+  progress(ctx, { phase: mergedPhase(ctx) ?? phase, message }, { force: true });
 }
 
 export function fileCounts(total: number, left: number): Pick<Steps, 'filesTotal' | 'filesDone'> {
@@ -112,10 +123,8 @@ export function vaultProgressOf(mcId: number): VaultProgress | null {
 
   const { merged_version_id, merged_at, checked_at, last_error } = stateOf(ctx.uid);
   if (merged_version_id === null && checked_at === null) return canSync(ctx) ? recordOf(ctx, {}) : null;
-  const filesTotal = filesOnTheirWay(ctx.uid);
-  const mergedPhase = filesTotal > 0 ? 'documents' : 'done';
-  const phase = merged_version_id === null ? restingPhase(ctx) : mergedPhase;
-  return recordOf(ctx, { phase, versionAt: merged_at, filesTotal, message: last_error });
+  const phase = mergedPhase(ctx) ?? restingPhase(ctx);
+  return recordOf(ctx, { phase, versionAt: merged_at, filesTotal: filesOnTheirWay(ctx.uid), message: last_error });
 }
 
 /** After a merge, with its report, or after a push. */

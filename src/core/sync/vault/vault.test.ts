@@ -24,7 +24,7 @@ import * as managed from '#core/store/managed-clients';
 import { remove } from '#core/store/remove-client';
 import { textSetting } from '#core/store/settings';
 import { DEMO_PEOPLE } from '#sandbox/demo/people';
-import type { RequestMatch } from '#sandbox/frame/traffic';
+import type { RequestMatch, SeenRequest } from '#sandbox/frame/traffic';
 import type { Sandbox } from '#sandbox/sandbox';
 import { range } from '#shared/collections';
 import { HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
@@ -88,6 +88,21 @@ describe('an empty device', () => {
     expect(core.sandbox.requests('/vault/blobs').filter(({ method }) => method === 'GET')).toHaveLength(singly);
   });
 
+  test('goes on where the line broke', async () => {
+    const { core, mcId, vault, on, push, pull } = await startVaultDevices();
+    addBeneficiary(mcId, 'Chandlery');
+    addOutgoing(mcId, 'executed');
+    await push();
+    on('B');
+    vault.settings.batchFetch = false;
+    const isPart = ({ method, path }: SeenRequest) => method === 'GET' && path.includes('/vault/blobs/');
+    let asked = 0;
+    core.sandbox.failNext((request) => isPart(request) && ++asked > 2, { status: 0, times: 4 });
+    await expect(pull()).rejects.toThrow();
+    expect(await pull()).toMatchObject({ ran: true, applied: 3 });
+    expect(core.sandbox.requests('/vault/blobs').filter(isPart)).toHaveLength(2 + 4 + 1);
+  });
+
   test('restores a company to the same rows and byte-identical files, and has nothing to send back', async () => {
     const { core, mcId, on, push, pull, listBank } = await startVaultDevices();
     const scan = Buffer.from(Array.from({ length: 600 }, (_, index) => index % 256));
@@ -149,6 +164,14 @@ describe('an empty device', () => {
     expect(await core.bridge.vaultProgress(mcId)).toMatchObject({ phase: 'failed' });
     expect(stateOf(uid).merged_version_id).toBeNull();
   });
+});
+
+test('a company that is here counts as here while the service can’t be reached', async () => {
+  const { core, mcId, push, pull } = await startVaultDevices();
+  await push();
+  core.sandbox.setOffline(true);
+  await expect(pull()).rejects.toThrow();
+  expect(await core.bridge.vaultProgress(mcId)).toMatchObject({ phase: 'done' });
 });
 
 describe('two devices', () => {

@@ -8,7 +8,7 @@ import { confirmSheet } from '#pages/kit/sheets/ask';
 import { muted, toned } from '#pages/kit/text';
 import { removalMessage } from '#pages/sync/unsent';
 import { SERVICE_NAME } from '#shared/addresses';
-import { joinPresent } from '#shared/text';
+import { joinPresent, joinWords } from '#shared/text';
 import { getStatus, reloadIdentity } from '../identity';
 import { openSignIn } from '../identity/opener';
 import { hasLapsed, mainEmail } from '../identity/words';
@@ -33,6 +33,12 @@ const CHOICES = [
 ] as const;
 
 const REMOVAL_WORDS = `Every company you signed in to is deleted from this Mac. You can sign in again later and it comes back from ${SERVICE_NAME}.`;
+
+function signedOutWords(removeData: boolean, notRemoved: string[]): string {
+  if (!removeData) return 'Signed out. Your data on this Mac is locked until you sign in again.';
+  if (notRemoved.length === 0) return "Signed out — this Mac's data was removed.";
+  return `Signed out, but this could not be removed from this Mac: ${joinWords(notRemoved)}. It stays locked; sign in again to remove it.`;
+}
 
 async function isRemovalAgreed(): Promise<boolean> {
   const removed = allAccess().map(({ managedClientId }) => managedClientId);
@@ -90,14 +96,12 @@ export function openSignOut({ remove = false }: { remove?: boolean } = {}): void
 
   async function signOut(options: { removeData: boolean }): Promise<void> {
     const email = mainEmail(getStatus()?.person);
-    const answer: { ok: boolean; error?: string } = everyApp.input.checked
+    const answer: { ok: boolean; error?: string; notRemoved: string[] } = everyApp.input.checked
       ? await bridge.sessionSignOutDevice(options)
       : await bridge.sessionSignOut(options);
     opened.close();
     await reloadIdentity();
-    const message = options.removeData
-      ? "Signed out — this Mac's data was removed."
-      : 'Signed out. Your data on this Mac is locked until you sign in again.';
+    const message = signedOutWords(options.removeData, answer.notRemoved);
     openSignIn(email, joinPresent([message, !answer.ok && (answer.error || NOT_TOLD)], ' '));
   }
 }

@@ -2,6 +2,7 @@
 import type { BridgeOperations } from '#bridge/page-bridge';
 import type { CompanyRules } from '#core/ledger/company-rules';
 import { allAccess } from '#pages/companies/access';
+import { companyModules } from '#pages/companies/known';
 import { openCompanyCard } from '#pages/company/card/open';
 import { orNull, orRefusal } from '#pages/kit/answers';
 import { avatar } from '#pages/kit/avatar';
@@ -13,9 +14,7 @@ import { keyValues } from '#pages/kit/key-values';
 import { list, listRow } from '#pages/kit/list';
 import { muted } from '#pages/kit/text';
 import { pageEdition } from '#pages/navigation/edition';
-import { getModule } from '#pages/navigation/modules';
-import { navigate } from '#pages/navigation/routes';
-import { openInShell } from '#pages/navigation/routes/open-in-shell';
+import { navigate, type RouteParams } from '#pages/navigation/routes';
 import { readCompanyCard } from '#pages/navigation/stored';
 import { personalQrLimitCard } from '#pages/payments/requests/qr-limit';
 import { SERVICE_NAME } from '#shared/addresses';
@@ -66,9 +65,10 @@ function orUnread<Answer>(call: Promise<Answer>): Promise<Answer | undefined> {
   return call.catch(() => undefined);
 }
 
-/** Left out where this build has no such screen. */
-function moduleButton(ctx: RoomContext, label: string, mcId: number, module: string): Content {
-  return getModule(module) && leaveButton(ctx, label, () => navigate({ mcId, module }));
+/** Left out where the company shows the person no such tab. */
+function moduleButton(ctx: RoomContext, label: string, mcId: number, module: string, params?: RouteParams): Content {
+  const isShown = companyModules(mcId).some(({ id }) => id === module);
+  return isShown && leaveButton(ctx, label, () => navigate({ mcId, module, params }));
 }
 
 function detailsCard(ctx: RoomContext, mcId: number, profile: JsonRecord): HTMLElement {
@@ -93,7 +93,7 @@ function vatCard(ctx: RoomContext, mcId: number, vat: Vat | null): HTMLElement {
     {
       title: 'VAT profile',
       chips: vat && (vat.confirmed ? chip('confirmed', 'ok') : chip('waiting for your check', 'warn')),
-      actions: leaveButton(ctx, 'Open VAT', () => openInShell('vat', mcId)),
+      actions: moduleButton(ctx, 'Open VAT', mcId, 'tax', { view: 'vat' }),
     },
     keyValues([
       ['What it does', activityWords(profile?.activity)],
@@ -105,7 +105,7 @@ function vatCard(ctx: RoomContext, mcId: number, vat: Vat | null): HTMLElement {
 
 function accountantCard(ctx: RoomContext, mcId: number, accountant: Accountant | undefined): HTMLElement {
   return card(
-    { title: 'Accountant', actions: leaveButton(ctx, 'Open Tax', () => openInShell('tax', mcId)) },
+    { title: 'Accountant', actions: moduleButton(ctx, 'Open Tax', mcId, 'tax', { view: 'tax' }) },
     accountant !== null
       ? keyValues([
           ['Firm', accountant?.firm],

@@ -78,7 +78,7 @@ export async function connect(target: Target): Promise<unknown> {
 
 async function edit({ bank }: Target): Promise<void> {
   const client = await rosterRow(bank.mcId).catch(() => null);
-  if (client) openEditManagedClient(client);
+  if (client) openEditManagedClient(client, bank);
 }
 
 /** The banks are read again whatever the outcome, so that something half done is shown as it now stands. */

@@ -22,12 +22,18 @@ const UNFINISHED: BankConnectionSummary = {
   beta: true,
   ownership: null,
   savedLogin: null,
+  inUse: false,
 };
 
 test('only a Revolut connection that nothing has filled may be removed', () => {
   expect(toConn(UNFINISHED, true).droppable).toBe(true);
   expect(toConn(UNFINISHED, false).droppable).toBe(false);
-  for (const change of [{ transactions: 1 }, { ledgerAt: '2026-06-01 10:00:00' }, { kind: 'wise' }]) {
+  for (const change of [
+    { primary: true },
+    { transactions: 1 },
+    { ledgerAt: '2026-06-01 10:00:00' },
+    { kind: 'wise' },
+  ]) {
     expect(toConn({ ...UNFINISHED, ...change }, true).droppable).toBe(false);
   }
 });

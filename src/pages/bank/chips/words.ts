@@ -27,7 +27,8 @@ export function toConn(summary: BankConnectionSummary, canAdd: boolean): BankCon
   const { source, accounts, cards, transactions } = summary;
   // Adding Revolut makes its record before any key is given. Such a record may go again while nothing has filled it.
   const isUnfilled = source === 'none' && accounts.length + cards.length + transactions === 0 && !ledgerAt;
-  const droppable = canAdd && kind === 'revolut' && state === 'setup' && isUnfilled;
+  // What belongs to the whole company lies with its primary.
+  const droppable = canAdd && !primary && kind === 'revolut' && state === 'setup' && isUnfilled;
   return { mcId, kind, label, primary, state, totals, ledgerAt, lease, ownership, savedLogin, droppable };
 }
 

@@ -17,13 +17,14 @@ import { actionSheet } from './action-sheet';
 import { openAskTolvikForBank } from './ask-tolvik';
 import { localCompanyEmail, offeredBankKinds } from './rules';
 
-function bankKindPicker(initial: string): HTMLSelectElement {
-  return select(offeredBankKinds(initial, pageEdition()), { value: initial });
+function bankKindPicker(initial: string, disabled = false): HTMLSelectElement {
+  return select(offeredBankKinds(initial, pageEdition()), { value: initial, disabled });
 }
 
-export function openEditManagedClient(client: ManagedClient): void {
+export function openEditManagedClient(client: ManagedClient, { inUse }: { inUse: boolean }): void {
   const name = textInput({ value: client.label, placeholder: 'M/Y Everdeen' });
-  const bank = bankKindPicker(client.bank_kind || 'tolvik');
+  const bank = bankKindPicker(client.bank_kind || 'tolvik', inUse);
+  const hint = inUse && 'Its data is here. Add another bank as one of its own.';
   const changes = onlyTouched(() => ({ label: name.value.trim(), bank_kind: bank.value }));
   const openCard = () => {
     closeSheet();
@@ -33,7 +34,7 @@ export function openEditManagedClient(client: ManagedClient): void {
     title: 'Edit bank account',
     note: 'How this account is named in the lists, and its bank.',
     body: [
-      fieldGrid(2, field('Name', name), field('Bank', bank)),
+      fieldGrid(2, field('Name', name), field('Bank', bank, { hint })),
       sheetNote(
         'The company’s legal name, registration and VAT numbers, addresses and documents are on its company card — edited there and synced with the network service.',
       ),

@@ -97,7 +97,7 @@ function resetPanel(scope: BankScope): void {
   setScope(scope);
   closeSheet();
   forgetCompany();
-  Object.assign(bankState, { bankNotLiveNow: false, freshAt: null });
+  Object.assign(bankState, { bankNotLiveNow: false, freshAt: null, lacksUntil: null });
   if (isOtherCompany) {
     Object.assign(bankState, { companyLabel: '', currentClientMeta: null });
     closeAccountDrawer();

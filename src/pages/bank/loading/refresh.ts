@@ -65,11 +65,16 @@ export async function pressedRefresh(): Promise<void> {
   const id = bankState.currentManagedId;
   if (id === null) return;
   const isCurrent = watchCompany();
-  for (const bank of banksInView()) {
+  const banks = banksInView();
+  const stops = new Map<number, string>();
+  for (const bank of banks) {
     const stop = await bridge.bankBudgetResume(bank).catch(() => null);
-    if (stop) return toast(stop);
+    if (stop) stops.set(bank, stop);
   }
-  if (isCurrent()) await (showsAllBanks() ? refreshAllBanks() : refreshBank(id, { forceFresh: true }));
+  const [stop] = stops.values();
+  // One bank that has to wait keeps no other from being asked.
+  if (stop && stops.size === banks.length) return toast(stop);
+  if (isCurrent()) await (showsAllBanks() ? refreshAllBanks(stops) : refreshBank(id, { forceFresh: true }));
 }
 
 /** Resolves once wallet and ledger are painted. A history that is still on its way keeps the busy state. */
@@ -223,7 +228,7 @@ function markSignedOut(id: number): void {
 }
 
 /** One bank after another, stopping at the first that fails. */
-async function refreshAllBanks(): Promise<void> {
+async function refreshAllBanks(stops: ReadonlyMap<number, string>): Promise<void> {
   const { company, ids } = bankState.scope;
   if (company === null) return;
   const isCurrent = () => company === bankState.scope.company;
@@ -233,6 +238,7 @@ async function refreshAllBanks(): Promise<void> {
   const plan = planRefreshAll(ids, company, (id) => ({
     signedIn: isSignedIn(id),
     heldElsewhere: overview?.connections.find(({ mcId }) => mcId === id)?.lease === 'held-elsewhere',
+    asksToWait: stops.has(id),
   }));
 
   const run = beginRefresh();

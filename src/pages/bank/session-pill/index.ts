@@ -42,9 +42,10 @@ export async function updateSessionIndicator(): Promise<void> {
 
 export function paintFresh(): void {
   const { fresh, freshText } = controls();
-  const { freshAt, busyWords, bankNotLiveNow: notLive, lastLoggedIn: signedIn } = bankState;
+  const { freshAt, lacksUntil, busyWords, bankNotLiveNow: notLive, lastLoggedIn: signedIn } = bankState;
   const { text, title, isOld } = freshWords({
     freshAt,
+    lacksUntil,
     today: localDay(),
     busyWords,
     notLive,
@@ -67,7 +68,7 @@ async function readFreshness(id: number) {
     bankAt: parseStamp(sync.syncedAt),
     networkAt: parseStamp(network?.networkUpdatedAt),
   });
-  return { ...freshness, id, pulledAt: network?.pulledAt };
+  return { ...freshness, id, pulledAt: network?.pulledAt, lacksUntil: sync.lacksUntil };
 }
 
 export async function refreshUpdatedLabel(): Promise<void> {
@@ -78,6 +79,11 @@ export async function refreshUpdatedLabel(): Promise<void> {
   // A company is as fresh as its stalest bank.
   const stalest = minBy(banks ?? [], ({ at }) => at ?? Number.MAX_VALUE);
   if (stalest || !bankState.bankBusy) bankState.freshAt = stalest?.at ?? null;
+  bankState.lacksUntil =
+    (banks ?? [])
+      .flatMap(({ lacksUntil }) => lacksUntil ?? [])
+      .sort()
+      .at(-1) ?? null;
   paintFresh();
 
   if (!stalest?.at || stalest.source === 'none') {

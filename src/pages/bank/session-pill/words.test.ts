@@ -28,9 +28,11 @@ test.each<[Partial<FreshFacts>, string, boolean]>([
   [{ today: '2026-09-04' }, 'Bank data from 3 Sept', true],
   [{ notLive: true }, 'Not live · showing 09:05', true],
   [{ notLive: true, freshAt: null }, 'Not live · showing this Mac’s copy', true],
+  [{ lacksUntil: '2026-03-03' }, 'Older payments missing', true],
   [{ notLive: true, busyWords: 'Asking 2 banks…' }, 'Asking 2 banks… · showing 09:05', true],
 ])('with %o the freshness pill reads "%s"', (change, text, isOld) => {
   const freshAt = new Date(2026, 8, 3, 9, 5).getTime();
-  const facts = { freshAt, today: '2026-09-03', busyWords: '', notLive: false, signedIn: true, mayHold: true };
-  expect(freshWords({ ...facts, ...change })).toMatchObject({ text, isOld });
+  const facts = { freshAt, lacksUntil: null, today: '2026-09-03', busyWords: '' };
+  const rights = { notLive: false, signedIn: true, mayHold: true };
+  expect(freshWords({ ...facts, ...rights, ...change })).toMatchObject({ text, isOld });
 });

@@ -4,6 +4,7 @@ import type { PortalSessionInfo } from '#core/bank/records';
 import { dayShort } from '#pages/sync/time-words';
 import { SERVICE_NAME } from '#shared/addresses';
 import { localDay, localTime } from '#shared/days';
+import { shortDayText } from '#shared/written-days';
 
 const SAFE = 'Updates run only when you act — never in the background — so your bank login is never locked out.';
 const WARN_SECONDS = 300;
@@ -87,6 +88,8 @@ export function momentWords(time: number): string {
 
 export interface FreshFacts {
   freshAt: number | null;
+  /** Of this day and earlier, payments may be missing. */
+  lacksUntil: string | null;
   today: string;
   /** Empty unless a bank is being asked. */
   busyWords: string;
@@ -111,6 +114,11 @@ export function freshWords(facts: FreshFacts): { text: string; title: string; is
       title: 'The bank did not answer in time — this Mac’s copy is on screen. Click to ask again.',
       isOld,
     };
+  }
+  if (facts.lacksUntil) {
+    const day = shortDayText(facts.lacksUntil);
+    const title = `The bank broke off before its whole history was read, so payments up to ${day} may be missing. ${restingTitle(facts)}`;
+    return { text: 'Older payments missing', title, isOld: true };
   }
   // Who may not hold the bank sees the service's copy.
   const dated = isToday && facts.mayHold ? `From the bank · ${when}` : `Bank data from ${when}`;

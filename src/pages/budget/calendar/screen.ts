@@ -39,7 +39,7 @@ export function calendarView(ctx: BudgetContext): Content {
   const curve = isViewOnly(ctx) ? lwCurve(ctx) : null;
   return [
     ctx.report.plan.status === 'draft' && askedBanner(ctx),
-    note('Charters come from the Charter module; everything else is added here.'),
+    note('Charters come from the Charter module.'),
     curve && note(curve),
     patternCard(ctx),
     yearCard(ctx),
@@ -54,7 +54,7 @@ function askedBanner(ctx: YearContext): HTMLElement | null {
   return banner({
     tone: 'warn',
     title: `${owner} asked for changes on Budget ${ctx.fy} ${atWords(asked.at, time_zone)}: “${asked.comment}”`,
-    text: `The ${ctx.fy} plan is a draft again. Periods you add here count in its months once you shape them.`,
+    text: `The ${ctx.fy} plan is a draft again. New periods count in its months once you shape them.`,
     actions: draftLink(ctx),
   });
 }

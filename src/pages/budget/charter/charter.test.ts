@@ -189,7 +189,14 @@ test.for([
 });
 
 test('once a statement is sent, only invoices that it holds money back for can still be charged, or taken off again', () => {
-  const cost = (target: string, charged: boolean) => ({ target, charged, on: TODAY, what: target, amount_minor: 1 });
+  const cost = (target: string, charged: boolean) => ({
+    target,
+    charged,
+    on: TODAY,
+    what: target,
+    amount_minor: 1,
+    currency: 'EUR',
+  });
   const fuel = [cost('qz:txn:taxi', true), cost('qz:txn:yard', false), cost('qz:bill:fuel', true)];
   const costs = [...fuel, cost('qz:bill:laundry', true), cost('qz:bill:diver', false)];
   const late = { minor: 1, number: null, payee: null, on: null, arrived_on: TODAY, order: null };

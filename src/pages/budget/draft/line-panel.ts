@@ -11,8 +11,9 @@ import { errorLine } from '#pages/kit/sheets/card';
 import { eyebrow, muted } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import type { ReportLine } from '#shared/budget/report/records';
+import { say0250 } from '#shared/budget/words/screen-formats';
 import { range } from '#shared/collections';
-import { joinPresent, joinWords, pluralWord } from '#shared/text';
+import { capitalize, joinPresent, joinWords, pluralWord } from '#shared/text';
 import { refusalOfAmount } from '#shared/typed-amount';
 import { shaped } from '../approval/story-tables';
 import { ofKind, periodsOf } from '../calendar/periods';
@@ -25,7 +26,7 @@ import { editable } from '../lines/edit-rules';
 import { editorPlace, saved } from '../lines/saving';
 import { bigMoney } from '../parts/figures';
 import { labelled, note } from '../parts/text';
-import { atWords, numWord } from '../words/days';
+import { atWords, fiscalMonth, numWord } from '../words/days';
 import { screenMoney0, screenMoney2 } from '../words/money';
 import { firstName } from '../words/people';
 import { driverButton } from './driver-sheet';
@@ -115,7 +116,7 @@ function actions(ctx: YearContext, line: ReportLine): Content {
     return [note(`It follows ${baseName(ctx, line)}: ${line.how}.`), row({}, removal)];
   const { form, open } = pinPlace(ctx, line);
   const pin = button('Pin a month…', { onClick: open });
-  const controls = [pin, suggestionButton(ctx, line), lockLink(ctx, line)];
+  const controls = [pin, ...unpinLinks(ctx, line), suggestionButton(ctx, line), lockLink(ctx, line)];
   const steps = controls.map((control) => control && captainStep(ctx, control));
   const body = bodyOf(ctx, line.qzid);
   return [
@@ -123,6 +124,21 @@ function actions(ctx: YearContext, line: ReportLine): Content {
     row({ wrap: true, gap: 3, class: 'b2-draft-actions' }, steps, removal),
     form,
   ];
+}
+
+/** A pinned month keeps its figure whatever the year is set to. */
+function unpinLinks(ctx: YearContext, line: ReportLine): HTMLButtonElement[] {
+  const pins = bodyOf(ctx, line.qzid)?.pinned_months ?? [];
+  return pins.map((month) => {
+    const name = monthName(ctx.report, month, true);
+    const others = pins.filter((pin) => pin !== month);
+    const unpin = say0250('edit.unpin', { month: fiscalMonth(ctx.report.plan.start_month, month) });
+    return linkButton(capitalize(unpin), async () => {
+      if (!(await saved(bridge.b0250SetPins(ctx.mcId, ctx.fy, line.qzid, others)))) return;
+      toast(`${name} is no longer pinned`);
+      await ctx.reload();
+    });
+  });
 }
 
 function suggestionButton(ctx: YearContext, line: ReportLine): HTMLButtonElement | null {

@@ -75,7 +75,11 @@ export function lwPlanCard(ctx: YearContext): HTMLElement {
     leftRow(
       'Set aside · refit & survey reserve',
       `${money(reserve.target_annual_minor - reserve.moved_minor)} left of ${money(reserve.target_annual_minor)}`,
-      `moved ${money(reserve.moved_minor)} · balance ${money(reserve.balance_minor)} · kept apart from the budget`,
+      joinPresent([
+        `moved ${money(reserve.moved_minor)}`,
+        reserve.balance_minor !== null && `balance ${money(reserve.balance_minor)}`,
+        'kept apart from the budget',
+      ]),
     );
   return card(
     { title: 'The plan', chips: chip(`Approved v${versionInForce(plan)}`, 'ok') },

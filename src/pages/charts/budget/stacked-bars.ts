@@ -15,7 +15,16 @@ import { WORDS_0250 } from '#shared/budget/words/screen-table';
 import { getOrCreate } from '#shared/collections';
 import { clamp } from '#shared/values';
 import { money2, shortMinor } from '#shared/written-money';
-import { bucketHead, bucketTip, type ChartView, colorOf, isOfProposal, isUnapproved, type TipKind } from './words';
+import {
+  bucketHead,
+  bucketTip,
+  type ChartView,
+  colorOf,
+  isOfProposal,
+  isUnapproved,
+  noPlanWords,
+  type TipKind,
+} from './words';
 
 export interface StackChart {
   view: ChartView;
@@ -160,13 +169,13 @@ function drawPart(drawing: Drawing, group: Element, middle: number, part: Stacke
 }
 
 function drawPlan(
-  { plot, barWidth, band, ccy }: Drawing,
+  { plot, barWidth, band, ccy, view }: Drawing,
   group: Element,
   middle: number,
   { plan, bucket }: Column,
 ): void {
   if (plan === null) {
-    const words = svgText(group, middle, plot.bottom - 6, seriesWord('no_plan'), 'qzc-ax', 'middle');
+    const words = svgText(group, middle, plot.bottom - 6, noPlanWords(view), 'qzc-ax', 'middle');
     // Side by side in narrow columns the words would run into each other.
     if (band < 64) words.setAttribute('transform', `rotate(-90 ${middle} ${plot.bottom - 6}) translate(30 4)`);
     return;

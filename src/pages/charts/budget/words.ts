@@ -9,7 +9,7 @@ import { md, pctOf, rate } from '#shared/budget/words/formats';
 import { say0250, span0250 } from '#shared/budget/words/screen-formats';
 import { WORDS_0250 } from '#shared/budget/words/screen-table';
 import { sumBy } from '#shared/collections';
-import { joinPresent } from '#shared/text';
+import { joinPresent, uncapitalize } from '#shared/text';
 import { isKeyOf } from '#shared/values';
 import { shortMonthName } from '#shared/written-days';
 import { money0, money2 } from '#shared/written-money';
@@ -20,7 +20,12 @@ const BAND_SLOTS = { charter: 2, owner_trip: 3, delivery: 4, yard: 5, crew_only:
 
 export type Measure = 'budget' | 'spent' | 'projected';
 
-export type ChartView = Pick<PlanSeries, 'window' | 'buckets' | 'series' | 'total'>;
+export type ChartView = Pick<PlanSeries, 'window' | 'buckets' | 'series' | 'total'> & { words?: { no_plan?: string } };
+
+/** What stands in the place of a plan's figure. */
+export function noPlanWords({ words }: Pick<ChartView, 'words'>): string {
+  return words?.no_plan ?? SERIES.no_plan;
+}
 
 /** One group of lines: the measured amount, and its plan over the window. */
 export type GroupRow = { key: string; name: string; slot: number | null; minor: number; budget: number | null };
@@ -94,17 +99,17 @@ export type TipKind = 'plan' | 'paid' | 'committed' | 'forecast' | 'projected';
 
 /** `spent` names what a year counts as spent, which is more than what is paid where approved bills count too. */
 export function bucketTip(
-  { total }: Pick<ChartView, 'total'>,
+  view: Pick<ChartView, 'total' | 'words'>,
   index: number,
   ccy: string,
   spent: string = SERIES.paid,
 ) {
   const row = (kind: TipKind, label: string, unknown = money2(0, ccy)) => {
-    const minor = total[`${kind}_minor`][index] ?? null;
+    const minor = view.total[`${kind}_minor`][index] ?? null;
     return { kind, label, value: minor === null ? unknown : money2(minor, ccy) };
   };
   return [
-    row('plan', SERIES.plan, SERIES.no_plan),
+    row('plan', SERIES.plan, noPlanWords(view)),
     row('paid', spent, SERIES.not_known),
     row('committed', SERIES.committed),
     row('forecast', SERIES.still_to_come, '—'),
@@ -138,7 +143,7 @@ export function stackSummary(view: ChartView, ccy: string, title: string, spent:
     `${title}: ${amounts.join('; ')}.`,
     now && `${bucketHead(now).head} is now.`,
     proposed[0] && `${labels(proposed)}: ${say0250('series.proposed_months', { fiscal_year: proposed[0].plan_fy })}.`,
-    unplanned[0] && `${labels(unplanned)}: ${SERIES.no_plan.toLowerCase()}.`,
+    unplanned[0] && `${labels(unplanned)}: ${uncapitalize(noPlanWords(view))}.`,
   ];
   return joinPresent(sentences, ' ');
 }

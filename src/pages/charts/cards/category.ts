@@ -46,9 +46,9 @@ export function categoryChartCard(options: CategoryCardOptions): HTMLElement {
   function repaint(): void {
     const ccy = settleCurrency(facts, state);
     const period = periodOf(state.period, facts.today);
-    const { rows, prevKnown } = categorySeries(facts, ccy, period.from, period.to);
+    const { rows, prevKnown, before } = categorySeries(facts, ccy, period.from, period.to);
     frame.setSub(joinPresent([ccy, period.words, openLedger && 'click a row for its payments']));
-    frame.setSummary(categorySummary({ ccy, rows, periodWords: period.words, prevKnown }));
+    frame.setSummary(categorySummary({ ccy, rows, periodWords: period.words, before }));
     if (!compact) {
       frame.setLegend([{ label: prevKnown ? BEFORE : beforeNotKnown(facts), color: COLORS.label, kind: 'tick' }]);
       frame.setNote('Own transfers, exchanges, owner funding, income and refunds are not spending — left out.');

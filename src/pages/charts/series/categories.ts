@@ -1,6 +1,7 @@
 import type { ChartFacts } from '#shared/chart-facts';
 import { type CategoryRow, foldCategories } from '#shared/chart-series/categories';
 import { historyStart } from '#shared/chart-series/facts';
+import { sum, sumBy } from '#shared/collections';
 import { roundMoney } from '#shared/money';
 import { periodBefore } from './periods';
 
@@ -9,6 +10,8 @@ export type CategorySeries = {
   prevFrom: string;
   prevTo: string;
   prevKnown: boolean;
+  /** What was spent in the period before, in whatever categories; null when that period is not known. */
+  before: number | null;
   total: number;
 };
 
@@ -30,5 +33,6 @@ export function categorySeries(facts: ChartFacts, currency: string, from: string
     }
   }
   const rows = foldCategories(current, prevKnown ? previous : null);
-  return { rows, prevFrom, prevTo, prevKnown, total: roundMoney(rows.reduce((sum, row) => sum + row.value, 0)) };
+  const before = prevKnown ? roundMoney(sum(previous.values())) : null;
+  return { rows, prevFrom, prevTo, prevKnown, before, total: roundMoney(sumBy(rows, ({ value }) => value)) };
 }

@@ -114,6 +114,17 @@ describe('spending', () => {
     );
   });
 
+  test('compares with all that was spent before, also in categories that have rested since', () => {
+    const spend = [
+      ...facts.spend,
+      { d: '2026-10-03', b: facts.banks[0]?.key ?? '', c: 'EUR', k: 'Berthing & port', a: 920, n: 1 },
+    ];
+    const spending = categorySeries({ ...facts, spend }, 'EUR', '2026-10-05', today);
+    expect(categorySummary({ ccy: 'EUR', periodWords: 'three days', ...spending })).toContain(
+      'The same length of time before: €1,000 (−80%).',
+    );
+  });
+
   test('has no comparison when the history starts inside the period before', () => {
     expect(categorySeries(facts, 'EUR', '2026-10-04', today)).toMatchObject({
       prevKnown: false,
@@ -124,7 +135,7 @@ describe('spending', () => {
   test('in a single folded category bears its name', () => {
     const rows = foldCategories(new Map([['Travel', { a: 5, n: 1 }]]), null);
     expect(rows).toMatchObject([{ key: OTHER_KEY, label: 'Travel' }]);
-    expect(categorySummary({ ccy: 'EUR', rows, periodWords: 'this year', prevKnown: false })).not.toContain('Largest');
+    expect(categorySummary({ ccy: 'EUR', rows, periodWords: 'this year', before: null })).not.toContain('Largest');
   });
 });
 

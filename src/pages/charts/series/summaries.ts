@@ -70,14 +70,14 @@ export function categorySummary(chart: {
   ccy: string;
   rows: readonly CategoryRow[];
   periodWords: string;
-  prevKnown: boolean;
+  /** Null when it is not known. */
+  before: number | null;
 }): string {
-  const { ccy, rows, periodWords, prevKnown } = chart;
+  const { ccy, rows, periodWords, before } = chart;
   if (rows.length === 0) return `No spending in ${ccy} in ${periodWords}.`;
 
   const total = rows.reduce((sum, row) => sum + row.value, 0);
   const count = rows.reduce((sum, row) => sum + row.count, 0);
-  const before = rows.reduce((sum, row) => sum + (row.prev ?? 0), 0);
   const largest = rows
     .filter((row) => row.key !== OTHER_KEY)
     .slice(0, 3)
@@ -85,7 +85,7 @@ export function categorySummary(chart: {
 
   const sentences = [`Spending in ${ccy} in ${periodWords}: ${wholeMoney(total, ccy)} in ${plural(count, 'payment')}.`];
   if (largest.length > 0) sentences.push(`Largest: ${largest.join(', ')}.`);
-  sentences.push(prevKnown ? comparedWith(before, total, ccy) : 'The period before is not known yet.');
+  sentences.push(before === null ? 'The period before is not known yet.' : comparedWith(before, total, ccy));
   return sentences.join(' ');
 }
 

@@ -35,6 +35,7 @@ test('a month is complete once the bank is read past its end and all is filed', 
     words: ['complete to 30 Jun', '4 of 4', 'no VAT profile', 'none'],
     complete: true,
   });
+  expect(row({ endedBanks: ['Wise'] }).words[0]).toBe('complete to 30 Jun, without Wise, which was disconnected');
   const lastEvening = new Date(2026, 5, 30, 23).toISOString();
   expect(row({ bankAt: lastEvening })).toMatchObject({
     words: ['only to 30 Jun', '4 of 4', 'no VAT profile', 'bank needs reading again'],

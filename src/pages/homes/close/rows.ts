@@ -1,7 +1,7 @@
 /** How far each company is from closing a month, and what its operators are asked for. */
 import type { CloseCompanyFacts, CloseMonth, VatGlance } from '#core/homes/records';
 import { unique } from '#shared/collections';
-import { joinPresent, plural, pluralWord } from '#shared/text';
+import { joinPresent, joinWords, plural, pluralWord } from '#shared/text';
 import { dayAndMonth } from '#shared/written-days';
 import { dayOf, shortWhen } from '../rules/words';
 import { quarterWord } from '../signals/day';
@@ -42,7 +42,7 @@ export function closeRow(company: CloseCompanyFacts, month: CloseMonth, now: num
   return {
     mcId,
     company: label,
-    bank: bankCell(readOn, done, month),
+    bank: bankCell(readOn, done, month, company.endedBanks),
     documents: documentsCell(company, done),
     vat: vatCell(vat, done, month),
     questions: questionsCell(company, done, now),
@@ -56,9 +56,13 @@ function arrivingRow({ mcId, label }: CloseCompanyFacts): CloseRow {
   return { mcId, company: label, ...cells, complete: false, isArriving: true };
 }
 
-function bankCell(readOn: string | null, done: Done, month: CloseMonth): CloseCell {
+function bankCell(readOn: string | null, done: Done, month: CloseMonth, without: string[] = []): CloseCell {
   if (readOn === null) return { text: 'not read yet', tone: 'warn' };
-  if (done.bank) return { text: `complete to ${dayAndMonth(month.to)}`, tone: 'ok' };
+  if (done.bank) {
+    // Whoever disconnected it may still use it.
+    const leftOut = without.length > 0 && `without ${joinWords(without)}, which was disconnected`;
+    return { text: joinPresent([`complete to ${dayAndMonth(month.to)}`, leftOut], ', '), tone: 'ok' };
+  }
   return { text: `only to ${dayAndMonth(readOn)}`, tone: 'warn' };
 }
 

@@ -97,6 +97,7 @@ export async function mountOverview(surface: Surface, { mcId, label, signal }: M
     repaint(prompts, kindPrompts(view, reload));
     keepingFocus(grid, () => fill(grid, tiles(view, editor)));
     if (!surface.root.contains(grid)) fill(surface.root, page({}, strip.el, prompts, grid));
+    grid.toggleAttribute('data-unsaved', editor.isEditing);
     if (editor.isEditing) shelf.paint();
     else shelf.close();
   }

@@ -1,22 +1,19 @@
 /** The manager's home: what needs someone today across a whole fleet of companies. */
 import './fleet.css';
-import { Building2 } from 'lucide';
 import type { FleetCompanyFacts } from '#core/homes/records';
 import { getStatus } from '#pages/account/identity';
-import { mainEmail, signedInPerson } from '#pages/account/identity/words';
+import { signedInPerson } from '#pages/account/identity/words';
 import { accessFor, allAccess, effectiveAbilities, lazyCompanies } from '#pages/companies/access';
 import { bridge } from '#pages/kit/bridge';
 import { el } from '#pages/kit/el';
 import { coalesced } from '#pages/kit/lifetime';
 import { repaint } from '#pages/kit/repaint';
-import { emptyState } from '#pages/kit/states';
 import type { Surface } from '#pages/kit/surfaces';
 import { openBanking } from '#pages/navigation/ledger-link';
 import { navigate } from '#pages/navigation/routes';
 import { assignableRoles } from '#pages/people/roles';
-import { OPEN_ACCOUNT_URL } from '#shared/addresses';
 import { localDay } from '#shared/days';
-import { joinPresent, joinWords, plural, pluralWord } from '#shared/text';
+import { joinPresent, plural, pluralWord } from '#shared/text';
 import { longWeekdayText } from '#shared/written-days';
 import { cashCard } from '../blocks/cash-card';
 import { timeline } from '../blocks/timeline';
@@ -27,6 +24,7 @@ import { type HomeReading, putSetupAway, readHome } from '../frame/reading';
 import { refreshEverything } from '../frame/refresh';
 import { sinceSlot } from '../frame/since';
 import { stepUpSlot } from '../frame/step-up';
+import { withoutCompany } from '../frame/without-company';
 import type { HomeContext } from '../registry';
 import { answeredWords } from '../rules/money';
 import type { SetupRow } from '../rules/set-up';
@@ -63,36 +61,12 @@ export async function drawFleetHome({ root }: Surface, context: HomeContext): Pr
     const { at, person, companies } = home;
     const isWithoutCompany = companies.length === 0 && lazyCompanies().length === 0;
     const page = isWithoutCompany
-      ? withoutCompany(person, at)
+      ? withoutCompany({ app: 'Thistlecomb', person, at })
       : fleetPage({ ...home, context, rows: fleetRows(companies, at), redraw });
     repaint(root, page);
   });
   const mustWait = followArrivals(root, signal, redraw);
   await redraw();
-}
-
-/** Every card would be empty, and every button without a company to open. */
-function withoutCompany(person: string | null, at: number): HTMLElement {
-  const email = mainEmail(signedInPerson(getStatus()));
-  const left = joinWords(allAccess().flatMap(({ state, companyName }) => (state === 'frozen' && companyName) || []));
-  return el(
-    'div',
-    { class: 'rh-page' },
-    homeHeader({
-      eyebrow: joinPresent(['Thistlecomb', person]),
-      title: 'All companies',
-      lead: longWeekdayText(localDay(at)),
-    }),
-    emptyState({
-      icon: Building2,
-      title: left ? `Your access to ${left} was removed` : 'No companies yet',
-      text: `${left ? 'What was here stays as a read-only copy, in the list at the left. ' : ''}A company appears here by itself once one of its managers invites ${email || 'you'} — or open a company account of your own.`,
-      actions: homeButton('Open a company account', {
-        kind: 'pri',
-        onClick: () => bridge.openExternal(OPEN_ACCOUNT_URL),
-      }),
-    }),
-  );
 }
 
 function fleetPage(all: Fleet): HTMLElement {

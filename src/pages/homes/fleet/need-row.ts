@@ -24,7 +24,7 @@ const WHERE: Record<Exclude<FleetRow['kind'], 'receipts' | 'owner'>, string> = {
 };
 
 function openNeed({ kind, mcId }: FleetRow): unknown {
-  if (kind === 'receipts') return openBanking(mcId, { filter: { direction: 'out', compliance: 'undocumented' } });
+  if (kind === 'receipts') return openBanking(mcId, { filter: { direction: 'out', compliance: 'without_document' } });
   return kind === 'owner' ? openOwnersPayments(mcId) : navigate({ mcId, module: WHERE[kind] });
 }
 

@@ -29,6 +29,7 @@ import { refreshEverything } from '../frame/refresh';
 import { sinceSlot } from '../frame/since';
 import { stepUpSlot } from '../frame/step-up';
 import { billsToPay } from '../frame/to-pay';
+import { withoutCompany } from '../frame/without-company';
 import type { HomeContext } from '../registry';
 import { answeredWords } from '../rules/money';
 import { isToday, sumByCurrency } from '../rules/words';
@@ -67,7 +68,13 @@ export async function drawTodayHome({ root }: Surface, context: HomeContext): Pr
       repaint(root, unreadable());
       return;
     }
-    const { at, companies } = home;
+    const { at, companies, person } = home;
+    if (companies.length === 0) {
+      const isDesk = context.app === 'quendrill';
+      const app = isDesk ? 'Quendrill' : 'Thistlecomb';
+      repaint(root, withoutCompany({ app, person, at, onAdd: isDesk ? addCompany : undefined }));
+      return;
+    }
     const [toPay, lists] = await Promise.all([
       billsToPay(companies.map(({ mcId }) => mcId)),
       Promise.all(companies.map(approvedToSend)),

@@ -40,6 +40,7 @@ function drawn(surface: Surface, host: HTMLElement, wizard: Wizard): () => void 
   function draw(): void {
     const { done, answer, file, busy } = wizard;
     host.ariaBusy = busy ? 'true' : null;
+    host.toggleAttribute('data-unsaved', file !== null && !done);
     redraw(host, () => [
       stepper('Import', STEPS, STEPS.indexOf(stepOf(wizard))),
       ...(done

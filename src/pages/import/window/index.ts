@@ -35,6 +35,10 @@ export async function startImportPage(): Promise<void> {
     });
   }
   bridge.onComplianceChanged(() => followFirstBank(page));
+  bridge.onImportDone(() => {
+    // A window that was closed since may have begun it.
+    if (state.step === 'sync' && !state.busy) page.paint();
+  });
   bridge.onImportFocus(async (mcId) => {
     // The company may be newer than the window.
     await readCompanies();

@@ -1,7 +1,7 @@
 /** What the last step says of an import before and after it is written. */
 import { SERVICE_NAME } from '#shared/addresses';
 import type { CommitResult, ImportCounts, ImportSummary } from '#shared/import/sessions';
-import { joinPresent, pluralWord } from '#shared/text';
+import { joinPresent, plural, pluralWord } from '#shared/text';
 import { formatCount } from '#shared/written-money';
 
 /** A count and what it counts. */
@@ -45,6 +45,17 @@ export function unpaidWords(unpaid: number): string {
   return `${invoices} Yes: each becomes a To Pay bill (not a Records document). No: they go to Records, unlinked.`;
 }
 
+export function readyWords({ written, lines }: Pick<ImportSummary, 'written' | 'lines'>): string {
+  if (written > 0) {
+    const share = `${formatCount(written)} of ${plural(lines, 'line')} ${pluralWord(written, 'is', 'are')}`;
+    return `Sync was interrupted: ${share} written already. Press Sync to write the rest. What is written can be changed in Records and To Pay.`;
+  }
+  return `Nothing has been written yet. Sync writes the documents into Records, links them to their payments and sends them to ${SERVICE_NAME} through the app’s own sync. Until then everything here can be undone.`;
+}
+
+export const HIDDEN_PAYMENTS =
+  'Your role doesn’t show you this company’s payments, so invoices that are already paid count as unpaid here. Whoever sees the payments can match them.';
+
 export const NO_BANK_YET =
   'No bank of this company has been read yet, so invoices that are already paid count as unpaid here. Connect the bank first, then press “Undo every decision”: each line finds its payment.';
 
@@ -54,10 +65,31 @@ export function withoutFileWords(count: number): string {
   return `${invoices} Add the file on each line, or add the bill in To Pay later.`;
 }
 
-export function outcomeWords({ status, companyLabel }: Pick<ImportSummary, 'status' | 'companyLabel'>): string {
-  return status === 'undone'
-    ? 'What this import wrote is gone again; nothing of it had left this Mac.'
-    : `The documents are in ${companyLabel}’s Records; the app’s sync sends them to ${SERVICE_NAME}.`;
+type Outcome = Pick<ImportSummary, 'status' | 'companyLabel' | 'stillLinked'>;
+
+export function outcomeWords({ status, companyLabel, stillLinked }: Outcome): string {
+  if (status !== 'undone') {
+    return `The documents are in ${companyLabel}’s Records; the app’s sync sends them to ${SERVICE_NAME}.`;
+  }
+  const gone = 'What this import wrote is gone again; nothing of it had left this Mac.';
+  if (stillLinked === 0) return gone;
+  const [documents, their] = [
+    plural(stillLinked, 'document'),
+    pluralWord(stillLinked, 'its payment', 'their payments'),
+  ];
+  return `${gone} ${documents} that you had before ${pluralWord(stillLinked, 'is', 'are')} still linked to ${their}: unlink in Records what is wrong.`;
+}
+
+export function unsentWords(count: number): string {
+  const receipts = `${plural(count, 'receipt')} ${pluralWord(count, 'is', 'are')} not on ${SERVICE_NAME} yet`;
+  return `${receipts}, and the cash book lacks what was paid in cash. Send ${pluralWord(count, 'it', 'them')} once you are online and signed in, unless you have typed ${pluralWord(count, 'it', 'them')} into the cash book meanwhile.`;
+}
+
+export function dropQuestion(count: number): { title: string; message: string } {
+  return {
+    title: `Leave ${plural(count, 'receipt')} unsent?`,
+    message: `The ${pluralWord(count, 'document stays', 'documents stay')} in Records, and the cash book gets nothing from ${pluralWord(count, 'it', 'them')}.`,
+  };
 }
 
 export function takenBackWords({ takenBack, alreadySent }: { takenBack: number; alreadySent: number }): string {

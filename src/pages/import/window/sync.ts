@@ -11,20 +11,25 @@ import { bullets } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import { SERVICE_NAME } from '#shared/addresses';
 import type { ImportSummary } from '#shared/import/sessions';
+import { plural } from '#shared/text';
 import { formatCount } from '#shared/written-money';
 import type { ImportPage } from './context';
 import { discardImport } from './discard';
 import { intro } from './intro';
 import { openLine } from './lines/open';
 import {
+  dropQuestion,
+  HIDDEN_PAYMENTS,
   NO_BANK_YET,
   outcomeWords,
   plannedTally,
+  readyWords,
   resultTally,
   SYNC_POINTS,
   type Tally,
   takenBackWords,
   unpaidWords,
+  unsentWords,
   withoutFileWords,
 } from './sync-words';
 
@@ -65,12 +70,26 @@ async function commit(page: ImportPage, { id }: ImportSummary): Promise<void> {
   page.paint();
 }
 
-async function undo(page: ImportPage, { id, status }: ImportSummary): Promise<void> {
+async function sendReceipts(page: ImportPage, { id }: ImportSummary): Promise<void> {
+  const summary = await page.run(() => bridge.importSendReceipts(id), 'Sending the receipts…');
+  if (summary) page.state.session = summary;
+  page.paint();
+}
+
+async function dropReceipts(page: ImportPage, { id, result }: ImportSummary): Promise<void> {
+  const question = dropQuestion(result?.unsent?.length ?? 0);
+  if (!(await confirmSheet({ ...question, confirmLabel: 'Don’t send', danger: true }))) return;
+  const summary = await page.run(() => bridge.importDropReceipts(id));
+  if (summary) page.state.session = summary;
+  page.paint();
+}
+
+async function undo(page: ImportPage, { id, status, written }: ImportSummary): Promise<void> {
   const isOpen = status === 'open';
   const question = isOpen
     ? {
         title: 'Undo every decision?',
-        message: 'Every line is undecided again; the files stay attached.',
+        message: `Every line${written > 0 ? ' that is not written yet' : ''} is undecided again; the files stay attached.`,
         confirmLabel: 'Undo',
       }
     : {
@@ -89,17 +108,19 @@ async function undo(page: ImportPage, { id, status }: ImportSummary): Promise<vo
 }
 
 function readyPage(page: ImportPage, session: ImportSummary): { body: Content; foot: Content } {
-  const { counts, unpaidToPay } = session;
-  const isAsked = counts.unpaid > 0;
+  const { counts, unpaidToPay, hasToPay, isBankRead, seesPayments, written } = session;
+  const isAsked = hasToPay && counts.unpaid > 0;
   const mustAnswer = isAsked && unpaidToPay === null;
-  const lead = `Nothing has been written yet. Sync writes the documents into Records, links them to their payments and sends them to ${SERVICE_NAME} through the app’s own sync. Until then everything here can be undone.`;
+  const lacksPayments = seesPayments ? !isBankRead && NO_BANK_YET : HIDDEN_PAYMENTS;
   return {
     body: [
-      intro('Ready to Sync', lead),
+      intro('Ready to Sync', readyWords(session)),
       tally(plannedTally(counts)),
-      isAsked && !session.isBankRead && banner({ tone: 'warn', text: NO_BANK_YET }),
+      isAsked && lacksPayments && banner({ tone: 'warn', text: lacksPayments }),
       isAsked && toPayQuestion(page, session),
-      counts.unpaidWithoutFile > 0 && banner({ tone: 'warn', text: withoutFileWords(counts.unpaidWithoutFile) }),
+      hasToPay &&
+        counts.unpaidWithoutFile > 0 &&
+        banner({ tone: 'warn', text: withoutFileWords(counts.unpaidWithoutFile) }),
       card({ title: 'What Sync does with each line' }, bullets(SYNC_POINTS)),
     ],
     foot: [
@@ -108,7 +129,7 @@ function readyPage(page: ImportPage, session: ImportSummary): { body: Content; f
         title: 'Every line undecided again (files stay attached)',
         onClick: () => undo(page, session),
       }),
-      button('Discard this import', { kind: 'caution', onClick: () => discardImport(page, session) }),
+      written === 0 && button('Discard this import', { kind: 'caution', onClick: () => discardImport(page, session) }),
       spacer(),
       button('Back to the lines', { onClick: () => page.go('lines') }),
       button('Sync', {
@@ -122,6 +143,12 @@ function readyPage(page: ImportPage, session: ImportSummary): { body: Content; f
   };
 }
 
+/** Begun in a window that was closed since. */
+function writingPage(session: ImportSummary): { body: Content; foot: Content } {
+  const lead = 'This import is being written. What came of it stands here when that is done.';
+  return { body: [intro('Syncing', lead), tally(plannedTally(session.counts))], foot: null };
+}
+
 function newImport(page: ImportPage): void {
   Object.assign(page.state, { session: null, view: null });
   page.go('source');
@@ -129,10 +156,12 @@ function newImport(page: ImportPage): void {
 
 function outcomePage(page: ImportPage, session: ImportSummary): { body: Content; foot: Content } {
   const { status, result, notSentYet, mcId } = session;
-  const { warnings = [], problems = [] } = result ?? {};
+  const { warnings = [], problems = [], unsent = [] } = result ?? {};
+  const left = [...unsent.map(({ words }) => words), ...problems];
   return {
     body: [
       intro(status === 'undone' ? 'Taken back' : 'Synced', outcomeWords(session)),
+      unsent.length > 0 && banner({ tone: 'warn', text: unsentWords(unsent.length) }),
       result && tally(resultTally(result)),
       warnings.length > 0 &&
         card(
@@ -144,7 +173,7 @@ function outcomePage(page: ImportPage, session: ImportSummary): { body: Content;
           ),
           bullets(warnings),
         ),
-      problems.length > 0 && card({ title: 'To look at' }, bullets(problems)),
+      left.length > 0 && card({ title: 'To look at' }, bullets(left)),
     ],
     foot: [
       status === 'committed' &&
@@ -153,15 +182,25 @@ function outcomePage(page: ImportPage, session: ImportSummary): { body: Content;
           kind: 'caution',
           onClick: () => undo(page, session),
         }),
+      unsent.length > 0 && button('Don’t send', { kind: 'caution', onClick: () => dropReceipts(page, session) }),
       spacer(),
       button('New import', { onClick: () => newImport(page) }),
-      button('Show Records', { kind: 'primary', onClick: () => bridge.importShowRecords(mcId) }),
+      button('Show Records', {
+        kind: unsent.length > 0 ? undefined : 'primary',
+        onClick: () => bridge.importShowRecords(mcId),
+      }),
+      unsent.length > 0 &&
+        button(`Send ${plural(unsent.length, 'receipt')}`, {
+          kind: 'primary',
+          onClick: () => sendReceipts(page, session),
+        }),
     ],
   };
 }
 
 function draw(page: ImportPage, session: ImportSummary): void {
-  const { body, foot } = session.status === 'open' ? readyPage(page, session) : outcomePage(page, session);
+  const pageOf = session.status === 'open' ? readyPage : outcomePage;
+  const { body, foot } = session.isWriting ? writingPage(session) : pageOf(page, session);
   fill(page.body, el('div', { class: 'iw-narrow' }, body));
   fill(page.foot, foot);
 }

@@ -18,9 +18,15 @@ import { newView, type ViewOf } from './state';
 const fail = (sentence: string) => toast(sentence, { tone: 'error' });
 
 /** `settled` answers once no read is under way. */
-export function performer(frame: Frame, settled: () => Promise<void>) {
+export function performer(frame: Frame, root: HTMLElement, settled: () => Promise<void>) {
   const { state } = frame;
   let isActing = false;
+
+  /** Drawing the screen anew, as the head's Refresh does, would drop the act or hide what came of it. */
+  function setActing(value: boolean): void {
+    isActing = value;
+    root.toggleAttribute('data-unsaved', value);
+  }
 
   /**
    * One act at a time: a second press does nothing. A press during a read waits for it, because the click that brings
@@ -28,13 +34,13 @@ export function performer(frame: Frame, settled: () => Promise<void>) {
    */
   async function hold(work: () => Promise<void>): Promise<void> {
     if (isActing) return;
-    isActing = true;
+    setActing(true);
     const { view } = state;
     try {
       await settled();
       if (state.view === view && !frame.signal.aborted) await work();
     } finally {
-      isActing = false;
+      setActing(false);
     }
   }
 

@@ -1,4 +1,7 @@
-/** What asks the service for something. A refusal stays in the screen that asked, with all that was typed. */
+/**
+ * What asks the service for something. A refusal stays in the screen that asked, with all that was typed. An act is over with its
+ * answer: a slow read after it holds up neither the next one nor a refresh.
+ */
 
 import { orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
@@ -47,7 +50,7 @@ export async function createFromForm({ mcId, state, paint, go }: Frame): Promise
   toast(draftWords(answer.invoice, answer.existing));
   if (state.view !== view) return;
   state.back.push(listView());
-  await go({ v: 'detail', id: answer.invoice.id, sheet: null }, { stacked: false });
+  void go({ v: 'detail', id: answer.invoice.id, sheet: null }, { stacked: false });
 }
 
 export async function createFromOrder({ mcId, state, paint, load }: Frame, id: string): Promise<void> {
@@ -67,7 +70,7 @@ export async function createFromOrder({ mcId, state, paint, load }: Frame, id: s
   }
   Object.assign(view, { draft: answer.invoice, error: null });
   toast(`${draftWords(answer.invoice, answer.existing)} — Send… puts it in ${yacht.name}’s To Pay`);
-  await load();
+  void load();
 }
 
 /** The invoice of the detail view, and its sheet if it is of this kind. */
@@ -85,11 +88,11 @@ function refuse({ state, signal, paint }: Frame, view: View, sheet: InvoiceSheet
   else toast(sentence, { tone: 'error' });
 }
 
-async function keepAnswered({ state, load }: Frame, view: View, invoice: SalesInvoice): Promise<void> {
+function keepAnswered({ state, load }: Frame, view: View, invoice: SalesInvoice): void {
   if (view.v !== 'detail' || state.view !== view) return;
   view.sheet = null;
   state.detail = { invoice, readAt: nowIso(), offline: false };
-  await load(true);
+  void load(true);
 }
 
 export async function sendInvoice(frame: Frame): Promise<void> {
@@ -101,7 +104,7 @@ export async function sendInvoice(frame: Frame): Promise<void> {
   const { invoice, request_error } = answer;
   const missing = request_error !== null && `the pay request did not go yet: ${payreqCodeSentence(request_error, 0)}`;
   toast(joinPresent([`${invoice.number} sent`, invoice.request?.qz_ref, missing]));
-  await keepAnswered(frame, view, invoice);
+  keepAnswered(frame, view, invoice);
 }
 
 export async function recordPayment(frame: Frame): Promise<void> {
@@ -119,7 +122,7 @@ export async function recordPayment(frame: Frame): Promise<void> {
   const { invoice, existing } = answer;
   const recorded = `${iw('payment.recorded')}${existing ? ' (already recorded)' : ''}`;
   toast(`${recorded} · ${invoice.number} ${stateWord(invoice.state === 'paid' ? 'paid' : 'partial')}`);
-  await keepAnswered(frame, view, invoice);
+  keepAnswered(frame, view, invoice);
 }
 
 export async function cancelInvoice(frame: Frame): Promise<void> {
@@ -132,7 +135,7 @@ export async function cancelInvoice(frame: Frame): Promise<void> {
     return refuse(frame, view, sheet, declined ? 'Not confirmed — the invoice stays as it is.' : answer.error);
   }
   toast(`${answer.invoice.number} cancelled`);
-  await keepAnswered(frame, view, answer.invoice);
+  keepAnswered(frame, view, answer.invoice);
 }
 
 export async function askTopup(frame: Frame, period: string, amountMinor: number): Promise<void> {
@@ -152,7 +155,7 @@ export async function askTopup(frame: Frame, period: string, amountMinor: number
   }
   if (outcome.invoice) {
     state.view = { v: 'detail', id: outcome.invoice.id, sheet: null };
-    await frame.load(true);
+    void frame.load(true);
   } else if (outcome.text) {
     open('provisioning', { period });
   }

@@ -94,7 +94,7 @@ export async function renderInvoices(surface: Surface, options: InvoicesOptions)
     },
   };
   const reads = reader(frame);
-  const { act, isActing } = performer(frame, reads.settled);
+  const { act, isActing } = performer(frame, root, reads.settled);
 
   let isFollowing = false;
   /** A read that is under way may have begun before the person changed something at the service. */

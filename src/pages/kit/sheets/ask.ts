@@ -30,6 +30,28 @@ export function confirmSheet(options: Question & { danger?: boolean; cancelLabel
   });
 }
 
+/** Asks for one of several answers, of which the last is the likeliest; null when the person gave none. */
+export function chooseSheet<Answer extends string>(
+  options: Omit<Question, 'confirmLabel'> & { answers: readonly { value: Answer; label: string }[] },
+): Promise<Answer | null> {
+  const { title, message, answers } = options;
+  return new Promise((resolve) => {
+    const answer = (chosen: Answer | null) => {
+      sheet.close();
+      resolve(chosen);
+    };
+    const cancel = button('Cancel', { onClick: () => answer(null) });
+    const choices = answers.map(({ value, label }, place) =>
+      button(label, { kind: place === answers.length - 1 ? 'primary' : undefined, onClick: () => answer(value) }),
+    );
+    const sheet = openSheet({
+      card: sheetCard({ title, note: message, footer: [cancel, ...choices], width: 440 }),
+      focus: choices.at(-1),
+      onDismiss: () => answer(null),
+    });
+  });
+}
+
 /** Asks for a password or the like; null when the person gave none. The text is kept nowhere. */
 export async function promptSecret(options: Question & { label: string }): Promise<string | null> {
   const { title, message, label, confirmLabel = 'Confirm' } = options;

@@ -1,10 +1,10 @@
 /** Who a counterparty is on the network, drawn into its pane under the bank's own facts. */
 import type { Counterparty } from '#core/ledger/counterparties/records';
 import type { InternalTransfer } from '#core/ledger/internal-transfers/pairs';
-import type { Action } from '#pages/kit/button';
+import { type Action, linkButton } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';
 import { copyAndTell } from '#pages/kit/copy-button';
-import { el, flag } from '#pages/kit/el';
+import { type Content, el, flag } from '#pages/kit/el';
 import { keyValues } from '#pages/kit/key-values';
 import { muted } from '#pages/kit/text';
 import type { Tone } from '#pages/kit/tone';
@@ -21,6 +21,8 @@ export interface IdentityView {
   txn: StoredTransaction;
   signedIn: boolean;
   readingSetUp: boolean;
+  /** The AI was asked and gave no profile. */
+  hasFailed: boolean;
 }
 
 const STEP_TONES: Record<Step['state'], Tone> = {
@@ -76,6 +78,13 @@ function uidLine({ tolvikUid: uid, kind }: Counterparty): Line {
   ];
 }
 
+function whyNoProfile({ readingSetUp, hasFailed }: IdentityView, reinfer: Action): Content {
+  if (!readingSetUp) return muted('— AI profile · reading is set up by Tolvik — ask Tolvik to switch it on');
+  if (!hasFailed) return muted('— AI profile · inferring now (registry, documents, bank data, web)…');
+  const title = 'Asks the AI once more';
+  return [muted('— AI profile · none found '), linkButton('Try again', reinfer, { title, busyLabel: 'Inferring…' })];
+}
+
 function identityLines(view: IdentityView, counterparty: Counterparty | null, reinfer: Action): Line[] {
   if (!counterparty) {
     return [
@@ -85,10 +94,7 @@ function identityLines(view: IdentityView, counterparty: Counterparty | null, re
   }
   const { enrichment } = counterparty;
   if (enrichment) return [uidLine(counterparty), ...profileLines(counterparty, enrichment, reinfer)];
-  const why = view.readingSetUp
-    ? '— AI profile · inferring now (registry, documents, bank data, web)…'
-    : '— AI profile · reading is set up by Tolvik — ask Tolvik to switch it on';
-  return [uidLine(counterparty), ['Profile', muted(why)]];
+  return [uidLine(counterparty), ['Profile', whyNoProfile(view, reinfer)]];
 }
 
 export function appendCounterpartyIdentity(
@@ -116,8 +122,14 @@ function pairSentence({ kind, side, otherCompany, matchedBy }: InternalTransfer)
   return `${verb} ${otherCompany || 'another Tolvik company'} · matched by ${how}`;
 }
 
+const INVOICE_ON = {
+  both: 'shared with both sides',
+  here: 'linked to this payment',
+  there: 'linked on the other side',
+};
+
 function pairLines(pair: InternalTransfer): Line[] {
-  const { kind, side, otherCompany, reference, documentInvoiceId } = pair;
+  const { kind, side, otherCompany, reference, documentOn } = pair;
   if (kind === 'own-bank') {
     const other = otherCompany || 'another bank of this company';
     return [
@@ -126,12 +138,12 @@ function pairLines(pair: InternalTransfer): Line[] {
     ];
   }
   const waiting = `— not downloaded yet. Refresh ${otherCompany || 'that account'} and the two rows pair by themselves.`;
-  const noInvoice = muted('— not in the app yet; it will attach to both rows automatically');
+  const toCome = kind === 'external' ? '' : '; it will attach to both rows automatically';
   return [
     ['Tolvik to Tolvik', pairSentence(pair)],
     kind === 'pending' && ['Other side', muted(waiting)],
     reference ? ['Invoice reference', reference] : null,
-    ['Issued invoice', documentInvoiceId ? 'shared with both sides' : noInvoice],
+    ['Issued invoice', documentOn ? INVOICE_ON[documentOn] : muted(`— not in the app yet${toCome}`)],
   ];
 }
 

@@ -59,14 +59,15 @@ function showCounterparty(flow: Flow, counterparty: Counterparty | null): void {
 async function infer(flow: Flow, forced: boolean): Promise<Progress> {
   if (!flow.counterparty) return { state: 'skip', note: 'follows the UID' };
   mark(flow, 'profile', { state: 'active', note: 'inferring — registry, documents, web…' });
-  try {
-    const answer = await bridge.counterpartyEnrich(flow.managedId, flow.counterparty.tolvikUid, forced);
-    if (answer) showCounterparty(flow, answer);
-    const profile = answer?.enrichment;
-    return profile ? { state: 'done', note: confidenceWords(profile) } : { state: 'fail', note: 'could not infer' };
-  } catch {
-    return { state: 'fail', note: 'inference failed' };
-  }
+  let note = 'could not infer';
+  const answer = await bridge.counterpartyEnrich(flow.managedId, flow.counterparty.tolvikUid, forced).catch(() => {
+    note = 'inference failed';
+    return null;
+  });
+  const profile = answer?.enrichment;
+  flow.hasFailed = !profile;
+  showCounterparty(flow, answer ?? flow.counterparty);
+  return profile ? { state: 'done', note: confidenceWords(profile) } : { state: 'fail', note };
 }
 
 async function uidStep(flow: Flow): Promise<Progress> {
@@ -173,7 +174,8 @@ export async function runEnrichmentFlow(open: OpenDrawer): Promise<() => Promise
   ]);
   const signedIn = isSignedIn(open.managedId);
   const steps = firstSteps(open.txn, signedIn);
-  const flow: Flow = { ...open, signedIn, readingSetUp: reading?.configured ?? false, steps, counterparty };
+  const readingSetUp = reading?.configured ?? false;
+  const flow: Flow = { ...open, signedIn, readingSetUp, hasFailed: false, steps, counterparty };
   showCounterparty(flow, counterparty);
   paintProgress(flow.facts, steps);
   await runStep(flow, 'uid');

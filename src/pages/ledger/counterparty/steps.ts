@@ -89,14 +89,14 @@ export function fetchedProgress(answer: TransferFetch): Progress {
 
 export function pairProgress(pair: InternalTransfer | null): Progress {
   if (!pair) return { state: 'skip', note: 'not logged yet' };
-  const { kind, otherCompany, reference, documentInvoiceId } = pair;
+  const { kind, otherCompany, reference, documentOn } = pair;
   const other = otherCompany || 'the other company';
   if (kind === 'pending') return { state: 'active', note: `${other} · their side not downloaded yet` };
   if (kind === 'external') return { state: 'skip', note: joinPresent([reference, 'other side not in this app']) };
   if (kind === 'own-bank') {
     return { state: 'done', note: `own transfer · ${otherCompany || 'another bank of this company'}` };
   }
-  if (documentInvoiceId) return { state: 'done', note: `${other} · invoice shared` };
+  if (documentOn) return { state: 'done', note: `${other} · invoice ${documentOn === 'both' ? 'shared' : 'linked'}` };
   return {
     state: 'done',
     note: reference ? `${other} · ${reference} not in the app yet` : `${other} · no invoice yet`,

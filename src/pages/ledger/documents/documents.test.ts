@@ -8,7 +8,7 @@ import { READING_NOT_SET_UP } from '#shared/errors';
 import { exceedsPayment } from './allocation';
 import { differences } from './belongs';
 import { amountLine, hosting, looseLinks, placeholderWords, railNodes, statusTitle } from './chain/model';
-import { kindToShow, matchAll, recordRowWords } from './library/model';
+import { doubleCheckedWords, kindToShow, matchAll, recordRowWords } from './library/model';
 import { type DocumentFacts, docCounts, docDay, docNeed, docRef, groupRecords, recordNeed } from './needs';
 import { confidenceMark, signalTier } from './review/model';
 
@@ -50,6 +50,7 @@ function link(role: LinkRole, doc: Partial<LinkedDocument> = {}): DocumentLinkDt
       capabilityUrl: 'https://files.example/1',
       hostStatus: 'uploaded',
       hostError: null,
+      hasFile: true,
       fileName: null,
       source: null,
       externalRef: null,
@@ -82,6 +83,10 @@ describe('what a document needs', () => {
     [{ linkedTransferId: null }, 'not matched to a payment yet'],
     [{ linkedTransferId: null, retired: true }, undefined],
     [{ linkedTransferId: null, paidInCash: true }, undefined],
+    [{ linkedTransferId: null, withoutPayment: 'dismissed' }, undefined],
+    [{ linkedTransferId: null, documentType: 'other' }, undefined],
+    [{ linkedTransferId: null, documentType: 'other', total: null }, 'the amount could not be read'],
+    [{ linkedTransferId: null, documentType: 'delivery_note', total: null }, undefined],
   ])('the first rule that applies wins: %j', (changes, reason) => {
     expect(docNeed(facts(changes))?.reason).toBe(reason);
   });
@@ -93,6 +98,11 @@ describe('what a document needs', () => {
     expect(recordRowWords(facts({ source: 'bank_attachment', total: null }))).toMatchObject({
       line: 'Bank document A-1 · kept by the bank with its payment',
       chip: { text: 'On its payment' },
+    });
+    const byCompany = recordRowWords({ ...payslip, linkedTransferId: null, withoutPayment: 'provider' });
+    expect(byCompany).toMatchObject({
+      line: expect.stringContaining('paid by the payroll company'),
+      chip: { text: 'On file' },
     });
     const sale = facts({ vatDirection: 'sale', linkedTransferId: null });
     expect(recordRowWords(sale).line).toBe('Invoice A-1 · Money in · not matched to a payment in yet');
@@ -125,6 +135,11 @@ describe('a payment’s chain', () => {
     [payment('complete'), 'Documented'],
     [payment('missing'), 'Drop the invoice here'],
     [payment('partial', link('proforma', { hostStatus: 'pending' })), 'Publishing on Tolvik Online…'],
+    [payment('complete', link('invoice', { hostStatus: null, capabilityUrl: null })), 'Publishing on Tolvik Online…'],
+    [
+      payment('complete', link('invoice', { hostStatus: null, capabilityUrl: null, hasFile: false })),
+      'No file to scan yet',
+    ],
     [
       payment('complete', link('invoice', { hostStatus: 'failed', hostError: 'full' })),
       'Not published — full; retrying',
@@ -181,6 +196,14 @@ describe('matching every document', () => {
     const { words } = await matchAll(async () => answers.shift() ?? { ok: false, error: 'one run too many' });
     expect(words).toBe(expected);
   });
+});
+
+test('a double-check says what it left', () => {
+  expect([doubleCheckedWords(2, 0), doubleCheckedWords(2, 1), doubleCheckedWords(0, 3)]).toEqual([
+    'Double-checked 2 documents',
+    'Double-checked 2 documents · 1 left',
+    'None of the 3 files could be compared — open the document and choose “Check again”',
+  ]);
 });
 
 test('a confidence is rounded before it is judged, and a signal of nothing is told from a weak one', () => {

@@ -4,7 +4,7 @@ import type { StoredDocument } from '#core/documents/ingest/stored';
 import type { LinkResult } from '#core/documents/links';
 import type { DocumentLinkDto } from '#core/documents/links/lists';
 import { bridge } from '#pages/kit/bridge';
-import { confirmSheet } from '#pages/kit/sheets/ask';
+import { chooseSheet, confirmSheet } from '#pages/kit/sheets/ask';
 import { toast, toastError } from '#pages/kit/toast';
 import type { BankMoney } from '#shared/bank-records';
 import { plainAmount } from '#shared/written-money';
@@ -32,6 +32,43 @@ export async function unlinkFrom(mcId: number, transferId: string, invoiceId: nu
   const standing = await bridge.invoiceGet(invoiceId);
   const left = links.find((link) => link.invoiceId === standing?.id);
   if (left) await bridge.docLinksRemove(left.id);
+}
+
+/**
+ * Links a document by hand. Of one that another payment has, the person first says whether that was wrong or paid a part of it.
+ * Null when they leave it where it is.
+ */
+export async function linkByHand(
+  doc: StoredDocument,
+  mcId: number,
+  transferId: string,
+  txn: BankMoney | undefined,
+  link: () => Promise<LinkResult> = () => bridge.invoiceLink(doc.id, transferId, mcId),
+): Promise<LinkResult | null> {
+  // A colleague or a pass may have linked it since the screen was drawn, or it came a second time, as another scan.
+  const standing = (await bridge.invoiceGet(doc.id)) ?? doc;
+  const linked = standing.linkedTransferId ? standing : ((await bridge.invoicePaidCopy(doc.id)) ?? standing);
+  const { linkedTransferId } = linked;
+  const isHere = (await activeLinks(mcId, transferId)).some(({ invoiceId }) => invoiceId === linked.id);
+  const isPart = txn !== undefined && exceedsPayment(doc, txn);
+  const place = linkedTransferId && !isHere ? await askWhichPayment(linkedTransferId, isPart) : 'both';
+  if (!place) return null;
+  const answer = await link();
+  if (answer.ok && linkedTransferId && place === 'this') {
+    await unlinkFrom(linkedBankOf(linked), linkedTransferId, linked.id);
+  }
+  return answer;
+}
+
+/** `isPart`: this one has paid less than the invoice asks for, so the other is likely to have paid the rest. */
+function askWhichPayment(linkedTransferId: string, isPart: boolean): Promise<'this' | 'both' | null> {
+  const both = { value: 'both', label: 'Link to both' } as const;
+  const instead = { value: 'this', label: 'Re-link' } as const;
+  return chooseSheet({
+    title: 'Re-link invoice',
+    message: `This invoice is already linked to transaction ${linkedTransferId}. Re-link to this transaction instead? If each has paid a part of it, link it to both.`,
+    answers: isPart ? [instead, both] : [both, instead],
+  });
 }
 
 async function activeLinks(mcId: number, transferId: string): Promise<DocumentLinkDto[]> {

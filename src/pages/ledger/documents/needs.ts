@@ -1,9 +1,9 @@
 /** What a document still needs from a person, and how it is named and counted in a list. */
 import type { ListedDocument } from '#core/documents/lists';
 import { isDay, localDay } from '#shared/days';
-import { type RecordKind, type RecordTraits, recordKindOf } from '#shared/document-kinds';
+import { NEVER_PAID, type RecordKind, type RecordTraits, recordKindOf } from '#shared/document-kinds';
 import { joinPresent } from '#shared/text';
-import { records, text } from '#shared/values';
+import { isOneOf, records, text } from '#shared/values';
 import { nearDayText } from '#shared/written-days';
 
 export type DocumentFacts = RecordTraits &
@@ -18,6 +18,7 @@ export type DocumentFacts = RecordTraits &
     | 'linkedTransferId'
     | 'retired'
     | 'paidInCash'
+    | 'withoutPayment'
   >;
 
 export interface DocumentNeed {
@@ -59,6 +60,25 @@ const PAYMENT_NEED: Record<Exclude<RecordKind, 'bank'>, DocumentNeed> = {
 
 const LONGEST_VAT_DETAIL = 60;
 
+const WITHOUT_PAYMENT = { dismissed: 'belongs to no payment', provider: 'paid by the payroll company' };
+
+/** Why no payment is looked for; null where one is. */
+export function keptAlone({ withoutPayment, documentType }: DocumentFacts): string | null {
+  if (withoutPayment) return WITHOUT_PAYMENT[withoutPayment];
+  return isOneOf(documentType, NEVER_PAID) ? 'kept for the records' : null;
+}
+
+/** Whether a payment is still to be found for it. */
+export function lacksPayment(doc: DocumentFacts): boolean {
+  const isSettled = doc.retired || doc.linkedTransferId || doc.paidInCash || keptAlone(doc) !== null;
+  return !isSettled && recordKindOf(doc) !== 'bank';
+}
+
+/** Of what an export says of a document. Its file has come, and nobody has compared the two. */
+export function awaitsDoubleCheck(doc: Pick<ListedDocument, 'source' | 'downloadStatus' | 'aiCheckStatus'>): boolean {
+  return doc.source === 'dext_csv' && doc.downloadStatus === 'ok' && !doc.aiCheckStatus;
+}
+
 function vatDoubt({ fiscalChecks }: DocumentFacts): string {
   const detail = text(records(fiscalChecks).find(({ ok, severity }) => ok === false && severity === 'review')?.detail);
   return detail && detail.length <= LONGEST_VAT_DETAIL ? detail : 'its VAT needs a look';
@@ -66,7 +86,9 @@ function vatDoubt({ fiscalChecks }: DocumentFacts): string {
 
 export function docNeed(doc: DocumentFacts): DocumentNeed | null {
   if (doc.retired) return null;
-  if (doc.total === null) {
+  const isAlone = keptAlone(doc) !== null;
+  // What the reader calls "other" may be a bill all the same.
+  if (doc.total === null && (!isAlone || (doc.documentType === 'other' && !doc.withoutPayment))) {
     const reason = doc.issueDate ? 'the amount could not be read' : 'the date and amount could not be read';
     return { kind: 'amount', chip: 'Add the amount', reason };
   }
@@ -78,7 +100,7 @@ export function docNeed(doc: DocumentFacts): DocumentNeed | null {
   if (doc.fiscalVerdict === 'review') {
     return { kind: 'vat', chip: 'Check the VAT', reason: `${vatDoubt(doc)} — check before the VAT run` };
   }
-  return doc.linkedTransferId || doc.paidInCash ? null : PAYMENT_NEED.purchase;
+  return doc.linkedTransferId || doc.paidInCash || isAlone ? null : PAYMENT_NEED.purchase;
 }
 
 export function recordNeed(doc: DocumentFacts, kind = recordKindOf(doc)): DocumentNeed | null {

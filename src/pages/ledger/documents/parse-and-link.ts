@@ -2,14 +2,13 @@
 import type { StoredDocument } from '#core/documents/ingest/stored';
 import { bridge } from '#pages/kit/bridge';
 import { ipcErrorText } from '#pages/kit/format';
-import { confirmSheet } from '#pages/kit/sheets/ask';
 import { showProgressOverlay } from '#pages/kit/surfaces';
 import { toast, toastError } from '#pages/kit/toast';
 import type { StoredTransaction } from '#shared/bank-records';
 import { READING_NOT_SET_UP } from '#shared/errors';
 import { belongsTo } from './belongs';
 import { CANCELLED, readOrType } from './figures';
-import { isLinkedTo, linkConflictMessage, linkedBankOf, maybeOfferProformaSuccession, unlinkFrom } from './links';
+import { isLinkedTo, linkByHand, linkConflictMessage, maybeOfferProformaSuccession } from './links';
 import { openCandidatesPicker } from './review/picker';
 
 type FlowResult = { ok: true; invoiceId: number } | { ok: false; error: string };
@@ -47,21 +46,14 @@ export async function openInvoiceParseFlow(
   }
 }
 
-async function linkTo(mcId: number, transferId: string, stored: StoredDocument): Promise<FlowResult> {
-  const { id: invoiceId, linkedTransferId } = stored;
+async function linkTo(mcId: number, txn: StoredTransaction, stored: StoredDocument): Promise<FlowResult> {
+  const [{ id: invoiceId }, transferId] = [stored, String(txn.id)];
   if (isLinkedTo(stored, mcId, transferId)) return { ok: true, invoiceId };
-  if (linkedTransferId) {
-    const message = `This invoice is already linked to transaction ${linkedTransferId}. Re-link to this transaction instead?`;
-    const agreed = await confirmSheet({ title: 'Re-link invoice', message, confirmLabel: 'Re-link' });
-    if (!agreed) return { ok: false, error: CANCELLED };
-  }
-  const answer = await bridge.invoiceLink(invoiceId, transferId, mcId);
-  if (!answer.ok) {
-    toastError(linkConflictMessage(answer));
-    return { ok: false, error: 'conflict' };
-  }
-  if (linkedTransferId) await unlinkFrom(linkedBankOf(stored), linkedTransferId, invoiceId);
-  return { ok: true, invoiceId };
+  const answer = await linkByHand(stored, mcId, transferId, txn);
+  if (!answer) return { ok: false, error: CANCELLED };
+  if (answer.ok) return { ok: true, invoiceId };
+  toastError(linkConflictMessage(answer));
+  return { ok: false, error: 'conflict' };
 }
 
 /**
@@ -81,7 +73,7 @@ export async function parseAndLinkToTransaction(
     const stored = await readOrType(mcId, filePath, (work) => underOverlay(words, work));
     const isLinked = isLinkedTo(stored, mcId, transferId);
     if (!isLinked && !(await belongsTo(stored, txn))) return { ok: false, error: CANCELLED };
-    const result = await linkTo(mcId, transferId, stored);
+    const result = await linkTo(mcId, txn, stored);
     if (!result.ok) return result;
     toast(`Linked ${stored.vendor.name || 'invoice'} to transaction`);
     if (stored.documentType !== 'proforma') void maybeOfferProformaSuccession(mcId, stored.id, transferId, onRetired);

@@ -49,7 +49,11 @@ function documentsFacet(rows: Rows, chosen: string | null, statusOf: FilterConte
     { value: 'undocumented', label: 'Undocumented', count: statuses.filter(isUndocumented).length },
     { value: 'complete', label: 'Documented', count: statuses.filter((status) => status === 'complete').length },
   ];
-  const shown = options.find(({ value }) => value === chosen)?.label ?? titleCase(chosen ?? '');
+  // Only a link chooses it.
+  const isLinked = chosen === 'without_document';
+  const shown = isLinked
+    ? 'Missing'
+    : (options.find(({ value }) => value === chosen)?.label ?? titleCase(chosen ?? ''));
   return { field: 'compliance', name: 'Documents', shown, options };
 }
 

@@ -12,7 +12,7 @@ export interface Filters {
   type: string | null;
   state: string | null;
   category: string | null;
-  /** A documentation status, or "undocumented". */
+  /** A documentation status, "undocumented" or "without_document". */
   compliance: string | null;
   dateFrom: string | null;
   dateTo: string | null;
@@ -77,7 +77,8 @@ function hasTerms(txn: StoredTransaction, terms: readonly string[]): boolean {
 }
 
 function hasDocumentation(status: string | undefined, wanted: string): boolean {
-  return wanted === 'undocumented' ? !status || isUndocumented(status) : status === wanted;
+  if (wanted === 'undocumented') return !status || isUndocumented(status);
+  return wanted === 'without_document' ? isOneOf(status, ['missing', 'partial']) : status === wanted;
 }
 
 /** As the store has it: also by the split of its invoice, unless a person chose another category. */

@@ -34,6 +34,7 @@ beforeEach(() => takeFilter({}));
 test.each<[Partial<Filters>, boolean, string]>([
   [{ direction: 'out' }, false, 'a'],
   [{ compliance: 'undocumented' }, false, 'ab'],
+  [{ compliance: 'without_document' }, false, 'a'],
   [{ compliance: 'complete' }, false, 'c'],
   [{ dateFrom: '2026-06-02', dateTo: '2026-06-02' }, false, 'ac'],
   [{ search: ' DECK  teak' }, true, 'b'],

@@ -4,7 +4,7 @@ import { errorCode, errorText } from '#shared/errors';
 import { joinPresent } from '#shared/text';
 import { record } from '#shared/values';
 
-type SkipReason = 'held-elsewhere' | 'not-signed-in';
+type SkipReason = 'held-elsewhere' | 'not-signed-in' | 'asks-to-wait';
 
 export interface RefreshPlan {
   ask: number[];
@@ -38,14 +38,15 @@ export function isAuthFailure(error: unknown): boolean {
 export function planRefreshAll(
   ids: readonly number[],
   primary: number | null,
-  state: (id: number) => { signedIn: boolean; heldElsewhere: boolean },
+  state: (id: number) => { signedIn: boolean; heldElsewhere: boolean; asksToWait?: boolean },
 ): RefreshPlan {
   const plan: RefreshPlan = { ask: [], skipped: [] };
   for (const id of askOrder(ids, primary)) {
-    const { signedIn, heldElsewhere } = state(id);
+    const { signedIn, heldElsewhere, asksToWait } = state(id);
     if (heldElsewhere) plan.skipped.push({ id, why: 'held-elsewhere' });
-    else if (signedIn) plan.ask.push(id);
-    else plan.skipped.push({ id, why: 'not-signed-in' });
+    else if (!signedIn) plan.skipped.push({ id, why: 'not-signed-in' });
+    else if (asksToWait) plan.skipped.push({ id, why: 'asks-to-wait' });
+    else plan.ask.push(id);
   }
   return plan;
 }
@@ -75,12 +76,14 @@ export function refreshAllToast(result: RefreshResult, nameOf: (id: number) => s
   const notReached = names(result.notReached);
   const signedOut = skippedAs('not-signed-in');
   const elsewhere = skippedAs('held-elsewhere');
+  const waiting = skippedAs('asks-to-wait');
   const failure = failed && `${nameOf(failed.id)} ${failed.auth ? 'needs you to sign in again' : 'did not answer'}`;
   const sentence = joinPresent([
     asked && `Asked ${asked}`,
     failure && notReached ? `${failure} — ${notReached} not asked` : failure,
     signedOut && `${signedOut} not signed in`,
     elsewhere && `${elsewhere} connected on another Mac`,
+    waiting && `${waiting} asked Tolvik to wait`,
   ]);
   return sentence || 'Nothing to ask — no bank is signed in here';
 }

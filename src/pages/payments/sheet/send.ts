@@ -22,7 +22,7 @@ import {
   sentInPanel,
 } from './confirm';
 import { factsOf } from './confirm/facts';
-import { paysToIban, type SheetDraft } from './form/model';
+import { paysSame, paysToIban, type SheetDraft } from './form/model';
 import type { Opening } from './form/opening';
 import type { PaymentForm } from './form/payment-form';
 
@@ -61,8 +61,8 @@ export class Sending {
   readonly #opening: Opening;
   readonly #view: SendView;
   #resumeKey: string | null;
-  /** The earlier payments of which the person knows, and pays all the same. */
-  #told: string[];
+  /** The earlier payments of which the person knows, and pays `draft` all the same. */
+  #told: { ids: string[]; draft: SheetDraft };
   #mustConfirm: boolean;
   #documentWarning: string | null = null;
 
@@ -71,7 +71,7 @@ export class Sending {
     this.#opening = form.opening;
     this.#view = view;
     this.#resumeKey = form.opening.options.resumeKey ?? null;
-    this.#told = form.opening.options.told ?? [];
+    this.#told = { ids: form.opening.options.told ?? [], draft: form.opening.seed };
     this.#mustConfirm = form.opening.options.locked === true;
     // What was wrong was said of the form as it stood.
     form.element.addEventListener('input', () => this.holdsKey || this.#showProblem(''));
@@ -112,7 +112,7 @@ export class Sending {
     if (note === null) return;
     this.#setBusy(true);
     try {
-      const ask = () => bridge.paymentAskOwner(payMc, draft, note || null, this.#told);
+      const ask = () => bridge.paymentAskOwner(payMc, draft, note || null, this.#toldOf(draft));
       let answer = await ask();
       if (!answer.ok && answer.paidBefore) {
         if (!(await this.#paysAgain(answer.paidBefore, draft, 'Ask all the same'))) return;
@@ -144,7 +144,7 @@ export class Sending {
   }
 
   async #execute(draft: SheetDraft, verificationToken: string | null = null): Promise<PaymentOutcome> {
-    const resume = { idempotencyKey: this.#resumeKey, verificationToken, told: this.#told };
+    const resume = { idempotencyKey: this.#resumeKey, verificationToken, told: this.#toldOf(draft) };
     const { problems } = this.#view;
     const word = setTimeout(
       () => problems.replaceChildren(el('p', { class: 'pay-working' }, STILL_WORKING)),
@@ -161,8 +161,13 @@ export class Sending {
   /** Whether the person pays it although it seems to be paid. */
   async #paysAgain({ earlier, told }: PaidBefore, draft: SheetDraft, go: string): Promise<boolean> {
     if (!(await payAgainInPanel(this.#view.card, factsOf(draft, this.#opening), earlier, go))) return false;
-    this.#told = told;
+    this.#told = { ids: told, draft };
     return true;
+  }
+
+  /** Another invoice may have been scanned since, or another payee chosen. */
+  #toldOf(draft: SheetDraft): string[] {
+    return paysSame(draft, this.#told.draft) ? this.#told.ids : [];
   }
 
   /** Whether the form lacks something without which there is nothing to review. It then says what. */

@@ -4,11 +4,21 @@ import { nowIso } from '#shared/clock';
 import { destinationOf } from '../approval-cards/words';
 import { factsOf } from './confirm/facts';
 import { typedAmountHint, typedAmountMatches } from './confirm/typed-amount';
-import { currencyWith, draftOf, type FormValues, findAcct, pickPayBank, seedOf, textsOfDraft } from './form/model';
+import {
+  currencyWith,
+  draftOf,
+  type FormValues,
+  findAcct,
+  paysSame,
+  pickPayBank,
+  seedOf,
+  textsOfDraft,
+} from './form/model';
 import { directoryReading } from './lookups/words';
 
 const EUR = { id: '1', number: 'MT01 0001', name: 'Operating', currency: 'EUR', amount: 900 };
 const USD = { ...EUR, id: '2', name: 'Charter', currency: 'USD', amount: 50 };
+const GERMAN_IBAN = 'DE89370400440532013000';
 const DRAFT = { type: 'sepa', fromAccount: 'closed', amount: 10, currency: 'USD' } as const;
 
 function bank(mcId: number, facts: Partial<PaymentSource> = {}): PaymentSource {
@@ -63,6 +73,19 @@ test.each([
   ['in which an amount stands', '100', 'EUR', 'EUR'],
 ])('once another account is chosen, a currency %s becomes its own, or stays', (_, amount, currency, expected) => {
   expect(currencyWith({ amount, currency }, EUR, USD)).toBe(expected);
+});
+
+test.each([
+  ['a corrected account', { beneficiaryIban: GERMAN_IBAN }, true],
+  ['the name in other words', { beneficiaryName: 'Gozo Market' }, true],
+  ['another payee', { beneficiaryName: 'Port Vauban', beneficiaryIban: GERMAN_IBAN }, false],
+  ['another invoice of the same payee', { sourceInvoiceId: 2 }, false],
+])('a sheet with %s pays what it was opened for: %o, %s', (_, changes, expected) => {
+  const beneficiaryIban = 'MT78 HRBR 2201 3000 0000 4001 8823 761';
+  const opened = { ...DRAFT, beneficiaryName: 'Gozo Market Ltd', beneficiaryIban, sourceInvoiceId: 1 };
+  expect(paysSame({ ...opened, beneficiaryIban: beneficiaryIban.replaceAll(' ', ''), ...changes }, opened)).toBe(
+    expected,
+  );
 });
 
 test('the review names no IBAN to which the money does not go', () => {

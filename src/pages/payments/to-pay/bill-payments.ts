@@ -3,7 +3,7 @@ import type { Refusal } from '#core/base/refusal';
 import type { OutgoingPayment } from '#core/payments/records';
 import { orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
-import { confirmSheet } from '#pages/kit/sheets/ask';
+import { chooseSheet, confirmSheet } from '#pages/kit/sheets/ask';
 import { toast } from '#pages/kit/toast';
 import { openPaymentModal } from '#pages/payments/sheet/form';
 import { SERVICE_NAME } from '#shared/addresses';
@@ -16,6 +16,7 @@ interface Refused {
   code?: number | null;
   told?: string[];
   rest?: PaymentDraft;
+  part?: PaymentDraft;
   cameBack?: true;
 }
 
@@ -70,7 +71,7 @@ export async function payAgain(mcId: number, bill: string): Promise<void> {
 /** Null for a refusal that is about something else. */
 async function decideOnPaid(
   mcId: number,
-  { error, told, rest, cameBack }: Refused,
+  { error, told, rest, part, cameBack }: Refused,
 ): Promise<{ told: string[] } | Instead | null> {
   if (rest) {
     const [title, confirmLabel, heading] = cameBack
@@ -81,6 +82,15 @@ async function decideOnPaid(
     return yes ? 'rest' : 'left';
   }
   if (!told) return null;
-  const question = { title: 'Look before you pay', message: error, confirmLabel: 'Pay it all the same', danger: true };
-  return (await confirmSheet(question)) ? { told } : 'left';
+  const question = { title: 'Look before you pay', message: error };
+  const whole = 'Pay it all the same';
+  if (!part) return (await confirmSheet({ ...question, confirmLabel: whole, danger: true })) ? { told } : 'left';
+  const answers = [
+    { value: 'whole', label: whole },
+    { value: 'part', label: 'Pay only the rest…' },
+  ] as const;
+  const answer = await chooseSheet({ ...question, answers });
+  if (answer === 'whole') return { told };
+  if (answer === 'part') openPaymentModal(mcId, { draft: part, heading: 'Pay the rest of the bill', told });
+  return answer === 'part' ? 'rest' : 'left';
 }

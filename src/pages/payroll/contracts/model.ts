@@ -7,7 +7,7 @@ import { normalizeIban } from '#shared/iban';
 import { hasSameName } from '#shared/payroll/people';
 import { periodLabel } from '#shared/payroll/periods';
 import type { Contract, Employee, PayRun, Provider, RulePackInfo } from '#shared/payroll/records';
-import { joinPresent } from '#shared/text';
+import { joinPresent, joinWords } from '#shared/text';
 import { isUnverified } from '../panel/model';
 
 const SURE = 0.85;
@@ -114,10 +114,16 @@ export function gateOf(terms: GateTerms): { lines: GateLine[]; mayActivate: bool
 
 type PaidTerms = Pick<Contract, 'id' | 'status' | (typeof PAY_TERMS)[number]>;
 
-/** From which a payslip's figures follow. */
-const PAY_TERMS = ['monthlyAmount', 'basis', 'allowances', 'deductions', 'startDate', 'endDate'] as const;
+/** They hold for every month that is not approved, whenever they were agreed. */
+const AMOUNT_TERMS = ['monthlyAmount', 'currency', 'basis', 'allowances', 'deductions'] as const;
 
-/** What a saved contract changes. An approved run and an issued payslip keep their figures, and nothing else says so. */
+/** From which a payslip's figures follow. */
+const PAY_TERMS = [...AMOUNT_TERMS, 'startDate', 'endDate'] as const;
+
+/**
+ * What a saved contract changes. An approved run and an issued payslip keep their figures, a draft does not,
+ * and nothing else says so.
+ */
 export function savedText(before: PaidTerms | null, saved: PaidTerms, runs: readonly PayRun[], today: string): string {
   const { id, status, endDate } = saved;
   if (status === 'draft') return 'Contract saved as draft';
@@ -126,8 +132,9 @@ export function savedText(before: PaidTerms | null, saved: PaidTerms, runs: read
   );
   const isEnded = status === 'ended' && endDate !== null;
   const month = monthOf(isEnded ? endDate : today);
-  const isSamePay = PAY_TERMS.every((term) => JSON.stringify(before?.[term]) === JSON.stringify(saved[term]));
-  if (closed && closed.period >= month && !isSamePay) {
+  const isChanged = (term: (typeof PAY_TERMS)[number]) =>
+    JSON.stringify(before?.[term]) !== JSON.stringify(saved[term]);
+  if (closed && closed.period >= month && PAY_TERMS.some(isChanged)) {
     const keeps = `its payslip of ${periodLabel(closed.period)} is closed and keeps its figures`;
     if (isEnded) {
       return `Contract ended, but ${keeps} — settle unused leave and days not worked by a payment of their own`;
@@ -147,6 +154,13 @@ export function savedText(before: PaidTerms | null, saved: PaidTerms, runs: read
   }
   if (isEnded) return `Contract ended — final pay in the ${periodLabel(month)} run`;
   if (endDate && monthOf(endDate) < month) return `Contract saved — it ended on ${dayWord(endDate)}`;
+  const drafts = runs.filter((run) =>
+    run.payslips.some((slip) => slip.contractId === id && run.status === 'draft' && slip.status === 'computed'),
+  );
+  if (before?.status === 'active' && drafts.length > 0 && AMOUNT_TERMS.some(isChanged)) {
+    const months = joinWords(drafts.map(({ period }) => periodLabel(period)).reverse());
+    return `Contract saved — it changes the pay for ${months}, still in draft. If the new terms begin later, put the old ones back and approve that pay first`;
+  }
   const begins = monthOf(saved.startDate);
   return `Contract active — it joins the ${begins > month ? periodLabel(begins) : 'next pay'} run`;
 }

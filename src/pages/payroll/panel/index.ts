@@ -35,11 +35,18 @@ const PAINTERS: Record<TabId, (panel: Panel) => Content> = {
   packs: paintPacks,
 };
 
+type Place = Pick<PanelState, 'tab' | 'person'>;
+
+/** Drawing the module anew, as the head's Refresh does, must not lose the person's place. */
+let last: { mcId: number; place: Place } | null = null;
+
 interface PanelOptions {
   /** The key of the crew profile to open. */
   person?: string | null;
   /** Opens on the people rather than the contracts. */
   isPeople?: boolean;
+  /** Opens where the person was. */
+  place?: Place | null;
   from?: number;
 }
 
@@ -79,13 +86,14 @@ function astrayBanner(mcId: number, payment: ListedPayment): HTMLElement {
 async function renderPayrollPanel(
   surface: Surface,
   mcId: number,
-  { person = null, isPeople, from }: PanelOptions = {},
+  { person = null, isPeople, from, place }: PanelOptions = {},
 ) {
   const { root, footer, signal } = surface;
   const state: PanelState = {
     ...NO_PAYROLL,
     tab: person || isPeople ? 'employees' : 'contracts',
     person,
+    ...place,
     packsOfRun: null,
     period: monthOf(localDay()),
     astray: [],
@@ -98,6 +106,7 @@ async function renderPayrollPanel(
   function show(changes: Partial<PanelState>): void {
     if (signal.aborted) return;
     Object.assign(state, changes);
+    if (surface.kind === 'window') last = { mcId, place: { tab: state.tab, person: state.person } };
     status.textContent = seesPay ? statusLine(state) : '';
     const body = el('div', { class: 'k-stack pr-body', role: 'tabpanel' }, PAINTERS[state.tab](panel));
     const warnings = state.astray.map((payment) => astrayBanner(mcId, payment));
@@ -151,7 +160,8 @@ async function renderPayrollPanel(
 
 export function mountPayroll(surface: Surface, context: MountContext): Promise<void> {
   const { person, tab } = context.params;
-  const options = { person: trimmedOrNull(person), isPeople: tab === 'people', from: bankOnScreen(context) };
+  const place = context.origin === 'event' && last?.mcId === context.mcId ? last.place : null;
+  const options = { person: trimmedOrNull(person), isPeople: tab === 'people', from: bankOnScreen(context), place };
   return renderPayrollPanel(guard(surface, context.signal), context.mcId, options);
 }
 

@@ -4,7 +4,7 @@ import type { ApaReceipt, ApaState, CharterDetail } from '#shared/provisioning/c
 import { checklistOf, draftOf } from '#shared/provisioning/close-out';
 import { closeScreen } from './close-out/page';
 import { openedSheet, statementToSend } from './close-out/sheets';
-import { chosenCharter, stillToClose } from './hosts/trips';
+import { chosenCharter, shownYears, stillToClose } from './hosts/trips';
 import { topupPage } from './top-up';
 import { charterCards, settlementCell, tripsScreen } from './trips';
 import type { ApaFacts } from './words';
@@ -170,9 +170,18 @@ test('in January the advances that are still to close from December stay in the 
   const earlier = stillToClose({ charters: [open, closed, settled] });
   expect(earlier.map(({ period }) => period.name)).toEqual(['Moreau', 'Harcourt']);
   const screen = JSON.stringify(
-    tripsScreen(FACTS, yearOf(week('a', '2026-05-01', '2026-05-08', {})), null, null, earlier),
+    tripsScreen(FACTS, yearOf(week('a', '2026-05-01', '2026-05-08', {})), null, null, { earlier }),
   );
   expect(screen).toContain('Still to close from 2025 · 2');
+});
+
+test('in December the charters of January are listed too, and over New Year those of both years', () => {
+  const december = yearOf(week('Moreau', '2025-12-27', '2026-01-03', { state: 'open' }));
+  const january = yearOf(week('Adair', '2026-01-10', '2026-01-17', { state: 'open' }));
+  const before = shownYears(december, { before: null, next: january }, '2025-12-20');
+  expect(before).toEqual({ year: december, earlier: [], later: january.charters });
+  expect(shownYears(january, { before: december, next: null }, '2026-01-02')).toEqual(before);
+  expect(JSON.stringify(tripsScreen(FACTS, december, null, null, before))).toMatch(/Charters 2026 · 1.*Adair/);
 });
 
 test('advances of different currencies are never added', () => {

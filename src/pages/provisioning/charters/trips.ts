@@ -96,6 +96,14 @@ function toCloseCard(earlier: readonly CharterCard[], chosen: CharterDetail | nu
   return [card<ApaAct>(`Still to close from ${year} · ${earlier.length}`, [charterTable(earlier, chosen)])];
 }
 
+function nextYearCard(later: readonly CharterCard[], chosen: CharterDetail | null): ApaNode[] {
+  const charters = inOrder(later);
+  const [first] = charters;
+  if (!first) return [];
+  const { year } = dayParts(first.period.starts_on);
+  return [card<ApaAct>(`Charters ${year} · ${charters.length}`, [charterTable(charters, chosen)])];
+}
+
 function receivedWords(charters: readonly CharterCard[], chosen: CharterDetail | null): string {
   const count = charters.length === 10 ? 'ten' : charters.length;
   const first = chosen?.apa?.received?.find(({ on }) => on);
@@ -230,13 +238,13 @@ export function charterCards(facts: ApaFacts, detail: CharterDetail, topUps: rea
   ];
 }
 
-/** `earlier` are last year's charters whose advance is still to close. */
+/** `earlier` are last year's charters whose advance is still to close, and `later` are next year's. */
 export function tripsScreen(
   facts: ApaFacts,
   year: CharterYear,
   chosen: CharterDetail | null,
   sheet: TopupSheet | null,
-  earlier: readonly CharterCard[] = [],
+  { earlier = [], later = [] }: { earlier?: readonly CharterCard[]; later?: readonly CharterCard[] } = {},
 ): Screen<ApaAct> {
   const charters = inOrder(year.charters);
   const shownYear = String(dayParts(charters[0]?.period.starts_on ?? facts.today).year);
@@ -261,6 +269,7 @@ export function tripsScreen(
       card(APART, [p(`APA received this year ${received}${more}. It never counts in the budget or in Cash.`)]),
       ...toCloseCard(earlier, chosen),
       chartersCard(charters, chosen, shownYear),
+      ...nextYearCard(later, chosen),
       ...(chosen ? charterCards(facts, chosen, topUps) : []),
     ],
     sheet: sheet && chosen ? topupSheet(facts, chosen, sheet) : null,

@@ -11,7 +11,9 @@ import { sumBy } from '#shared/collections';
 import type { LineEdit } from '#shared/provisioning/order/line-edits';
 import { lineValue } from '#shared/provisioning/order/rules';
 import type { OrderLine } from '#shared/provisioning/records';
-import { isPresent } from '#shared/values';
+import { LONGEST_NOTE } from '#shared/provisioning/vocabulary';
+import { joinPresent, joinWords } from '#shared/text';
+import { clippedOrNull, isPresent } from '#shared/values';
 import { plainHundredths } from '#shared/written-money';
 import type { ProvContext } from '../frame/context';
 import { done } from '../kit/answers';
@@ -125,7 +127,10 @@ export function openSupplierReply(ctx: ProvContext, page: OrderDetail): void {
       if (lines.filter(({ remove }) => remove).length === replies.length) {
         return 'An order keeps at least one line — cancel it instead';
       }
-      const answer = await bridge.provStep(ctx.mcId, order.qzid, 'supplier-reply', { lines, note: words });
+      // The order keeps no trace of a line that is taken out, and others wait for it.
+      const missing = joinWords(replies.filter((reply) => reply.edit()?.remove).map(({ line }) => line.text));
+      const told = clippedOrNull(joinPresent([missing && `Cannot deliver ${missing}`, words]), LONGEST_NOTE);
+      const answer = await bridge.provStep(ctx.mcId, order.qzid, 'supplier-reply', { lines, note: told });
       if (!answer.ok) return answer.error || 'Not recorded';
       void done(ctx, 'The supplier’s reply is recorded');
     },

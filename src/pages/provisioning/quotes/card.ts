@@ -55,7 +55,7 @@ export async function quotesCard(ctx: ProvContext, page: OrderDetail): Promise<H
       end: [row.amount ? amountText(row.amount) : '—', verdict(ctx, page, row, mayChoose)],
     });
   });
-  const about = (order.for?.label || order.number || '').toLowerCase();
+  const about = order.for?.label?.toLowerCase() || order.number;
   return card({ title: joinPresent(['Quotes', about]), subtitle: head, class: 'p6-quotes' }, list(lines), muted(note));
 }
 

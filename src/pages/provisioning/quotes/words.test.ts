@@ -23,7 +23,11 @@ function quote(supplier: string, amount_minor: number | null, changes: Partial<Q
 }
 
 function compared(...quotes: ReturnType<typeof quote>[]) {
-  const words = quotesWords(orderPage({ order: { state: 'quoting' }, quotes }), SUPPLIERS, 'Europe/Monaco');
+  const words = quotesWords(
+    orderPage({ order: { state: 'quoting', quote_reason: 'Nobody else has it' }, quotes }),
+    SUPPLIERS,
+    'Europe/Monaco',
+  );
   return { ...words, rows: words.rows.map(({ name, sub, state, choosable }) => [name, sub, state, choosable]) };
 }
 
@@ -55,7 +59,7 @@ test('after the choice the silent are told as such, and nothing more is chosen',
       [expect.anything(), expect.anything(), 'Chosen', false],
       ['Kalkara', 'asked Mon 15 Jun 10:00, no answer', 'No answer', false],
     ],
-    note: 'Fewer than two quotes were in: the reason given is kept on the order.',
+    note: 'Fewer than two quotes were in: the reason given is kept on the order. “Nobody else has it”',
   });
   const wentOn = orderPage({ order: { state: 'submitted' }, quotes: [quote('a', 672_000), quote('b', 714_000)] });
   expect(quotesWords(wentOn, SUPPLIERS, 'UTC').note).toBe('The order went on without choosing a quote.');

@@ -66,16 +66,18 @@ function comparison({ amount_minor }: Quote, rivals: readonly Quote[], currency:
   return more === 0 && amounts.length > 1 ? 'lowest' : null;
 }
 
-function noteOf(isDecided: boolean, isOpen: boolean, received: number): string {
+function noteOf(isDecided: boolean, isOpen: boolean, received: number, reason?: string | null): string {
   const isEnough = received >= ENOUGH_QUOTES;
   if (!isDecided && !isOpen) return 'The order went on without choosing a quote.';
   if (!isDecided) {
     const choosing = 'Choosing with fewer than two quotes asks for a reason, kept on the order.';
     return isEnough ? `With two quotes in, you can choose one now. ${choosing}` : choosing;
   }
-  return isEnough
-    ? 'Two quotes were in, so no reason is needed for the choice. The other suppliers are told the order went elsewhere when it is sent.'
-    : 'Fewer than two quotes were in: the reason given is kept on the order.';
+  if (isEnough) {
+    return 'Two quotes were in, so no reason is needed for the choice. The other suppliers are told the order went elsewhere when it is sent.';
+  }
+  const kept = 'Fewer than two quotes were in: the reason given is kept on the order.';
+  return reason ? `${kept} “${reason}”` : kept;
 }
 
 /** The cheapest first, those without an amount last. */
@@ -116,7 +118,7 @@ export function quotesWords(
   return {
     head: joinPresent([asked, `${received.length} received`, chosen && `${known(chosen)?.name ?? 'one'} chosen`]),
     rows: quotes.toSorted((a, b) => rank(a) - rank(b)).map(rowOf),
-    note: noteOf(isDecided, isOpen, received.length),
+    note: noteOf(isDecided, isOpen, received.length, order.quote_reason),
   };
 }
 

@@ -189,6 +189,7 @@ export async function openReceiving(ctx: ProvContext, id: string, isLate = false
         location: place.value || null,
         to_follow_at: followUp(),
         known: answer.receipts.length,
+        seen: answer.fingerprint,
       };
       const received = await bridge.provReceive(mcId, order.qzid, sent, options);
       if (!received.ok) return received.error;

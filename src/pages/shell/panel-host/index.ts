@@ -26,7 +26,7 @@ import { after } from '#shared/clock';
 import { SECOND_MS } from '#shared/days';
 import { ensureEyebrows, groupHeadTools, initHeadFit, setHeaderMeta, setTitle } from '../frame/head';
 import { setHeaderKind } from '../frame/kind-eyebrow';
-import { initHeadRefresh, setHeadRefresh } from '../header-refresh';
+import { initHeadRefresh, redrawUnlessWriting, setHeadRefresh } from '../header-refresh';
 import { onSeats } from '../seats';
 import { followArrival, heldBackState, isHeldBack, untilHere } from './arrival';
 import { bankingParts, paintBankingTabs } from './banking';
@@ -52,7 +52,7 @@ interface Screen {
 }
 
 let active: Screen | null = null;
-let shownRights: string | null = null;
+let shownRights: { panel: Plan['panel']; marks: string } | null = null;
 /** The company whose bank its panel holds, also while another screen is shown. */
 let bankOf: number | null = null;
 
@@ -64,20 +64,29 @@ export function initHost(): void {
   bankingParts();
   onRoute((route, _previous, origin) => void mount(route, origin));
   for (const subscribe of [onIdentity, onSeats, onCompanies]) subscribe(followRights);
-  onPageEvent('quendrill:open-bank', ({ managedClientId }) => openBanking(managedClientId, { bank: managedClientId }));
+  onPageEvent('quendrill:open-bank', ({ managedClientId, day }) =>
+    openBanking(managedClientId, { bank: managedClientId, filter: { dateFrom: day, dateTo: day } }),
+  );
   onPageEvent('quendrill:bank-filtered', ({ company, bank }) => {
     const { mcId, module } = getRoute();
     if (mcId === company && module === 'bank') navigate({ mcId, module, params: { bank: bank?.toString() } }, 'event');
   });
 }
 
-function rightsOf({ panel, grant, parts, subs }: Plan): string {
-  return JSON.stringify([panel, panelMarks(grant), parts, panel === 'bank' && subs]);
+function rightsOf({ panel, grant, parts, subs }: Plan) {
+  return { panel, marks: JSON.stringify([panelMarks(grant), parts, panel === 'bank' && subs]) };
 }
 
-/** A screen must not go on offering what the person has just lost, nor refusing what they have gained. */
+/**
+ * A screen must not go on offering what the person has just lost, nor refusing what they have gained. Where it stays open to
+ * them, a form that is being filled in is left alone: what they may no longer do is refused when they save it.
+ */
 function followRights(): void {
-  if (shownRights !== null && shownRights !== rightsOf(planOf(getRoute()))) navigate(getRoute(), 'event');
+  if (shownRights === null) return;
+  const { panel, marks } = rightsOf(planOf(getRoute()));
+  if (panel !== shownRights.panel || panel === 'bank') {
+    if (panel !== shownRights.panel || marks !== shownRights.marks) navigate(getRoute(), 'event');
+  } else if (marks !== shownRights.marks) redrawUnlessWriting();
 }
 
 async function mount(route: Route, origin: Origin): Promise<void> {

@@ -11,11 +11,16 @@ import { toast } from '#pages/kit/toast';
 import { countryInput, typedCountry } from '../parts';
 import { isCountryCode } from './words';
 
-export function periodControls(presets: readonly DatePreset[], onChoose: (period: DatePreset) => void): HTMLElement {
-  const from = textInput({ type: 'date', label: 'From', value: presets[0]?.from });
-  const to = textInput({ type: 'date', label: 'To', value: presets[0]?.to });
+export function periodControls(
+  presets: readonly DatePreset[],
+  period: DatePreset,
+  onChoose: (period: DatePreset) => void,
+): HTMLElement {
+  const isPreset = presets.some(({ label }) => label === period.label);
+  const from = textInput({ type: 'date', label: 'From', value: period.from });
+  const to = textInput({ type: 'date', label: 'To', value: period.to });
   const dates = row({}, from, to);
-  dates.hidden = true;
+  dates.hidden = isPreset;
   dates.addEventListener('change', () => {
     if (from.value && from.value <= to.value)
       onChoose({ label: `${from.value} → ${to.value}`, from: from.value, to: to.value });
@@ -26,6 +31,7 @@ export function periodControls(presets: readonly DatePreset[], onChoose: (period
   }));
   const chooser = select([...choices, { value: 'custom', label: 'Custom…' }], {
     label: 'Period',
+    value: isPreset ? period.label : 'custom',
     onChange(value) {
       const preset = presets.find(({ label }) => label === value);
       dates.hidden = preset !== undefined;

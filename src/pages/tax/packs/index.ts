@@ -14,6 +14,7 @@ import { muted } from '#pages/kit/text';
 import { now } from '#shared/clock';
 import { localDay } from '#shared/days';
 import type { TaxCompany } from '../company';
+import type { TaxPlace } from '../place';
 import { openVatReport } from '../report/window';
 import { accountantLine, openAccountantForm } from './accountant';
 import { homeMissingStrip, periodControls } from './controls';
@@ -23,6 +24,7 @@ import { statusLine } from './model';
 import { openPrepareForm } from './prepare-form';
 
 interface PanelOptions extends TaxCompany {
+  place?: TaxPlace;
   /** Behind "VAT report…", in place of the report's sheet. */
   onOpenVat?: () => void;
 }
@@ -49,7 +51,7 @@ function packBlocks(company: TaxCompany, pack: TaxPack, filters: GapFilters, rel
   ];
 }
 
-export function renderTaxesPanel(surface: Surface, { onOpenVat, ...company }: PanelOptions): void {
+export function renderTaxesPanel(surface: Surface, { onOpenVat, place = {}, ...company }: PanelOptions): void {
   const { managedClientId: mcId } = company;
   const filters: GapFilters = new Map();
   const body = stack({ gap: 4 });
@@ -60,7 +62,7 @@ export function renderTaxesPanel(surface: Surface, { onOpenVat, ...company }: Pa
     onClick: () => pack && host(openPrepareForm(company, pack, accountant)),
   });
   const buttons = [button('VAT report…', { onClick: openVat }), prepare];
-  let period = quarterOf(localDay(), 1);
+  let period = place.packPeriod ?? quarterOf(localDay(), 1);
   let pack: TaxPack | null = null;
   let accountant: Accountant | null = null;
   let newest = 0;
@@ -105,8 +107,9 @@ export function renderTaxesPanel(surface: Surface, { onOpenVat, ...company }: Pa
     }
   }
 
-  const periods = periodControls(taxPresets(now()), (chosen) => {
+  const periods = periodControls(taxPresets(now()), period, (chosen) => {
     period = chosen;
+    place.packPeriod = chosen;
     void load();
   });
   fill(surface.root, stack({ gap: 4 }, toolbar(periods, status, spacer(), accountantSlot), body));

@@ -15,6 +15,7 @@ import { reducedMotion } from '#pages/kit/theme';
 import { openInShell } from '#pages/navigation/routes/open-in-shell';
 import { localDay } from '#shared/days';
 import type { TaxCompany } from '../company';
+import type { TaxPlace } from '../place';
 import { vatProfileCard } from '../profile';
 import { openVatReport } from '../report/window';
 import { MOVEMENTS_CARD, type RunView, runCards, TO_CHECK_CARD } from './cards';
@@ -48,6 +49,7 @@ function sidePanel(onClose: () => void) {
 const KEEP = 'Keep this run (signed)';
 
 interface TabOptions extends TaxCompany {
+  place: TaxPlace;
   /** Stands first among the header's actions. */
   headerTools: HTMLElement;
   setTitle: Surface['setTitle'];
@@ -59,10 +61,11 @@ function profileChip(confirmed: boolean, onClick: () => void): HTMLElement {
     : chip('Profile to confirm', 'warn', { title: 'Confirm the VAT profile before the run is kept', onClick });
 }
 
-export function renderVatTab(surface: Surface, { headerTools, setTitle, ...company }: TabOptions): void {
+export function renderVatTab(surface: Surface, { headerTools, setTitle, place, ...company }: TabOptions): void {
   const { managedClientId: mcId } = company;
   const offered = periods(localDay());
-  const run = new TabRun(mcId, offered[0], paint);
+  const before = place.vatPeriod;
+  const run = new TabRun(mcId, offered.find(({ label }) => label === before?.label) ?? before ?? offered[0], paint);
   const chooser = periodRow(offered, () => run.period, choosePeriod);
   const main = stack({ gap: 4 });
   const side = sidePanel(afterSideClosed);
@@ -122,6 +125,7 @@ export function renderVatTab(surface: Surface, { headerTools, setTitle, ...compa
   function choosePeriod(period: TabPeriod): void {
     if (openId !== null) side.close();
     void run.prepare({ period });
+    place.vatPeriod = run.period;
     chooser.paintPills();
   }
 

@@ -2,8 +2,8 @@
 
 import { header } from '#pages/budget/report/frame';
 import { pricedInto } from '#pages/budget/report/priced-maintenance';
-import { today } from '#pages/budget/report/words';
 import { accessFor, effectiveAbilities } from '#pages/companies/access';
+import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { el, fill } from '#pages/kit/el';
 import { row } from '#pages/kit/layout';
@@ -12,7 +12,6 @@ import { loadingState } from '#pages/kit/states';
 import type { Surface } from '#pages/kit/surfaces';
 import type { Mount, MountContext } from '#pages/navigation/modules';
 import { navigate } from '#pages/navigation/routes';
-import { dayParts } from '#shared/days';
 import { isOneOf } from '#shared/values';
 import { mountMaintenance } from '../maintenance';
 import { type CompanyCard, mountYacht } from './page';
@@ -38,8 +37,8 @@ async function mountPriced(surface: Surface, mcId: number, signal: AbortSignal):
   const host = el('div', {}, loadingState('Pricing the maintenance…'));
   const onYachtMaint = () => navigate({ mcId, module: 'company', params: { view: 'maintenance' } });
   const load = coalesced(async () => {
-    const { year } = dayParts(today());
-    const drawn = await pricedInto(host, mcId, year, { signal, foot: true, onYachtMaint });
+    const { currentFy } = await bridge.budget2State(mcId);
+    const drawn = await pricedInto(host, mcId, currentFy, { signal, foot: true, onYachtMaint });
     if (drawn) header(surface, drawn.screen, drawn.read, load);
   });
   fill(surface.root, host);

@@ -275,9 +275,19 @@ function monthsOf({ plan, mask }: View, owned: readonly WorkedLine[]): ReportMon
   });
 }
 
+/** The record tells what the reserve held on one day. Without a day it began with the company's first plan. */
+export function sinceItBegan(reserve: ReportInput['reserve'], firstYear: number | undefined): ReportInput['reserve'] {
+  if (!reserve || reserve.body.opening_on || firstYear === undefined) return reserve;
+  // Whatever month a year begins in, it holds this day.
+  return { ...reserve, body: { ...reserve.body, opening_on: `${firstYear}-12-31` } };
+}
+
 function reserveOf({ reserve, plan, as_of }: ReportInput, money: YearMoney): ReportReserve | null {
   if (!reserve) return null;
-  const { target_annual_minor, opening_minor, account, calls } = reserve.body;
+  const { target_annual_minor, opening_minor, opening_on, account, calls } = reserve.body;
+  // Begun with next year's draft, it is no money that this year should have set aside.
+  const { end } = yearBounds(plan.body.fiscal_year, plan.body.start_month);
+  if (opening_minor === 0 && opening_on && opening_on > isoOf(end)) return null;
   const sums = reserveFigures({
     target_annual_minor,
     fiscal_year: plan.body.fiscal_year,
@@ -296,7 +306,7 @@ function reserveOf({ reserve, plan, as_of }: ReportInput, money: YearMoney): Rep
     expected_moved_minor: sums.expected_moved_minor,
     moved_minor: sums.moved_minor,
     spent_minor: sums.spent_from_reserve_minor,
-    balance_minor: sums.balance_minor,
+    balance_minor: !opening_on || isInYear(plan.body, opening_on) ? sums.balance_minor : null,
     behind_minor: sums.behind_minor,
     account: account ?? null,
     next_call: next

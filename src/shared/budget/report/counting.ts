@@ -57,8 +57,8 @@ export function zeroPart(item: MoneyItem, settled: Settled): boolean {
 
 function openParts({ m: item, parts }: Placement, settled: Settled): PlacedPart[] {
   const paid = settled.get(item.target);
-  if (paid === undefined) return parts;
-  if (item.kind === 'order') return [];
+  // An order comes less what was paid of it (`billedInPart`).
+  if (paid === undefined || item.kind === 'order') return parts;
   const amounts = splitLike(Math.max(0, item.amount_minor - paid), parts);
   return parts.map((part, index) => ({ ...part, amount: amounts[index] ?? 0 }));
 }

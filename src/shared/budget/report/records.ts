@@ -254,7 +254,8 @@ export type ReportReserve = {
   expected_moved_minor: number;
   moved_minor: number;
   spent_minor: number;
-  balance_minor: number;
+  /** Null in other years than the one whose opening balance is known. */
+  balance_minor: number | null;
   behind_minor: number;
   account: string | null;
   next_call: Required<ReserveCall> | null;

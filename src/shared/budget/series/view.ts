@@ -77,7 +77,8 @@ export type SeriesView = PlanSeries & {
   seasons: Season[];
   markers: Marker[];
   unconverted: BudgetReport['unconverted'];
-  words: typeof VIEW_WORDS;
+  /** `no_plan` tells why a bar has none: next year's may be in another currency, whose figures are never added. */
+  words: Omit<typeof VIEW_WORDS, 'no_plan'> & { no_plan: string };
   as_of_seq: number;
 };
 
@@ -218,8 +219,9 @@ export function* localSeries(
   versions: readonly VersionBody[],
 ): Steps<SeriesView> {
   const { input, report } = year;
-  const series = yield* seriesSteps(yield* seriesInputOf(year, query, next));
   const { qzid, fiscal_year, start_month, currency, status, version, approved_version } = report.plan;
+  const nextCurrency = next?.plan.body.currency ?? currency;
+  const series = yield* seriesSteps(yield* seriesInputOf(year, query, nextCurrency === currency ? next : null));
   const { as_of, as_of_at, time_zone, season } = report.plan;
   const own = { qzid, fiscal_year, start_month, currency, status, version, approved_version };
   return {
@@ -229,7 +231,7 @@ export function* localSeries(
     seasons: datedSeasonsOf(input.plan.body),
     markers: markersOf(versions, series.window, time_zone),
     unconverted: report.unconverted,
-    words: VIEW_WORDS,
+    words: nextCurrency === currency ? VIEW_WORDS : { ...VIEW_WORDS, no_plan: `Plan in ${nextCurrency}` },
     as_of_seq: report.as_of_seq,
   };
 }

@@ -58,7 +58,8 @@ export interface PricedReserve {
   target_annual_minor: number;
   moved_minor: number;
   still_to_move_minor: number;
-  balance_minor: number;
+  /** Null where it is not known for the year. */
+  balance_minor: number | null;
   spent_minor: number;
   monthly_minor: number;
   next_transfer: ReserveTransfer | null;

@@ -1,7 +1,7 @@
 /** An order as the budget sees it: which lines of the plan it lies on, with how much, and from which day. */
 import { spreadBy } from '#shared/budget/engine/spreads';
 import type { MoneyItem, OrderPart } from '#shared/budget/report/records';
-import { getOrCreate, maxBy, sumBy, uniqueBy } from '#shared/collections';
+import { getOrCreate, maxBy, sum, sumBy, uniqueBy } from '#shared/collections';
 import { utcDay } from '#shared/days';
 import { joinPresent } from '#shared/text';
 import { isOneOf, isPresent } from '#shared/values';
@@ -20,8 +20,6 @@ export interface PlanLookups {
 
 export interface OrderContext extends PlanLookups {
   figures?: ReceivedFigures | null;
-  /** The orders that a payment has settled. */
-  settled?: ReadonlySet<string>;
   /** By order, the bill that names it. */
   bills?: ReadonlyMap<string, string>;
   billCounted?(bill: string): boolean;
@@ -156,21 +154,41 @@ function sharesOf(body: OrderBody, context: OrderContext): Share[] {
   return context.figures ? sharesByReceipts(groups, body, context.figures) : sharesByEstimate(groups, body);
 }
 
+export interface Billed {
+  amount_minor: number | null;
+  currency: string | null;
+  /** The day on which cash from a box paid it, without a bill. */
+  cash_on?: string;
+}
+
+/** Hundredths in another currency, at the rate of a day; null without a rate. */
+export type Exchange = (minor: number, from: string, to: string, day: string) => number | null;
+
 /**
  * What an order's bills come to while they are only for a part of it: a deposit, or a first delivery. Null once they stand
  * for the whole order. Many an order costs less than was estimated, and then no further bill would end the wait. So once all of
- * it has come, more than the usual deposit is enough.
+ * it has come, more than the usual deposit is enough. It is for cash at once, as that mostly changes hands with the goods.
+ * A bill in another currency is taken for the whole; cash may come from any box, and counts with what it is worth.
  */
 export function billedInPart(
   { state, est_minor, received_minor, currency }: OrderBody,
-  bills: readonly { amount_minor: number | null; currency: string | null }[],
+  bills: readonly Billed[],
+  exchange: Exchange = () => null,
 ): number | null {
-  if (bills.some((bill) => bill.currency?.toUpperCase() !== currency.toUpperCase())) return null;
-  // A credit note takes nothing back of what was billed.
-  const billed = sumBy(bills, ({ amount_minor }) => Math.max(0, amount_minor ?? 0));
-  const awaitsGoods = isOneOf(state, [...UNDELIVERED, 'part_received']);
-  const whole = awaitsGoods ? est_minor * 0.9 : (received_minor ?? est_minor) * 0.6;
-  return billed > 0 && billed < whole ? billed : null;
+  const wanted = currency.toUpperCase();
+  const worth = bills.map(({ amount_minor, currency: own, cash_on }) => {
+    // A credit note takes nothing back of what was billed.
+    const minor = Math.max(0, amount_minor ?? 0);
+    if (own?.toUpperCase() === wanted) return minor;
+    return own && cash_on ? exchange(minor, own.toUpperCase(), wanted, cash_on) : null;
+  });
+  if (!worth.every(isPresent)) return null;
+  const billed = sum(worth);
+  const cash = sum(worth.filter((_, index) => bills[index]?.cash_on));
+  const isWhole = isOneOf(state, [...UNDELIVERED, 'part_received'])
+    ? billed >= est_minor * 0.9 || cash >= est_minor * 0.6
+    : billed >= (received_minor ?? est_minor) * 0.6;
+  return billed > 0 && !isWhole ? billed : null;
 }
 
 /** The bill lies on the same lines, by the same weights. */
@@ -222,7 +240,7 @@ export function fundingOf(body: OrderBody): 'owner' | 'apa' {
 
 /** One item for each group; none once a payment or a counted bill stands for the order. */
 export function orderMoney(qzid: string, body: OrderBody, context: OrderContext = {}): MoneyItem[] {
-  if (!isOneOf(body.state, COUNTING) || context.settled?.has(qzid) || isPaidDirectly(body)) return [];
+  if (!isOneOf(body.state, COUNTING) || isPaidDirectly(body)) return [];
   const bills = [context.bills?.get(qzid), ...(body.links?.bills ?? [])].filter(isPresent);
   const { billedPart } = context;
   if (!billedPart && bills.some((bill) => context.billCounted?.(bill))) return [];

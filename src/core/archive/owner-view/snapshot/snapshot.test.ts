@@ -1,12 +1,15 @@
 import { rmSync } from 'node:fs';
 import { expect, test } from 'vitest';
+import { readCache } from '#core/bank/read-cache';
 import { linkDocument } from '#core/documents/links';
 import { documentRow } from '#core/documents/rows';
+import { saveCardBalance, saveWalletCards } from '#core/ledger/wallets';
 import { setConnectionUid } from '#core/store/managed-clients';
 import { nowIso } from '#shared/clock';
 import { startOfflineCore } from '#testing/core';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { addBank, insertRow } from '#testing/fixtures/store';
+import { walletAccount, walletCard } from '#testing/ledger';
 import { MAX_DOC_BYTES } from '../format';
 import { buildLanternwickSnapshot } from './index';
 
@@ -34,6 +37,18 @@ test('each readable file is listed once, up to the size limit', async () => {
   expect([...snapshot.invoices].filter(({ qrSvg }) => qrSvg).map(({ id }) => id)).toEqual([copy]);
   expect(snapshot.documents[0]).not.toHaveProperty('filePath');
   expect(snapshot).not.toHaveProperty('banks');
+});
+
+test('the owner goes on seeing cards that nobody has opened since the app started', async () => {
+  await startOfflineCore();
+  const mcId = addBank();
+  const accounts = [walletAccount({ amount: 5 })];
+  const card = walletCard();
+  saveWalletCards(mcId, [card]);
+  saveCardBalance(mcId, card.id, { amount: 90, currency: 'EUR' });
+  readCache().accountsByClient.keep(mcId, accounts);
+  const { balances } = await buildLanternwickSnapshot(mcId, nowIso());
+  expect(balances).toMatchObject({ accounts: [{ amount: 5 }], cards: [{ amount: 90, asOf: null }] });
 });
 
 test('with several banks, a document is linked only in the block of the bank that paid it', async () => {

@@ -10,7 +10,6 @@ import { type IncomingUpload, MAX_INGEST_PER_POLL, type Outcome, storeUpload, ty
 import { hintsOf } from './payment';
 import { knownUpload, rejectUpload } from './rows';
 
-const MAX_PAGES = 10;
 const LONGEST_NAME = 200;
 
 export interface UploadRecord {
@@ -64,14 +63,15 @@ function readRecord({ record_id, rev, body, deleted_at }: JsonRecord): UploadRec
 
 export async function ingestFromVault(companyId: number): Promise<Taken> {
   const due: UploadRecord[] = [];
-  for (let page = 1; page <= MAX_PAGES && due.length < MAX_INGEST_PER_POLL; page++) {
+  // Those that were taken before come first.
+  for (let page = 1; due.length < MAX_INGEST_PER_POLL; page++) {
     const { status, data, message } = await signedCall(companyId, 'GET', 'records', `records?kind=upload&page=${page}`);
     if (status === 404) return { ingested: 0, skipped: 0 };
     if (status !== 200) throw new Error(`HTTP ${status} ${message}`.trim());
     const answer = record(data);
     const listed = records(answer.records).map(readRecord);
     due.push(...listed.filter((each) => isNew(companyId, each)));
-    if (record(answer.meta).has_more !== true) break;
+    if (record(answer.meta).has_more !== true || listed.length === 0) break;
   }
   return ingestUploadRecords(companyId, due);
 }

@@ -100,7 +100,10 @@ export function markSuggested(companyId: number, uploadId: string, invoiceId: nu
   `).run(invoiceId, companyId, uploadId);
 }
 
-/** Nobody decides an upload as such: linking its document accepts it, and removing the document rejects it. */
+/**
+ * Nobody decides an upload as such: linking its document accepts it, and removing the document rejects it. Until the document
+ * that a colleague's Mac has filed is here, `invoice_id` is empty.
+ */
 export function echoMaintenance(companyId: number): void {
   sql(`
     UPDATE lanternwick_uploads AS upload SET status = 'accepted', decided_at = CURRENT_TIMESTAMP
@@ -111,7 +114,7 @@ export function echoMaintenance(companyId: number): void {
   sql(`
     UPDATE lanternwick_uploads AS upload
     SET status = 'rejected', reason = 'removed by operator', decided_at = CURRENT_TIMESTAMP
-    WHERE managed_client_id = ? AND status IN ('suggested', 'parsed')
+    WHERE managed_client_id = ? AND ${UNDECIDED} AND invoice_id NOTNULL
       AND NOT EXISTS (SELECT 1 FROM parsed_invoices AS doc WHERE ${ITS_DOCUMENT})
   `).run(companyId);
 }

@@ -1,5 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
+import { pushPendingDocs } from '#core/archive/file-uploads';
+import { backgroundIdle } from '#core/base/background';
 import { sha256Hex } from '#core/base/hash';
 import { deleteInvoice } from '#core/documents/ingest';
 import { linkDocument } from '#core/documents/links';
@@ -13,9 +15,11 @@ import { FUEL_PAYMENT } from '#testing/fixtures/payments';
 import { column } from '#testing/fixtures/store';
 import { startWithOlderKeys } from '#testing/older-keys';
 import { sampleFile } from '#testing/samples';
-import { startSignedIn } from '#testing/sign-in';
+import { signIn, startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
+import { startVaultDevices } from '#testing/vault';
 import { buildLanternwickSnapshot } from '../snapshot';
+import { markSuggested } from './rows';
 
 async function start() {
   const core = await startSignedIn({ companies: ['aurelia', 'boreas'], env: { SYNC_LOG: '0' } });
@@ -100,6 +104,47 @@ test('the sync log brings an upload by itself, also when its file comes late, an
   expect(lanternwickUploads).toMatchObject([{ uploadId, status: 'accepted' }]);
 });
 
+test('what came while a deckhand was signed in is taken in once the manager signs in', async () => {
+  const core = await startSignedIn({ as: 'deckhand', companies: ['aurelia'], jobs: true });
+  const uploadId = core.sandbox.network.owner.upload(AURELIA, 'a bill', { mime: 'image/png' });
+  await core.clock.advance(MINUTE_MS);
+  expect(await core.bridge.uploadsList(core.mcId)).toEqual([]);
+  await signIn(core, core.sandbox, 'manager');
+  await core.clock.advance(MINUTE_MS);
+  expect(await core.bridge.uploadsList(core.mcId)).toMatchObject([{ uploadId }]);
+});
+
+test('the owner is told of a rejection only once the document is removed, whichever Mac received it', async () => {
+  const { core, mcId, on, push, pull } = await startVaultDevices();
+  const { bridge, clock, sandbox } = core;
+  await push();
+  on('B');
+  await pull();
+  on('A');
+  const [read, unread] = ['a bill', 'a receipt'].map((scan) =>
+    sandbox.network.owner.upload(AURELIA, scan, { mime: 'image/png' }),
+  );
+  await clock.run(bridge.uploadsPoll(mcId));
+  const filed = (await bridge.uploadsList(mcId)).find(({ uploadId }) => uploadId === read);
+  markSuggested(mcId, String(read), Number(filed?.invoiceId));
+  await clock.run(pushPendingDocs(null));
+  await clock.run(bridge.syncLogNow(null));
+  await push({ vaultAreasOnly: true });
+
+  on('B');
+  await pull();
+  const statuses = async () => {
+    const { lanternwickUploads } = await buildLanternwickSnapshot(mcId, nowIso());
+    return [read, unread].map((id) => lanternwickUploads.find(({ uploadId }) => uploadId === id)?.status);
+  };
+  expect(await statuses()).toEqual(['suggested', 'received']);
+  await clock.run(bridge.syncLogNow(null).then(backgroundIdle));
+  await pull();
+  expect(await statuses()).toEqual(['suggested', 'received']);
+  for (const id of column('SELECT id FROM parsed_invoices')) deleteInvoice(Number(id));
+  expect(await statuses()).toEqual(['rejected', 'rejected']);
+});
+
 test('with the older keys uploads come through the encrypted store', async () => {
   const core = await startWithOlderKeys();
   const owner = core.owner();
@@ -122,6 +167,18 @@ test('with the older keys uploads come through the encrypted store', async () =>
   ]);
   expect(column('SELECT file_path FROM parsed_invoices')).toEqual([expect.stringMatching(/uploads.up_\w+\.heic$/)]);
   expect(await core.bridge.uploadsPoll(core.mcId)).toMatchObject({ ingested: 0, skipped: 0 });
+});
+
+test('an upload arrives however many came before it', async () => {
+  const { owner, poll, list, sandbox } = await start();
+  sandbox.network.records.pageSize = 1;
+  for (let count = 0; count < 12; count++) {
+    const deleted_at = '2026-06-01T10:00:00Z';
+    sandbox.network.records.put(AURELIA, { record_id: `gone ${count}`, kind: 'upload', deleted_at });
+  }
+  owner.upload(AURELIA, await invoicePdf({ number: 'X-3' }));
+  await poll();
+  expect(await list()).toHaveLength(1);
 });
 
 test('without the sync log, what the owner sent meanwhile is taken at launch', async () => {

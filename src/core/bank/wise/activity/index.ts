@@ -176,14 +176,15 @@ export function mapActivity(activity: JsonRecord, context: ActivityContext): Act
 }
 
 export function mapActivities(activities: JsonRecord[], context: ActivityContext): ActivityMapping {
-  const outcomes = activities.map((activity) => ({
+  // The feed may repeat one from page to page. A refund is another activity under its payment's reference.
+  const outcomes = uniqueBy(activities, (each) => text(each.id) || each).map((activity) => ({
     type: codeOf(activity.type) || '(none)',
     ...mapActivity(activity, context),
   }));
   const rows = outcomes.flatMap(({ row }) => row ?? []);
   const unreadable = outcomes.flatMap((outcome) => outcome.unreadable ?? []);
   return {
-    rows: uniqueBy(rows, ({ id }) => id),
+    rows,
     unreadable: countBy(unreadable),
     unreadableCount: unreadable.length,
     skipped: countBy(outcomes.flatMap(({ skip }) => skip ?? [])),

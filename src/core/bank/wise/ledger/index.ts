@@ -10,6 +10,7 @@ import { now } from '#shared/clock';
 import { unique, uniqueBy } from '#shared/collections';
 import { addDays, MINUTE_MS } from '#shared/days';
 import { errorCode } from '#shared/errors';
+import { compareText } from '#shared/text';
 import { type JsonRecord, record, text } from '#shared/values';
 import { bankStatusOf, hasBankCode, listed, WebbankError } from '../../errors';
 import { mapActivities } from '../activity';
@@ -92,8 +93,17 @@ function withRefundsApart(mcId: number, rows: BankTransaction[]): BankTransactio
   const debits = new Set(rows.filter(({ direction }) => direction === 'out').map(({ id }) => id));
   const isRefund = ({ id, direction }: BankTransaction) =>
     direction === 'in' && (debits.has(id) || storedRecordOf(mcId, String(id))?.direction === 'out');
-  // One payment may be refunded in several parts.
-  return rows.map((row) => (isRefund(row) ? { ...row, id: `${row.id}:refund:${row.date}:${row.amount}` } : row));
+  // One payment may be refunded in several parts, some of them alike. The first keeps its id when another follows.
+  const idOf = ({ id, date, amount }: BankTransaction) => `${id}:refund:${date}:${amount}`;
+  const refunds = rows.filter(isRefund).toSorted((one, other) => compareText(one.time ?? '', other.time ?? ''));
+  // The statement and the feed may both tell of one.
+  const alike = Map.groupBy(refunds, (row) => `${isGuess(row)} ${idOf(row)}`);
+  const ids = new Map(
+    [...alike.values()].flatMap((same) =>
+      same.map((row, index) => [row, index === 0 ? idOf(row) : `${idOf(row)}:${index + 1}`] as const),
+    ),
+  );
+  return rows.map((row) => ({ ...row, id: ids.get(row) ?? row.id }));
 }
 
 export class WiseLedger {

@@ -1,9 +1,11 @@
 import { expect, test } from 'vitest';
+import { lackedDays } from '#core/ledger/history-state';
 import { countStored, getStored } from '#core/ledger/transaction-lists';
 import { clearStored } from '#core/ledger/transactions';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import { seedWise } from '#sandbox/demo/wise';
 import { range } from '#shared/collections';
+import { addDays, utcDay } from '#shared/days';
 import { addWise } from '#testing/demo/wise';
 import { column } from '#testing/fixtures/store';
 import { registerScaKey, startWithWise, WISE_IBAN } from '#testing/fixtures/wise';
@@ -108,6 +110,34 @@ test('a refund under its payment’s reference is a row of its own, also when th
   expect((await core.clock.run(getAllTransactions(id))).map((row) => row.id).toReversed()).toEqual(stored);
 });
 
+test.each([true, false])(
+  'alike refunds of a card payment each count, with the statements (%s) or without',
+  async (sca) => {
+    const { core, profile, connect, euros } = await startWithWise();
+    const entry = { type: 'CARD', partner: 'Bakery' } as const;
+    const paid = profile.addEntry(euros, { ...entry, amount: -100, at: '2026-06-10T09:00:00.000Z' });
+    const refund = (at: string) => profile.addEntry(euros, { ...entry, amount: 20, id: paid.id, at });
+    refund('2026-06-11T09:00:00.000Z');
+    const id = await connect({ sca });
+    const stored = () => column('SELECT transfer_id FROM bank_transactions ORDER BY amount, transfer_id');
+    const first = stored();
+    expect(first).toHaveLength(2);
+    refund('2026-06-11T10:00:00.000Z');
+    await core.clock.run(core.bridge.bankSyncHistory(id));
+    expect(stored()).toEqual([...first, expect.any(String)]);
+  },
+);
+
+test('what an unnamed card has paid is the only card’s; of several, nobody can say', async () => {
+  const { core, profile, euros, connect } = await startWithWise();
+  profile.addEntry(euros, { type: 'CARD', amount: -5, partner: 'Bakery' });
+  const id = await connect();
+  const card = { id: 'a', last4: '2958' };
+  const statsOf = async (...cards: object[]) => (await core.bridge.bankWalletStats(id, { cards: cards as [] })).cards;
+  expect(await statsOf(card)).toEqual([expect.objectContaining({ countMonth: 1, spentByCurrency: { EUR: 5 } })]);
+  expect(await statsOf(card, { id: 'b', last4: '1111' })).toMatchObject([{ isUntold: true }, { isUntold: true }]);
+});
+
 test('lost answers cost a payment neither its payee’s account nor its own', async () => {
   const { core, profile, euros, connect } = await startWithWise();
   const recipient = profile.addRecipient('Riviera Bunkers', 'EUR', { IBAN });
@@ -127,9 +157,9 @@ test.each(['/activities', 'GET /v1/transfers'])('a history that lacks %s is read
   profile.fund(profile.addTransfer({ quote: profile.addQuote(100, 'EUR'), recipient, at }).id, euros);
   core.sandbox.failNext(source, { status: 503 });
   const id = await connect({ sca: false });
-  expect(countStored(id)).toBe(1);
+  expect([countStored(id), lackedDays(id)]).toEqual([1, { from: '', until: addDays(utcDay(), -1) }]);
   await core.clock.run(core.bridge.bankSyncHistory(id));
-  expect(countStored(id)).toBe(2);
+  expect([countStored(id), lackedDays(id)]).toEqual([2, null]);
 });
 
 test('every card is read, beyond the first page', async () => {

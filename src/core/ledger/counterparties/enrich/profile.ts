@@ -6,7 +6,6 @@ import { nowIso } from '#shared/clock';
 import { uniqueBy } from '#shared/collections';
 import { compactIban } from '#shared/iban';
 import { round6 } from '#shared/money';
-import { plural } from '#shared/text';
 import { clamp, clippedOrNull, type JsonRecord, oneOf, records, texts } from '#shared/values';
 import {
   type CounterpartyProfile,
@@ -111,11 +110,12 @@ function webEvidence({ answer, cited }: Reply): ProfileEvidence[] {
   return uniqueBy(entries, ({ label }) => label).slice(0, MAX_WEB_EVIDENCE);
 }
 
-function ownEvidence({ stats, invoices, vies, geo }: CounterpartyDossier): ProfileEvidence[] {
+/** Only the kinds of papers: their numbers, and what was paid, are the business of the company that has them. */
+function ownEvidence({ invoices, vies, geo }: CounterpartyDossier): ProfileEvidence[] {
   const documents = invoices.slice(0, DOCUMENTS_CITED);
   const entries = [
-    entry('bank', `bank data · ${plural(stats.payments, 'payment')}`),
-    ...documents.map(({ docType, number }) => entry('invoice', `${docType ?? 'document'} ${number ?? ''}`)),
+    entry('bank', 'bank data'),
+    ...documents.map(({ docType }) => entry('invoice', docType ?? 'document')),
   ];
   if (vies) entries.push(entry('vies', `VIES ${vies.vatId} · ${vies.valid ? 'valid' : 'invalid'}`));
   if (geo) entries.push(entry('geo', `OpenStreetMap · ${geo.label}`));

@@ -28,6 +28,8 @@ export interface Failure {
   told?: string[];
   /** The payment of what is still owed of it: a part, or the whole when the money came back. */
   rest?: PaymentDraft;
+  /** The same where what was paid may be a part of it. Its sum is 0 where only the person can tell what is left. */
+  part?: PaymentDraft;
   cameBack?: true;
 }
 

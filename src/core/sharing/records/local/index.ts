@@ -17,7 +17,7 @@ import { isOneOf, type JsonRecord, parseJson, record } from '#shared/values';
 import { markDirtyLazy } from '../../changed';
 import { savedFrom } from '../../opened';
 import { companyUidOf } from '../../outbox';
-import { queueRecord, revToStore } from '../../outbox/hooks';
+import { queueRecord, revToStore, sharingCompany } from '../../outbox/hooks';
 import { onRecordSent } from '../../outbox/receipts';
 import { recQzid } from '../../program-ids';
 import { recordAuthorLabel } from '../kinds';
@@ -152,7 +152,9 @@ function commitChange(change: Change, at: string): NetworkRecord {
   const row = { ...change, rev, client_updated_at: at, offline: isOnline() ? 0 : 1 };
   transaction(() => {
     writeRecord(row);
-    queueRecord(row);
+    if (queueRecord(row) === null && sharingCompany(row.managed_client_id)) {
+      throw new Error('This is too large to share with the company, so it was not saved');
+    }
   });
   emit('recordsChanged', row.managed_client_id, row.kind);
   markDirtyLazy(row.managed_client_id, 'records');

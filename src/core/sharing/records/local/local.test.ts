@@ -63,6 +63,7 @@ test('a refused save writes nothing', async () => {
   await expect(saveLayout({ recordId: 'profile' })).rejects.toThrow('manage people');
   await expect(saveLayout({ recordId: 'foreign' })).rejects.toThrow('Record belongs to another account');
   await expect(saveLayout({ body: { a: 'x'.repeat(200_000) } })).rejects.toThrow('Record too large');
+  await expect(saveLayout({ body: { a: 'x'.repeat(66_000) } })).rejects.toThrow('too large to share with the company');
   expect(() => saveRecord(mcId, 'note', {})).toThrow('Unknown record kind: note');
   expect(outboxRows()).toEqual([]);
 });

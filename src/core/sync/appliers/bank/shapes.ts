@@ -13,6 +13,11 @@ function settledBalance(value: unknown): WalletAccount['settled'] {
   return isDay(day) ? { day, amount: amount(held) } : undefined;
 }
 
+function lackedDays(value: unknown): WalletAccount['lacks'] {
+  const { from, until } = record(value);
+  return isDay(until) ? { from: isDay(from) ? from : '', until } : undefined;
+}
+
 const requiredId = (value: unknown) => bankId(value) ?? '';
 const amount = (value: unknown) => numberOr(value, 0);
 const money = shapedOrNull<BankMoney>({ amount, currency: text });
@@ -80,6 +85,7 @@ export const carriedAccount = shaped<WalletAccount>({
   raw,
   readAt: optional(text),
   settled: settledBalance,
+  lacks: lackedDays,
   aliases: optional(texts),
 });
 

@@ -3,16 +3,19 @@
 import { syncAliasColumns } from '#core/documents/links';
 import { isKeptOff } from '#core/documents/links/decisions';
 import { announceLinks, followUpLinks } from '#core/documents/links/notices';
-import type { LinkRow } from '#core/documents/rows';
+import { documentRow, type LinkRow } from '#core/documents/rows';
 import type { LogEntry } from '#core/network/entry';
+import { guessedLinks } from '#core/reconcile/near-links';
 import type { CompanyContext } from '#core/sharing/context';
 import { loggedObject } from '#core/sharing/objects';
-import { activeLinksOfCopies } from '#core/sharing/outbox/hooks/documents';
+import { newestRow } from '#core/sharing/outbox';
+import { activeLinksOfCopies, docKeyOf } from '#core/sharing/outbox/hooks/documents';
 import { type LocalTransfer, transferResolver } from '#core/store/companies/connections';
 import { sql, transaction } from '#core/store/db';
 import { indexBy, unique } from '#shared/collections';
+import { docQzid } from '#shared/doc-qzid';
 import { txnKey } from '#shared/txn-key';
-import { type JsonRecord, numberOrNull, records, text } from '#shared/values';
+import { isOneOf, type JsonRecord, numberOrNull, parseJson, recordOrNull, records, text } from '#shared/values';
 import type { EntryState } from '../../apply/result';
 import { mayMatch } from '../signer';
 import { docKeyOfEntry, docRowOf } from './rows';
@@ -68,6 +71,31 @@ function writeDocLinks(invoiceId: number, links: NamedLink[], overwrite: boolean
   );
 }
 
+/**
+ * A person has linked the document on one device while a pass on another, which had not heard of it, guessed a payment. Answers
+ * such guesses, made here or there. What waits to be sent, or was refused as
+ * stale just now, is all that others cannot have known.
+ */
+function guessesBesidePersons(
+  { primaryId, companyUid }: CompanyContext,
+  invoiceId: number,
+  named: ReadonlyMap<string, NamedLink>,
+  namedBefore: ReadonlyMap<string, NamedLink>,
+): LinkRow[] {
+  const mine = newestRow(companyUid, docQzid(docKeyOf(documentRow(invoiceId) ?? {})));
+  if (!mine || !isOneOf(mine.status, ['queued', 'stale']) || primaryId === null) return [];
+  const own = namedLinks(primaryId, recordOrNull(parseJson(mine.body)));
+  const newsIn = (links: ReadonlyMap<string, NamedLink>, known: ReadonlyMap<string, NamedLink>[]) =>
+    new Map([...links].filter(([key]) => !known.some((others) => others.has(key))));
+  const [theirs, ours] = [newsIn(named, [namedBefore, own]), newsIn(own, [named, namedBefore])];
+  const isChosen = ({ link }: NamedLink) =>
+    makerOf(link) === 'manual' && !isOneOf(link.role, ['payment_proof', 'other']);
+  const [theyChose, weChose] = [theirs, ours].map((links) => links.values().some(isChosen));
+  return guessedLinks(invoiceId).filter(
+    (link) => (theyChose && ours.has(paymentOf(link))) || (weChose && theirs.has(paymentOf(link))),
+  );
+}
+
 /** The document's short-cut, its fiscal verdict and its payments' statuses are derived on each device, so no entry brings them. */
 function linksChanged(links: LinkRow[]): void {
   if (links.length === 0) return;
@@ -97,8 +125,13 @@ export function applyDocLinks(ctx: CompanyContext, invoiceId: number, state: Ent
   const dropped = active.filter(
     (link) => !named.has(paymentOf(link)) && (namedBefore.has(paymentOf(link)) || link.created_by === 'network'),
   );
-  for (const { id } of dropped) sql('DELETE FROM document_links WHERE id = ?').run(id);
-  linksChanged([...written, ...dropped]);
+  const remove = (links: LinkRow[]) => {
+    for (const { id } of links) sql('DELETE FROM document_links WHERE id = ?').run(id);
+  };
+  remove(dropped);
+  const guesses = guessesBesidePersons(ctx, invoiceId, named, namedBefore);
+  remove(guesses);
+  linksChanged([...written, ...dropped, ...guesses]);
 }
 
 /** Adds the links that the company's document lacks, leaves the others as they are, and answers how many it added. */

@@ -4,6 +4,7 @@ import type { CompanyContext } from '#core/sharing/context';
 import { recordIdOf } from '#core/sharing/objects';
 import { type LocalTransfer, localTransfer } from '#core/store/companies/connections';
 import { sql } from '#core/store/db';
+import { bareUid } from '#shared/provisioning/ids';
 import { type JsonRecord, text } from '#shared/values';
 import type { EntryState } from '../../apply/result';
 import { authorName } from '../signer';
@@ -32,19 +33,20 @@ function markDeleted(noteId: string, { at, rev }: LogEntry): void {
 function writeNote(
   noteId: string,
   transfer: LocalTransfer,
-  { at, rev, seq }: LogEntry,
+  { at, rev, seq, actor }: LogEntry,
   state: JsonRecord,
   authorLabel: string | null,
 ): void {
   sql(
     `INSERT INTO transaction_notes
-       (note_id, managed_client_id, transfer_id, body, author_kind, author_label, device_label, own, rev,
+       (note_id, managed_client_id, transfer_id, body, author_kind, author_label, device_label, own, author_uid, rev,
         client_created_at, client_updated_at, offline, received_at, synced_at, deleted_at)
      VALUES
-       (@noteId, @mcId, @transferId, @body, @authorKind, @authorLabel, @deviceLabel, 0, @rev,
+       (@noteId, @mcId, @transferId, @body, @authorKind, @authorLabel, @deviceLabel, 0, @authorUid, @rev,
         @createdAt, @updatedAt, @offline, @at, iif(@isWaiting, NULL, CURRENT_TIMESTAMP), @deletedAt)
      ON CONFLICT (note_id) DO UPDATE SET
-       body = @body, author_label = coalesce(@authorLabel, author_label), rev = @rev, client_updated_at = @updatedAt,
+       body = @body, author_label = coalesce(@authorLabel, author_label),
+       author_uid = coalesce(author_uid, @authorUid), rev = @rev, client_updated_at = @updatedAt,
        offline = @offline, received_at = @at, synced_at = excluded.synced_at, deleted_at = @deletedAt,
        updated_at = CURRENT_TIMESTAMP`,
   ).run({
@@ -56,6 +58,7 @@ function writeNote(
     body: text(state.body),
     authorKind: text(state.author_kind) || 'network',
     authorLabel,
+    authorUid: bareUid(actor) || null,
     deviceLabel: text(state.device_label) || null,
     createdAt: text(state.client_created_at) || at,
     updatedAt: text(state.client_updated_at) || null,

@@ -88,5 +88,7 @@ export async function companionsAfterSignIn(): Promise<void> {
   keysForAll({ force: true });
   retryDownloads();
   askAllAreas(2 * SECOND_MS, false);
+  // The person before may not have been allowed to take it in.
+  for (const primaryId of primaryIds()) offerStoredWork(primaryId);
   await drainAccessEvents();
 }

@@ -240,6 +240,11 @@ export function mergeRow(merge: Merge, origin: Origin, key: string, incoming: Js
   if (spec.table === DOCUMENTS) saveShadow(ctx.uid, readingShadow(key, incoming, bank));
 }
 
+/** A person's certificates are deleted with them, and stay with them. */
+function staysWithPerson({ stayingPeople }: Merge, { table }: TableSpec, { row }: LocalRow): boolean {
+  return table === 'payroll_certificates' && stayingPeople.has(row.employee_id);
+}
+
 /** A row that has changed here since it was agreed stays, and goes out again with the next version. */
 export function mergeTombstone(merge: Merge, origin: Origin, key: string): void {
   const { ctx, report } = merge;
@@ -254,7 +259,8 @@ export function mergeTombstone(merge: Merge, origin: Origin, key: string): void 
   let state: string | null = null;
   if (local) {
     const ours = portableForm(merge, spec, local, shadow);
-    if (shadow && ours && !hasChanged(spec.table, ours, shadow) && !isLeftOut(merge, spec, ours)) {
+    const isAsAgreed = shadow && ours && !hasChanged(spec.table, ours, shadow);
+    if (isAsAgreed && !isLeftOut(merge, spec, ours) && !staysWithPerson(merge, spec, local)) {
       deleteRow(spec, local);
       countWrite(report, spec.table, 'deleted');
       if (spec.table === 'document_links') touchDocument(merge, spec.table, local.row);
@@ -263,6 +269,7 @@ export function mergeTombstone(merge: Merge, origin: Origin, key: string): void 
       if (isLeftOutThere) tellLeftOut(merge, spec, key, { row: null, wished: ours });
     } else {
       noteBothChanged(merge, spec, local.row);
+      if (spec.table === 'payroll_employees') merge.stayingPeople.add(local.row.id);
       report.kept += 1;
       state = shadow?.state ? JSON.stringify(shadow.state) : null;
     }

@@ -52,6 +52,8 @@ export interface Merge {
   closedPay: ClosedPay;
   /** The employees who were written, whose accounts may have changed. */
   paidPeople: { before: JsonRecord; after: JsonRecord }[];
+  /** The ids of the employees whom others deleted, and who stay because they had changed here. */
+  stayingPeople: Set<unknown>;
   /** The ids of the contracts that others changed. */
   theirContracts: Set<unknown>;
   /** The months of pay that both sides have changed. */
@@ -91,6 +93,7 @@ export function startMerge(ctx: VaultContext): Merge {
     arriving: new Map(),
     closedPay,
     paidPeople: [],
+    stayingPeople: new Set(),
     theirContracts: new Set(),
     toCompute: new Set(),
     leftOut: new Map(),

@@ -11,6 +11,7 @@ import {
   noteUnsupported,
   notYet,
   once,
+  passingWords,
   requireCtx,
   saveState,
   stateOf,
@@ -20,10 +21,9 @@ import {
 import { type Latest, networkTransport, type VaultTransport } from '#core/network/vault/transport';
 import { markHistoryEmpty } from '#core/sharing/arrival';
 import { primaryIdForUid } from '#core/store/companies';
-import { SERVICE_NAME } from '#shared/addresses';
 import { nextTurn } from '#shared/async';
 import { nowIso } from '#shared/clock';
-import { chunk } from '#shared/collections';
+import { chunk, unique } from '#shared/collections';
 import { isThistlecomb } from '#shared/edition';
 import { errorText } from '#shared/errors';
 import { formatCount } from '#shared/written-money';
@@ -34,14 +34,13 @@ import { type ApplyReport, wroteRows } from '../apply/merge';
 import { adoptPrimaryBank, type PartReader, placeBanks, unplacedBanks } from '../banks';
 import { BLOBS_PER_FETCH } from '../batch-fetch';
 import { fetchFirstFiles } from '../downloads';
-import { filesOnTheirWay, queueFiles } from '../file-queue';
-import { broadcast, fileCounts, hasProgress, progress, restProgress } from '../progress';
+import { endWaitsFor, filesOnTheirWay, queueFiles } from '../file-queue';
+import { broadcast, fileCounts, hasProgress, progress, pullFailed, restProgress } from '../progress';
 import { partDigests, saveMergedScope } from '../scope';
 import { afterMerge, placeParked } from './follow-ups';
-import { type PartStore, partStore } from './part-store';
+import { forgetParts, type PartStore, partStore } from './part-store';
 import { needsMerge, type PlannedPart, planMerge, scopeOf } from './plan';
 
-const BUSY = `${SERVICE_NAME} is busy right now — the download carries on by itself in a few minutes`;
 const FORCE = { force: true };
 
 export interface PullResult {
@@ -63,7 +62,8 @@ interface Pull {
   versionId: string;
   manifest: StoredManifest;
   source: { versionAt: string | null; versionFrom: string | null };
-  /** How many files it holds for this person. */
+  /** The files that it holds for this person. */
+  digests: string[];
   total: number;
 }
 
@@ -114,7 +114,7 @@ function logMerge({ uid }: VaultContext, versionId: string, report: ApplyReport,
 
 async function mergeVersion(initial: VaultContext, pull: Pull): Promise<PullResult> {
   const { transport, versionId, manifest, total } = pull;
-  const store = partStore(transport);
+  const store = partStore(initial.uid, transport, manifest);
   const { placed, unproven } = await settleBanks(initial, manifest, store.read);
   const { logOwns, toRead, settled } = planMerge(placed, manifest);
   const scope = scopeOf(placed);
@@ -122,23 +122,26 @@ async function mergeVersion(initial: VaultContext, pull: Pull): Promise<PullResu
   const parts = await readParts(placed, pull, toRead, store);
 
   const report = applyParts(currentCtx(placed), parts, { logOwns });
+  forgetParts(placed.uid);
   if (logOwns) placeParked(placed);
   if (isThistlecomb()) repairDuplicateBanks(placed.uid);
   const ctx = currentCtx(placed);
   queueFiles(ctx.uid, report.filesWanted);
-  progress(ctx, { phase: 'documents', partsDone: applied, ...fileCounts(total, filesOnTheirWay(ctx.uid)) }, FORCE);
-
-  // Also when the files fail: the next pull will find these rows unchanged, and report none of them.
-  const files = await fetchFirstFiles(ctx, transport, total).finally(() => afterMerge(ctx, report));
+  endWaitsFor(ctx.uid, pull.digests);
+  // The files can take long. Should the app end meanwhile, the next pull finds these rows unchanged, and reports none of them.
+  afterMerge(ctx, report);
   saveMergedScope(ctx.uid, scope);
   saveState(ctx.uid, {
     merged_version_id: versionId,
     merged_at: nowIso(),
     merged_parts: partDigests(settled.filter(({ name }) => !unproven.has(name))),
-    last_error: missingWords(files.failed),
   });
-  logMerge(ctx, versionId, report, files.fetched);
   broadcast(ctx, report);
+  progress(ctx, { phase: 'documents', partsDone: applied, ...fileCounts(total, filesOnTheirWay(ctx.uid)) }, FORCE);
+
+  const files = await fetchFirstFiles(ctx, transport, total);
+  saveState(ctx.uid, { last_error: missingWords(files.failed) });
+  logMerge(ctx, versionId, report, files.fetched);
   showFilesLeft(ctx, pull, files.left);
   return { ran: true, versionId, applied, report, filesFetched: files.fetched, filesFailed: files.failed };
 }
@@ -185,13 +188,14 @@ export async function pullInner(mcId: number, transport: VaultTransport, known?:
     return { ran: true, versionId: null, applied: 0 };
   }
 
-  const digests = manifest.files.filter(({ area }) => ctx.areas.has(area)).map(({ sha256 }) => sha256);
+  const digests = unique(manifest.files.filter(({ area }) => ctx.areas.has(area)).map(({ sha256 }) => sha256));
   const pull: Pull = {
     transport,
     manifest,
     versionId: version.version_id,
     source: { versionAt: version.created_at, versionFrom: versionFrom(manifest) },
-    total: new Set(digests).size,
+    digests,
+    total: digests.length,
   };
   // The service or the log may since have named a bank that the version lists.
   const hasNews = needsMerge(ctx, pull.versionId, manifest) || unplacedBanks(ctx, manifest).length > 0;
@@ -216,9 +220,11 @@ export async function pullVault(
       return { ran: false, reason: NOT_KEPT };
     }
     const willPass = isTransient(error);
-    const message = willPass ? BUSY : errorText(error, 300);
+    const message = willPass
+      ? `${passingWords(error)} — the download carries on by itself in a few minutes`
+      : errorText(error, 300);
     saveState(ctx.uid, { last_error: message });
-    progress(ctx, { phase: willPass ? 'waiting' : 'failed', message }, FORCE);
+    pullFailed(ctx, willPass ? 'waiting' : 'failed', message);
     throw error;
   }
 }

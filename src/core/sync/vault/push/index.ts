@@ -15,6 +15,7 @@ import {
   noteUnsupported,
   notYet,
   once,
+  passingWords,
   requireCtx,
   saveState,
   stateOf,
@@ -223,7 +224,7 @@ function failureWords(error: unknown): string {
   if (isStorageFull(error)) {
     return `${SERVICE_NAME} is not accepting changes right now — its storage is full; kept on this Mac`;
   }
-  if (isTransient(error)) return `${SERVICE_NAME} is busy right now — sending carries on by itself in a few minutes`;
+  if (isTransient(error)) return `${passingWords(error)} — sending carries on by itself in a few minutes`;
   return errorText(error, 300);
 }
 

@@ -3,8 +3,9 @@ import { readFile } from 'node:fs/promises';
 import { sha256Hex } from '#core/base/hash';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
-import { isTimeout, VaultError } from '#core/network/vault/errors';
+import { VaultError } from '#core/network/vault/errors';
 import type { Manifest } from '#core/network/vault/manifest';
+import { isTransient } from '#core/network/vault/state';
 import type { VaultTransport } from '#core/network/vault/transport';
 import { SERVICE_NAME } from '#shared/addresses';
 import { now, steadyNow } from '#shared/clock';
@@ -52,16 +53,19 @@ async function sendParts(transport: VaultTransport, { parts }: BuiltVersion, lac
   return sent;
 }
 
-/** Leaves a file alone that did not go up, and answers whether the service refused it. Any other failure is the push's own. */
+/**
+ * Leaves a file alone that did not go up, and answers whether the service refused it. A line that breaks on a large file may
+ * well take the version, and what people typed goes with that. Any other failure is the push's own.
+ */
 function postpone(error: unknown, companyUid: string, sha256: string): boolean {
   const isRefused = error instanceof VaultError && REFUSED_FILE.includes(error.status);
-  if (!isRefused && !isTimeout(error)) throw error;
+  if (!isRefused && !isTransient(error)) throw error;
   log.warn(`[vault] ${companyUid}: file ${sha256.slice(0, 12)} not uploaded — ${errorText(error, 120)}`);
   postponed().set(sha256, isRefused ? Number.POSITIVE_INFINITY : steadyNow() + HOUR_MS);
   return isRefused;
 }
 
-/** One that is refused, or stands still on its way, must not hold back the version and the smaller files. */
+/** One that is refused, or breaks off on its way, must not hold back the version and the smaller files. */
 async function sendFiles(transport: VaultTransport, companyUid: string, files: BuiltFile[], lacking: Set<string>) {
   const deadline = now() + FILES_MS;
   let sent = 0;

@@ -63,7 +63,8 @@ export function recheckCap(estimatedUsd: number): number {
 
 /** `cap` is what the person agreed to spend; `over-cap` is the maker's own, before anything ran. */
 export function recheckOutcome({ lines, why, spentUsd }: RecheckResult): { message: string; warning?: string } {
-  const items = `${formatCount(sumBy(lines, ({ done }) => done))} items`;
+  const count = sumBy(lines, ({ done }) => done);
+  const items = `${formatCount(count)} ${pluralWord(count, 'item')}`;
   switch (why) {
     case 'done':
       return { message: `Checked again: ${items}, ${dollars(spentUsd)}` };

@@ -1,4 +1,4 @@
-import type { BankProfile } from '#core/bank/records';
+import type { OfferedProfile } from '#core/bank/operations/profiles';
 import { banner } from '#pages/kit/banner';
 import { button } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';
@@ -44,10 +44,10 @@ export function relayBox(address: string): HTMLElement {
 interface ProfileChoice {
   isRequired: boolean;
   isBusy: boolean;
-  onUse: (profile: BankProfile) => unknown;
+  onUse: (profile: OfferedProfile) => unknown;
 }
 
-export function profilesBox(profiles: readonly BankProfile[], choice: ProfileChoice): Content {
+export function profilesBox(profiles: readonly OfferedProfile[], choice: ProfileChoice): Content {
   if (profiles.length < 2 && !choice.isRequired) return null;
   const [heading, hint] = choice.isRequired
     ? [
@@ -61,7 +61,7 @@ export function profilesBox(profiles: readonly BankProfile[], choice: ProfileCho
   return stack({ gap: 1 }, strong(heading), muted(hint), list(profiles.map((profile) => profileRow(profile, choice))));
 }
 
-function profileRow(profile: BankProfile, { isRequired, isBusy, onUse }: ProfileChoice): HTMLElement {
+function profileRow(profile: OfferedProfile, { isRequired, isBusy, onUse }: ProfileChoice): HTMLElement {
   const { name, kind, registrationNumber, current } = profile;
   const use = isRequired ? 'Use this company' : 'Use this';
   return listRow({

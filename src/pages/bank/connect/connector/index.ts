@@ -1,5 +1,6 @@
 /** Connects an API bank, and shows how its connection stands. */
-import type { BankCapabilities, BankProfile } from '#core/bank/records';
+import type { OfferedProfile } from '#core/bank/operations/profiles';
+import type { BankCapabilities } from '#core/bank/records';
 import { orNull } from '#pages/kit/answers';
 import { wordMark } from '#pages/kit/brand';
 import { bridge } from '#pages/kit/bridge';
@@ -58,7 +59,7 @@ class ConnectorSheet {
 
   /** Undefined until the first answer. */
   #status: ShownStatus | null | undefined;
-  #profiles: BankProfile[] = [];
+  #profiles: OfferedProfile[] = [];
   #relayAddress: string | null = null;
   #busyLabel: string | null = null;
   #guide: MountedGuide | null = null;
@@ -147,7 +148,7 @@ class ConnectorSheet {
     const choice = {
       isRequired: status?.needsProfileChoice === true,
       isBusy,
-      onUse: (profile: BankProfile) => this.#useProfile(profile),
+      onUse: (profile: OfferedProfile) => this.#useProfile(profile),
     };
     repaint(
       this.#facts,
@@ -243,7 +244,8 @@ class ConnectorSheet {
     return status?.connected ? this.#connected() : this.#authorise();
   }
 
-  async #useProfile({ id, name }: BankProfile): Promise<void> {
+  async #useProfile({ id, name, refusal: closed }: OfferedProfile): Promise<void> {
+    if (closed) return this.#error.show(closed);
     const isSwitch = this.#profiles.some(({ current }) => current);
     if (isSwitch && !(await confirmSwitch(name))) return;
     await this.#whileBusy(isSwitch ? 'Switching profile…' : 'Selecting company…', async () => {

@@ -34,6 +34,8 @@ export function renderStatementsFlow(surface: Surface, facts: StatementFacts): P
       fill(surface.footer);
       const hadFocus = surface.root.contains(document.activeElement);
       repaint(surface.root, content);
+      // What was answered on the way is lost where the module is drawn anew.
+      surface.root.toggleAttribute('data-unsaved', subtitle !== null);
       if (hadFocus && !surface.root.contains(document.activeElement)) focusHeading(surface.root);
       if (subtitle !== shownSubtitle) surface.root.scrollTop = 0;
       shownSubtitle = subtitle;

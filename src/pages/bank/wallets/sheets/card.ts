@@ -18,7 +18,7 @@ import { cardSheetActions } from '../card-actions';
 import { figuresElsewhere, statsOfCard } from '../strip/stats';
 import { type CardInput, plastic } from '../tiles/card-face';
 import { cardInput, currentMonthName } from '../tiles/faces';
-import { canOperateCard, largestCategories, settlementWord } from '../tiles/model';
+import { canOperateCard, largestCategories, settlementWord, UNTOLD } from '../tiles/model';
 import { copyable, openFollowing, sheetBox } from './parts';
 import { secondsLeft, toggleCardReveal } from './reveals';
 
@@ -80,7 +80,7 @@ function shownDetails(card: BankCard, reveal: CardReveal): HTMLElement {
 
 function thisMonth(card: BankCard): HTMLElement {
   const stats = statsOfCard(card);
-  const spent = stats ? totalsText(stats.spentByCurrency) || fmtMoney(0, card.currency) : '—';
+  const spent = stats && !stats.isUntold ? totalsText(stats.spentByCurrency) || fmtMoney(0, card.currency) : '—';
   return sheetBox(
     `${currentMonthName()} so far`,
     strong(amountText(spent)),
@@ -91,6 +91,7 @@ function thisMonth(card: BankCard): HTMLElement {
 
 function categoryRows(stats: CardStats | undefined): HTMLElement[] {
   if (!stats && figuresElsewhere()) return [muted('What was spent with this card is in the ledger below.')];
+  if (stats?.isUntold) return [muted(`${UNTOLD}. All card payments are in the ledger.`)];
   if (!stats?.byCategory.length) return [muted('Nothing spent with this card this month.')];
   return largestCategories(stats.byCategory).map(({ category, count, totals }) =>
     listRow({ title: category, subtitle: plural(count, 'payment'), end: amountText(totalsText(totals)) }),

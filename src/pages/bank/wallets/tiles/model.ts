@@ -104,6 +104,9 @@ export function cardNetworkOf({ cardTypeId }: WalletCard): CardNetwork | null {
   return CARD_NETWORKS[cardTypeId ?? 0] ?? null;
 }
 
+/** Of a bank with several cards that doesn't name the one that paid. */
+export const UNTOLD = 'The bank doesn’t say which card paid';
+
 /** The first line under a card's face. */
 export function cardStanding(card: WalletCard, stats: CardStats | undefined): string {
   const state = cardStateOf(card);
@@ -112,13 +115,14 @@ export function cardStanding(card: WalletCard, stats: CardStats | undefined): st
   if (state === 'activating') return 'Activating at the bank';
   if (!isDebitCard(card) && card.balance !== null) return `${fmtMoney(card.balance, card.currency)} left on it`;
   if (!stats) return '…';
+  if (stats.isUntold) return UNTOLD;
   return stats.countMonth > 0 ? `${totalsText(stats.spentByCurrency)} this month` : 'Nothing spent this month';
 }
 
 /** The second line, for a card that can be operated here. */
 export function cardUse(card: WalletCard, stats: CardStats | undefined): string {
   const kind = settlementWord(card) ?? holderAndKind(text(card.name), null).kind;
-  return stats?.countMonth ? `${kind} · ${plural(stats.countMonth, 'payment')}` : kind;
+  return stats?.countMonth && !stats.isUntold ? `${kind} · ${plural(stats.countMonth, 'payment')}` : kind;
 }
 
 /** The largest of a card's categories, with the others in one row, so that the rows come to the whole. */

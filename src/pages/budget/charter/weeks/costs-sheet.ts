@@ -21,7 +21,7 @@ const WORDS =
   'Only what is ticked is charged to the APA. The rest stays the yacht’s own cost, on the same line of the budget. An order on the APA is charged by itself: leave out the payment for it.';
 
 function costRow(ctx: YearContext, { period }: CharterCard, cost: AdvanceCost): HTMLElement {
-  const { target, what, on, amount_minor, charged } = cost;
+  const { target, what, on, amount_minor, currency, charged } = cost;
   const tick = checkbox(what, {
     checked: charged,
     async onChange(isCharged) {
@@ -30,7 +30,7 @@ function costRow(ctx: YearContext, { period }: CharterCard, cost: AdvanceCost): 
       await ctx.reload();
     },
   });
-  return listRow({ title: tick, subtitle: dayLong(on), end: amountText(screenMoney2(amount_minor, ctx.ccy())) });
+  return listRow({ title: tick, subtitle: dayLong(on), end: amountText(screenMoney2(amount_minor, currency)) });
 }
 
 /** Until the charter is closed, for who may both read the ledger and change the budget. */

@@ -95,7 +95,7 @@ export function reserveCard(ctx: YearContext): HTMLElement | null {
   const money = (minor: number) => screenMoney0(minor, ctx.ccy());
   const line = lines.find(({ bucket }) => bucket === 'reserve');
   const name = line ? headAndName(line) : 'Refit & survey reserve';
-  const { target_annual_minor: target, behind_minor: behind, next_call: call } = reserve;
+  const { target_annual_minor: target, behind_minor: behind, balance_minor: balance, next_call: call } = reserve;
   const monthly = reserve.monthly_minor || Math.round(target / 12);
   const figures = [
     { label: 'Set aside a year', value: money(target), note: `${money(monthly)} a month into the reserve` },
@@ -104,7 +104,13 @@ export function reserveCard(ctx: YearContext): HTMLElement | null {
       value: money(reserve.moved_minor),
       note: behind > 0 ? `${money(behind)} behind` : 'on time · nothing behind',
     },
-    { label: 'Balance', value: money(reserve.balance_minor), note: `${line?.name.toLowerCase() ?? 'reserve'} account` },
+    balance === null
+      ? null
+      : {
+          label: 'Balance',
+          value: money(balance),
+          note: `${line?.name.toLowerCase() ?? 'reserve'} account`,
+        },
     call && {
       label: 'Next call',
       value: money(call.estimate_minor),

@@ -70,7 +70,7 @@ function reserveCard(reserve: ReportReserve, ccy: string): HTMLElement {
       [
         ['Into the reserve', `${screenMoney0(reserve.monthly_minor, ccy)} a month`],
         ['Moved this year', screenMoney0(reserve.moved_minor, ccy)],
-        ['Balance', screenMoney0(reserve.balance_minor, ccy)],
+        ['Balance', reserve.balance_minor === null ? null : screenMoney0(reserve.balance_minor, ccy)],
       ],
       { spread: true },
     ),

@@ -68,11 +68,11 @@ function bucketRow(ctx: YearContext, figures: ReportBucket, isYacht: boolean): H
 }
 
 function reserveRow(reserve: ReportReserve, ccy: string): HTMLElement {
-  const { target_annual_minor, moved_minor, behind_minor, next_call: call } = reserve;
+  const { target_annual_minor, moved_minor, behind_minor, balance_minor, next_call: call } = reserve;
   const money = (minor: number) => screenMoney0(minor, ccy);
   const facts = joinPresent([
     `${money(reserve.monthly_minor)} a month into the reserve account`,
-    `balance ${money(reserve.balance_minor)}`,
+    balance_minor !== null && `balance ${money(balance_minor)}`,
     behind_minor > 0 && `${money(behind_minor)} behind`,
     call &&
       `next call: ${call.what.toLowerCase()}, ${shortMonthText(call.from)}–${shortMonthText(call.to)}, estimate ${money(call.estimate_minor)}`,

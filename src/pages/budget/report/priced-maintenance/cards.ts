@@ -171,7 +171,7 @@ function reserveCard(reserve: PricedReserve, ccy: string, year: number): ScreenB
     {
       k: 'Balance in the reserve account',
       sub: `${spent_minor ? m0(spent_minor, ccy) : 'nothing'} spent from it in ${year}`,
-      v: m0(reserve.balance_minor, ccy),
+      v: reserve.balance_minor === null ? '—' : m0(reserve.balance_minor, ccy),
     },
   ];
   const k = 'Next transfer to the reserve';

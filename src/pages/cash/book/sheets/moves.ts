@@ -28,11 +28,11 @@ function categorySelect(): HTMLSelectElement {
 /** Shows once there is an order to pay in cash. Choosing one fills an empty "What". */
 async function offerOrders(mcId: number, choice: HTMLSelectElement, shown: HTMLElement, what: HTMLInputElement) {
   const names = new Map<string, string>();
-  for (const { order, number, supplier, est_minor, currency } of await bridge.provCashOrders(mcId).catch(() => [])) {
+  for (const { order, number, supplier, left_minor, currency } of await bridge.provCashOrders(mcId).catch(() => [])) {
     const name = joinPresent([number ?? 'An order', supplier?.name]);
     names.set(order, name);
     choice.append(
-      el('option', { value: order }, `${name} · ${cashMoney(hundredthsToMinor(est_minor, currency), currency)}`),
+      el('option', { value: order }, `${name} · ${cashMoney(hundredthsToMinor(left_minor, currency), currency)}`),
     );
   }
   shown.hidden = names.size === 0;

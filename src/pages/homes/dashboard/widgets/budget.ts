@@ -31,6 +31,13 @@ export function budgetYear({ d: { budget } }: DashboardView): number {
   return budget?.fiscalYear ?? dayParts(localDay(now())).year;
 }
 
+/** Spending that the figures leave out, as no rate was applied. */
+function notCounted({ otherCurrencies }: BudgetWidget): string {
+  const others = Object.entries(otherCurrencies).filter(([, cents]) => cents !== 0);
+  const sums = others.map(([currency, cents]) => screenMoney0(cents, currency));
+  return sums.length > 0 ? `not counted: ${sums.join(', ')}` : '';
+}
+
 export function budgetBody(view: DashboardView, size: WidgetSize): Content {
   const { budget } = view.d;
   if (!budget?.hasPlan) {
@@ -54,7 +61,13 @@ export function budgetBody(view: DashboardView, size: WidgetSize): Content {
       pace.label,
       pace.tone,
     ]),
-    line(`${pct(expectedCents / budgetCents)} expected by today · heading for ${yearEnd}`),
+    line(
+      joinPresent([
+        `${pct(expectedCents / budgetCents)} expected by today`,
+        `heading for ${yearEnd}`,
+        notCounted(budget),
+      ]),
+    ),
     size === 'l'
       ? yearChart(view, (host) => budgetYearChart(host, budget, chart), spendLegend(elapsed >= 1))
       : bar(used, null, `${pct(used)} of the budget used`, pace.tone || 'neutral'),
@@ -72,6 +85,7 @@ function budgetV2Body(view: DashboardView, budget: BudgetWidget, size: WidgetSiz
     v2.reserveBalanceCents !== null && `reserve ${screenMoney0(v2.reserveBalanceCents, currency)}`,
     v2.needsNote > 0 && plural(v2.needsNote, 'line needs a note', 'lines need a note'),
     v2.movesWaiting > 0 && plural(v2.movesWaiting, 'move waiting', 'moves waiting'),
+    notCounted(budget),
   ]);
   const facts = {
     currency,

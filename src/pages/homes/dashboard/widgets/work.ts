@@ -9,6 +9,7 @@ import { mono, muted, strong, toned } from '#pages/kit/text';
 import { sentenceOf } from '#pages/ledger/network-inbox/entries';
 import { isViewOnlyEdition } from '#pages/navigation/edition';
 import { openSyncCenter } from '#pages/sync/centre';
+import { isHeldUp } from '#pages/sync/company-words';
 import { clockOrDay } from '#pages/sync/time-words';
 import { activityTier } from '#shared/activity-words';
 import { SERVICE_NAME } from '#shared/addresses';
@@ -184,12 +185,16 @@ function syncPill(mcId: number, sync: DashboardView['sync']): HTMLElement {
 }
 
 function sharingLine(sync: NonNullable<DashboardView['sync']>) {
-  const { onNetwork, network, teamSharedAt, ownerViewCurrent, closed, reason } = sync;
+  const { onNetwork, network, needs, teamSharedAt, ownerViewCurrent, closed, reason } = sync;
   if (closed) return line(reason);
   if (!onNetwork || !network.configured) {
     return ph(`This company is only on this Mac. Tolvik adds it to ${SERVICE_NAME}.`);
   }
-  if (network.waiting > 0) return line(`Sharing ${plural(network.waiting, 'change')} with your team…`);
+  if (network.waiting > 0) {
+    const changes = plural(network.waiting, 'change');
+    const isOnItsWay = !isHeldUp({ online: network.online, needs });
+    return line(isOnItsWay ? `Sharing ${changes} with your team…` : `${changes} to share`);
+  }
   const at = clockOrDay(teamSharedAt ?? network.lastOkAt, now()) ?? '—';
   return line(`Shared ${at} · ${ownerViewCurrent ? 'the owner sees the same' : 'the owner’s view catches up next'}`);
 }

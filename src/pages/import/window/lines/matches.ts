@@ -127,6 +127,7 @@ export function choosePayment(page: ImportPage, place: number): void {
 }
 
 function nonePaid({ found, session }: ImportPage['state']): string {
+  if (session && !session.seesPayments) return 'Your role doesn’t show you this company’s payments.';
   if (session && !session.isBankRead)
     return 'No bank of this company has been read yet. Connect it first, then continue this import.';
   return found

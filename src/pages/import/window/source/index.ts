@@ -18,7 +18,7 @@ import { intro } from '../intro';
 import { openLine } from '../lines/open';
 import { readPanel } from './read-panel';
 import { afterReading, readExport } from './reading';
-import { mayStart, sessionWords } from './words';
+import { leftOverWords, mayStart, sessionWords } from './words';
 
 /** Where the page keeps the company last chosen in the list. */
 export const LAST_COMPANY = 'quendrill.import.lastCompany';
@@ -73,33 +73,40 @@ async function continueImport(page: ImportPage, session: ImportSummary): Promise
   page.go('lines');
 }
 
+function sessionRow({ fileName, platformLabel }: ImportSummary, subtitle: string, end: HTMLElement[]): HTMLElement {
+  const title = el('span', { class: 'k-truncate', title: fileName }, fileName, muted(` · ${platformLabel}`));
+  return listRow({ title, subtitle, end });
+}
+
 function waitingRow(page: ImportPage, session: ImportSummary): HTMLElement {
-  return listRow({
-    title: el(
-      'span',
-      { class: 'k-truncate', title: session.fileName },
-      session.fileName,
-      muted(` · ${session.platformLabel}`),
-    ),
-    subtitle: sessionWords(session),
-    end: [
-      button('Discard', { kind: 'caution', size: 'small', onClick: () => discardImport(page, session) }),
-      button('Continue', { kind: 'primary', size: 'small', onClick: () => continueImport(page, session) }),
-    ],
-  });
+  return sessionRow(session, sessionWords(session), [
+    button('Discard', { kind: 'caution', size: 'small', onClick: () => discardImport(page, session) }),
+    button('Continue', { kind: 'primary', size: 'small', onClick: () => continueImport(page, session) }),
+  ]);
+}
+
+function leftOverRow(page: ImportPage, session: ImportSummary): HTMLElement {
+  const show = button('Show', { size: 'small', onClick: () => showOutcome(page, session) });
+  return sessionRow(session, leftOverWords(session), [show]);
+}
+
+async function showOutcome(page: ImportPage, session: ImportSummary): Promise<void> {
+  Object.assign(page.state, { session, mcId: session.mcId, read: null, view: null });
+  await openLine(page, session.cursor);
+  page.go('sync');
 }
 
 /** The imports that wait are asked for at each painting, and fill their place when they are known. */
 async function fillWaiting(page: ImportPage, host: HTMLElement): Promise<void> {
   const sessions = await bridge.importSessions(null).catch(() => []);
-  if (!host.isConnected || sessions.length === 0) return;
-  fill(
-    host,
-    card(
-      { title: 'Continue where you left off', flush: true },
-      list(sessions.map((session) => waitingRow(page, session))),
-    ),
-  );
+  if (!host.isConnected) return;
+  const rowsOf = (isOpen: boolean, title: string, rowOf: typeof waitingRow): HTMLElement | false => {
+    const listed = sessions.filter(({ status }) => (status === 'open') === isOpen);
+    return listed.length > 0 && card({ title, flush: true }, list(listed.map((session) => rowOf(page, session))));
+  };
+  const open = rowsOf(true, 'Continue where you left off', waitingRow);
+  const written = rowsOf(false, 'Synced, with something to look at', leftOverRow);
+  fill(host, (open || written) && stack({ gap: 4 }, open, written));
 }
 
 async function start(page: ImportPage): Promise<void> {

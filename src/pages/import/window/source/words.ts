@@ -4,7 +4,7 @@ import type { ImportLine, ImportReadAnswer } from '#shared/import/lines';
 import { type ImportField, PLATFORM_LABELS, platformLabel } from '#shared/import/platforms';
 import type { ImportSummary } from '#shared/import/sessions';
 import { parseStamp } from '#shared/stamps';
-import { plural } from '#shared/text';
+import { joinPresent, plural } from '#shared/text';
 import { isKeyOf } from '#shared/values';
 import { shortMomentText } from '#shared/written-days';
 import { formatCount } from '#shared/written-money';
@@ -76,6 +76,18 @@ export function sampleOf(column: number | undefined, samples: readonly string[][
 
 export function fileWords({ fileLinks, fileName }: Pick<ImportLine, 'fileLinks' | 'fileName'>): string {
   return fileLinks.length > 0 ? plural(fileLinks.length, 'link') : fileName ? 'name' : '';
+}
+
+/** What is left of an import that is written. */
+export function leftOverWords({ companyLabel, result, updatedAt }: ImportSummary): string {
+  const { unsent = [], problems = [], warnings = [] } = result ?? {};
+  const toLookAt = problems.length + warnings.length;
+  return joinPresent([
+    companyLabel,
+    unsent.length > 0 && `${plural(unsent.length, 'receipt')} not sent`,
+    toLookAt > 0 && `${formatCount(toLookAt)} to look at`,
+    shortMomentText(parseStamp(updatedAt)),
+  ]);
 }
 
 /** How far an import has come that waits to be continued. */

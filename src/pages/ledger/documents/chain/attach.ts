@@ -16,7 +16,7 @@ import { roleCaption } from '#shared/document-kinds';
 import { exceedsPayment } from '../allocation';
 import { belongsTo } from '../belongs';
 import { CANCELLED, readOrType } from '../figures';
-import { maybeOfferProformaSuccession } from '../links';
+import { linkByHand, maybeOfferProformaSuccession } from '../links';
 import { type ChainContext, docWriteMode } from './context';
 
 /** Only an edition that sends its documents to the operator serves this. */
@@ -52,14 +52,17 @@ async function readAndLink({ managedId, transferId, txn }: ChainContext, role: L
   const stored = await readOrType(managedId, '');
   if (!(await belongsTo(stored, txn))) throw new Error(CANCELLED);
   const partPaid = role === 'proforma' && txn && exceedsPayment(stored, txn) ? txn : null;
-  const answer = await bridge.docLinksCreate(stored.id, transferId, {
-    role,
-    by: 'manual',
-    // The document is the company's; the payment may be at any of its banks.
-    txnMc: managedId,
-    allocatedAmount: partPaid && Math.abs(partPaid.amount),
-    allocatedCurrency: partPaid?.currency ?? null,
-  });
+  const answer = await linkByHand(stored, managedId, transferId, txn, () =>
+    bridge.docLinksCreate(stored.id, transferId, {
+      role,
+      by: 'manual',
+      // The document is the company's; the payment may be at any of its banks.
+      txnMc: managedId,
+      allocatedAmount: partPaid && Math.abs(partPaid.amount),
+      allocatedCurrency: partPaid?.currency ?? null,
+    }),
+  );
+  if (!answer) throw new Error(CANCELLED);
   if (!answer.ok) throw new Error(answer.error || 'Could not link the parsed document');
   return {
     message: `Linked ${stored.vendor.name || 'document'} as ${roleCaption(role).toLowerCase()}`,

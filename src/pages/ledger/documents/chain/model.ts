@@ -182,7 +182,7 @@ export function hosting(record: TxnCompliance): { hosted: DocumentLinkDto[]; pen
 }
 
 export interface Placeholder {
-  kind: 'covered' | 'publishing' | 'failed' | 'drop';
+  kind: 'covered' | 'publishing' | 'unfiled' | 'failed' | 'drop';
   title: string;
   note: string;
 }
@@ -194,7 +194,12 @@ export function placeholderWords(record: TxnCompliance, isCard: boolean): Placeh
     const title = `Not published — ${failed.doc.hostError || `${SERVICE_NAME} did not take it`}; retrying`;
     return { kind: 'failed', title, note: 'It is tried again by itself; Retry asks now.' };
   }
-  if (activeLinks(record).length > 0) {
+  const linked = activeLinks(record);
+  if (linked.length > 0 && linked.every(({ doc }) => !doc.capabilityUrl && !doc.hasFile)) {
+    const note = 'Only its figures are here. Its QR appears once its file has come or is added.';
+    return { kind: 'unfiled', title: 'No file to scan yet', note };
+  }
+  if (linked.length > 0) {
     const note = 'The document goes up now; its QR appears here in a moment.';
     return { kind: 'publishing', title: `Publishing on ${SERVICE_NAME}…`, note };
   }

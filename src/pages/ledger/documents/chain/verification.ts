@@ -1,6 +1,6 @@
 /** Beside the chain: the QR code that opens a hosted document, or why there is none yet. */
 
-import { Check, CircleAlert, CloudUpload, Upload } from 'lucide';
+import { Check, CircleAlert, CloudUpload, FileX, Upload } from 'lucide';
 import type { TxnCompliance } from '#core/documents/compliance/reports';
 import type { DocumentLinkDto } from '#core/documents/links/lists';
 import { iconTile } from '#pages/kit/avatar';
@@ -23,6 +23,7 @@ import { activeLinks, hosting, isExempt, placeholderWords, roleSentence } from '
 const PLACEHOLDER_LOOK = {
   covered: { drawing: Check, tone: 'ok' },
   publishing: { drawing: CloudUpload, tone: 'busy', action: 'Check now' },
+  unfiled: { drawing: FileX, tone: 'neutral' },
   failed: { drawing: CircleAlert, tone: 'warn', action: 'Retry' },
   drop: { drawing: Upload, tone: 'neutral' },
 } as const;

@@ -24,7 +24,7 @@ import type { StoredTransaction } from '#shared/bank-records';
 import type { RecordKind } from '#shared/document-kinds';
 import { plural } from '#shared/text';
 import { formatCount } from '#shared/written-money';
-import { docCounts, docNeed, groupRecords, type NeedRule, recordNeed } from '../needs';
+import { awaitsDoubleCheck, docCounts, docNeed, groupRecords, type NeedRule, recordNeed } from '../needs';
 import { openInvoiceParseFlow } from '../parse-and-link';
 import { openCandidatesPicker } from '../review/picker';
 import { importButton } from './import-button';
@@ -41,7 +41,7 @@ import {
 } from './model';
 import { openInboxLeft } from './outcomes';
 import { growingList, invoiceRow, placeIn } from './rows';
-import { awaitsDoubleCheck, matchToPayments, runAiCheck, wireDocumentDrop } from './runs';
+import { matchToPayments, runAiCheck, wireDocumentDrop } from './runs';
 import './library.css';
 
 interface LibraryOptions {

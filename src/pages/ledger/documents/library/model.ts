@@ -8,7 +8,7 @@ import { SERVICE_NAME } from '#shared/addresses';
 import { moneyDirectionOf, type RecordKind, recordKindOf } from '#shared/document-kinds';
 import { READING_NOT_SET_UP } from '#shared/errors';
 import { joinPresent, plural } from '#shared/text';
-import { type DocumentFacts, type DocumentNeed, docNeed, docRef, type NeedRule, recordNeed } from '../needs';
+import { type DocumentFacts, type DocumentNeed, docNeed, docRef, keptAlone, type NeedRule, recordNeed } from '../needs';
 
 export type LibraryFilter = 'all' | 'needs' | 'matched';
 
@@ -101,6 +101,7 @@ function rowChip(doc: DocumentFacts, need: DocumentNeed | null, kind?: RecordKin
     const unlinked = isFromBank(doc) ? 'Bank document' : 'Statement';
     return { text: doc.linkedTransferId ? 'On its payment' : unlinked, tone: 'neutral' };
   }
+  if (!doc.linkedTransferId && keptAlone(doc)) return { text: 'On file', tone: 'neutral' };
   return { text: 'Matched', tone: 'ok' };
 }
 
@@ -108,6 +109,8 @@ function rowReason(doc: DocumentFacts, need: DocumentNeed | null, otherwise: str
   if (doc.retired) return 'replaced by its final invoice';
   if (need) return need.reason;
   if (doc.paidInCash) return 'paid in cash';
+  const alone = doc.linkedTransferId ? null : keptAlone(doc);
+  if (alone) return alone;
   return doc.documentType === 'proforma' ? PROFORMA_REASON : otherwise;
 }
 
@@ -137,6 +140,15 @@ export function recordRowWords(doc: DocumentFacts): RowWords {
 
 export function matchQuestion(pending: number): string {
   return `Match ${plural(pending, 'document')} to ${pending === 1 ? 'its payment' : 'their payments'}? Each one with a payment of exactly its amount is read to confirm the name — only sure matches are made; the rest stay for you.`;
+}
+
+/** `left` could not be read, or wait for the next run. */
+export function doubleCheckedWords(checked: number, left: number): string {
+  if (checked > 0 || left === 0) {
+    return joinPresent([`Double-checked ${plural(checked, 'document')}`, left > 0 && `${left} left`]);
+  }
+  const files = left === 1 ? 'Its file' : `None of the ${left} files`;
+  return `${files} could ${left === 1 ? 'not ' : ''}be compared — open the document and choose “Check again”`;
 }
 
 /** Repeats the matching run until no document remains or a run gets no further, and says how it went. */

@@ -17,6 +17,8 @@ export interface FileOutcome {
   path: string;
   /** Why it was not added; null when it was. */
   why: string | null;
+  /** It will be read once that can be done, and is not to be put aside till then. */
+  waits?: boolean;
 }
 
 interface Outcomes {
@@ -61,8 +63,9 @@ export function openOutcomes({ title, mcId, files, onSettle, onAdded }: Outcomes
   }
 
   function rowOf(file: FileOutcome): HTMLElement {
-    const { name, path, why } = file;
+    const { name, path, why, waits } = file;
     if (why === null) return listRow({ title: name, end: chip('Added', 'ok') });
+    if (waits) return listRow({ title: name, subtitle: capitalize(why), wrap: true, end: chip('Waiting', 'warn') });
     const canType = path !== '' && isForHands(why);
     const end = [
       canType && button('Add its figures…', { size: 'small', onClick: () => type(file) }),

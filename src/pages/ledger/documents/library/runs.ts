@@ -1,5 +1,4 @@
 /** The library's long work: matching, the double-check, and reading dropped files. */
-import type { ListedBrief } from '#core/documents/lists';
 import { bridge } from '#pages/kit/bridge';
 import { acceptDrops } from '#pages/kit/drop-zone';
 import { fill } from '#pages/kit/el';
@@ -12,8 +11,9 @@ import { MINUTE_MS } from '#shared/days';
 import { READING_NOT_SET_UP } from '#shared/errors';
 import { unreadableKind } from '#shared/mime';
 import { plural } from '#shared/text';
+import { awaitsDoubleCheck } from '../needs';
 import { readingIsSetUp } from '../parse-and-link';
-import { matchAll, matchQuestion } from './model';
+import { doubleCheckedWords, matchAll, matchQuestion } from './model';
 import { type FileOutcome, openOutcomes, outcomeWords } from './outcomes';
 
 type Reload = () => Promise<void>;
@@ -52,10 +52,6 @@ export async function matchToPayments(mcId: number, reload: Reload): Promise<voi
   }
 }
 
-export function awaitsDoubleCheck({ source, downloadStatus, aiCheckStatus }: ListedBrief): boolean {
-  return source === 'dext_csv' && downloadStatus === 'ok' && !aiCheckStatus;
-}
-
 export async function runAiCheck(mcId: number, waiting: number, reload: Reload): Promise<void> {
   if (waiting === 0) return toast('Nothing left to double-check.');
   const documents = plural(waiting, 'document');
@@ -64,7 +60,8 @@ export async function runAiCheck(mcId: number, waiting: number, reload: Reload):
   setActivity(ACTIVITY_KEY.docs, { label: `Double-checking ${documents}…` }, CHECK_WATCHDOG_MS);
   const { ok, checked, error } = await bridge.docCheckRun(mcId).finally(() => endActivity(ACTIVITY_KEY.docs));
   if (!ok) return toastError(error === 'no-api-key' ? READING_NOT_SET_UP : `Double-check stopped: ${error}`);
-  toast(`Double-checked ${plural(checked, 'document')}`);
+  const left = (await bridge.invoiceBriefs(mcId)).filter(awaitsDoubleCheck).length;
+  toast(doubleCheckedWords(checked, left));
   await reload();
 }
 

@@ -1,7 +1,6 @@
 /** One payment that a document may belong to, with the signals behind its score. */
 import type { StoredDocument } from '#core/documents/ingest/stored';
 import { amount } from '#pages/kit/amount';
-import { bridge } from '#pages/kit/bridge';
 import { el } from '#pages/kit/el';
 import { dayWord } from '#pages/kit/format';
 import { listRow } from '#pages/kit/list';
@@ -9,7 +8,7 @@ import { confirmSheet } from '#pages/kit/sheets/ask';
 import { toast, toastError } from '#pages/kit/toast';
 import { partyName, type StoredTransaction } from '#shared/bank-records';
 import { joinPresent } from '#shared/text';
-import { autoAllocateProforma, linkConflictMessage, maybeOfferProformaSuccession } from '../links';
+import { autoAllocateProforma, linkByHand, linkConflictMessage, maybeOfferProformaSuccession } from '../links';
 import { type Candidate, percent, SIGNALS, scoreTier, signalTier, WIDE_DOT } from './model';
 
 function signalDot(letter: string, value: number, label: string): HTMLElement {
@@ -40,14 +39,17 @@ export function candidateRow(doc: StoredDocument, candidate: Candidate, refresh:
 async function linkTo(doc: StoredDocument, txn: StoredTransaction): Promise<boolean> {
   const name = doc.vendor.name || doc.invoiceNumber || 'this invoice';
   const message = `Link invoice "${name}" to transaction ${txn.bankReference || txn.id}?`;
-  if (!(await confirmSheet({ title: 'Link invoice', message, confirmLabel: 'Link' }))) return false;
+  // Of one that is linked, the next question asks more.
+  const isNew = !doc.linkedTransferId;
+  if (isNew && !(await confirmSheet({ title: 'Link invoice', message, confirmLabel: 'Link' }))) return false;
   if (!txn.id) {
     toastError('Transaction has no id to link to');
     return false;
   }
   const transferId = String(txn.id);
   const bank = txn.bankMc ?? doc.managedClientId;
-  const answer = await bridge.invoiceLink(doc.id, transferId, bank);
+  const answer = await linkByHand(doc, bank, transferId, txn);
+  if (!answer) return false;
   if (!answer.ok) {
     toastError(linkConflictMessage(answer));
   } else if (doc.documentType === 'proforma') {

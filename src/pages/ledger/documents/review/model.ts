@@ -1,10 +1,11 @@
 /** The words of a document's reading and of the payments that may be its own. */
 import type { StoredDocument } from '#core/documents/ingest/stored';
+import type { QueueItem } from '#core/reconcile/auto';
 import type { MatchCandidate } from '#core/reconcile/candidates';
 import { dayWord, fmtMoney } from '#pages/kit/format';
 import type { Tone } from '#pages/kit/tone';
 import { partyName, type StoredTransaction } from '#shared/bank-records';
-import { joinPresent } from '#shared/text';
+import { joinPresent, plural } from '#shared/text';
 import { vatSchemeLabel } from '#shared/vat-scheme';
 
 export type Candidate = MatchCandidate<StoredTransaction>;
@@ -49,6 +50,24 @@ export function documentLine({ invoiceNumber, issueDate, total, currency }: Stor
 export function bestMatchLine({ txn, score }: Candidate): string {
   const who = partyName(txn) || txn.narrative?.slice(0, NARRATIVE_LENGTH) || '—';
   return `Best match: ${dayWord(txn.date)} ${who} · ${fmtMoney(Math.abs(txn.amount), txn.currency)} · ${percent(score)}%`;
+}
+
+/** `unmatched` documents have no payment, and none is likely. Most are still to be paid. */
+export function nothingToReview(unmatched: number): string {
+  if (unmatched === 0) return 'Nothing to review — every invoice is linked or dismissed.';
+  const none = `No likely payment was found for ${plural(unmatched, 'document')}.`;
+  if (unmatched === 1) {
+    return `${none} If it is still to be paid, leave it. Otherwise open it in the library to choose its payment or to dismiss it.`;
+  }
+  return `${none} Leave those that are still to be paid. Open the others in the library to choose their payments or to dismiss them.`;
+}
+
+/** What is left to decide once one document has got the payment. */
+export function withoutPayment(items: readonly QueueItem[], taken?: StoredTransaction): QueueItem[] {
+  return items.flatMap((item) => {
+    const candidates = item.candidates.filter(({ txn }) => txn.id !== taken?.id || txn.bankMc !== taken?.bankMc);
+    return candidates.length > 0 ? { ...item, candidates } : [];
+  });
 }
 
 export function summaryFields(doc: StoredDocument): [label: string, value: string | null][] {

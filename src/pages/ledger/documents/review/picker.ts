@@ -20,6 +20,7 @@ import { moneyDirectionOf } from '#shared/document-kinds';
 import { docWriteMode } from '../chain/context';
 import { correctFigures } from '../figures';
 import { askAgain } from '../force';
+import { awaitsDoubleCheck } from '../needs';
 import { openDocumentFile } from '../open-file';
 import { candidateRow } from './candidate';
 import { foldedPapers } from './folded';
@@ -92,7 +93,7 @@ function headActions(doc: StoredDocument, refresh: Refresh): Content {
     doc.readingOlder && chip('Older reading', 'warn', { title: older }),
     chip(text, tone),
     mayCorrect(doc) && readAgainButton(doc.id, refresh),
-    mayCorrect(doc) && doc.aiCheckStatus && checkAgainButton(doc.id, refresh),
+    mayCorrect(doc) && (doc.aiCheckStatus || awaitsDoubleCheck(doc)) && checkAgainButton(doc.id, refresh),
     mayCorrect(doc) &&
       doc.total !== null &&
       button('Correct…', {
@@ -208,7 +209,23 @@ function matches(doc: StoredDocument, candidates: Candidate[], refresh: Refresh)
     { gap: 1 },
     eyebrow(doc.linkedTransferId ? 'Other suggested matches' : 'Suggested matches'),
     others.length > 0 ? list(others.map((candidate) => candidateRow(doc, candidate, refresh))) : muted(none),
+    mayCorrect(doc) && !doc.linkedTransferId && dismissal(doc, refresh),
   );
+}
+
+/** Nobody looks for a payment of a dismissed document, which can still be linked to one. */
+function dismissal(doc: StoredDocument, refresh: Refresh): HTMLElement {
+  if (doc.linkedBy === 'dismissed') return muted('Dismissed: it belongs to no payment.');
+  return button('Dismiss', {
+    kind: 'quiet',
+    size: 'small',
+    title: 'It belongs to no payment of the company',
+    async onClick() {
+      await bridge.reconcileResolve(doc.id, null);
+      toast('Dismissed');
+      await refresh();
+    },
+  });
 }
 
 function footer(surface: Surface, doc: StoredDocument, onDeleted: () => void): Content {

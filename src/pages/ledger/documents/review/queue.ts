@@ -1,5 +1,6 @@
 /** The documents that have a likely payment, each beside its file, for a person to decide. */
-import { CircleCheck } from 'lucide';
+import { CircleCheck, SearchX } from 'lucide';
+import type { StoredDocument } from '#core/documents/ingest/stored';
 import type { QueueItem } from '#core/reconcile/auto';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
@@ -11,7 +12,9 @@ import { sheetSurface } from '#pages/kit/surfaces';
 import { muted, strong, truncated } from '#pages/kit/text';
 import { toast, toastError } from '#pages/kit/toast';
 import { partyName, type StoredTransaction } from '#shared/bank-records';
-import { bestMatchLine, type Candidate, documentLine } from './model';
+import { linkByHand } from '../links';
+import { lacksPayment } from '../needs';
+import { bestMatchLine, type Candidate, documentLine, nothingToReview, withoutPayment } from './model';
 import { openCandidatesPicker } from './picker';
 import { showPreview } from './preview';
 import './review.css';
@@ -27,7 +30,13 @@ export async function openReviewQueue(
   transactions: StoredTransaction[],
   onClose: () => unknown,
 ): Promise<void> {
-  const read = () => bridge.reconcileQueue(mcId, MOST_SHOWN);
+  let unmatched = 0;
+  async function read(): Promise<QueueItem[]> {
+    const items = await bridge.reconcileQueue(mcId, MOST_SHOWN);
+    if (items.length === 0)
+      unmatched = (await bridge.invoiceBriefs(mcId, { records: true })).filter(lacksPayment).length;
+    return items;
+  }
   let shown = await read();
   const surface = sheetSurface({ title: TITLE, width: 1280, height: 860, className: 'review' });
   const list = el('div', { class: 'review-list' });
@@ -48,27 +57,33 @@ export async function openReviewQueue(
     shown = items;
     const flagged = items.filter(({ flags }) => flags.length > 0).length;
     const count = items.length < MOST_SHOWN ? `${items.length} invoice(s)` : `The first ${MOST_SHOWN} invoices that`;
-    surface.setTitle(TITLE, null, `${count} need a decision — click one to see its document`);
+    const subtitle = items.length > 0 ? `${count} need a decision — click one to see its document` : null;
+    surface.setTitle(TITLE, null, subtitle);
     fill(surface.actions, flagged > 0 && chip(`${flagged} AI-flagged`, 'bad'));
     const [top] = items;
     if (!top) {
       previewing.abort();
-      const text = 'Nothing to review — every invoice is linked or dismissed.';
-      fill(list, emptyState({ icon: CircleCheck, tone: 'ok', text }));
+      const text = nothingToReview(unmatched);
+      fill(list, emptyState(unmatched > 0 ? { icon: SearchX, text } : { icon: CircleCheck, tone: 'ok', text }));
       fill(pane, emptyState({ compact: true, text: 'No documents to preview.' }));
       return;
     }
     fill(
       list,
-      ...items.map((item) => reviewRow(item, { refresh, transactions, select, decided: () => without(item) })),
+      ...items.map((item) =>
+        reviewRow(item, { refresh, transactions, select, decided: (taken) => without(item, taken) }),
+      ),
     );
     select(top, list.firstElementChild);
   }
 
   const refresh = async () => draw(await read());
-  /** A decision on one document changes nothing for the others, so they are not looked for again. */
-  async function without(item: QueueItem): Promise<void> {
-    const others = shown.filter((other) => other !== item);
+  /** For the others, a decision on one document only takes away its payment, so they are not looked for again. */
+  async function without(item: QueueItem, taken?: StoredTransaction): Promise<void> {
+    const others = withoutPayment(
+      shown.filter((other) => other !== item),
+      item.invoice.documentType === 'proforma' ? undefined : taken,
+    );
     if (others.length > 0) draw(others);
     else await refresh();
   }
@@ -85,8 +100,8 @@ export async function openReviewQueue(
 
 interface RowActions {
   refresh: Refresh;
-  /** Takes the row's document from the list. */
-  decided: Refresh;
+  /** Takes the row's document from the list, and from the others the payment that it got. */
+  decided(taken?: StoredTransaction): Promise<void>;
   transactions: StoredTransaction[];
   select(item: QueueItem, row: HTMLElement): void;
 }
@@ -108,7 +123,7 @@ function reviewRow(item: QueueItem, { refresh, decided, transactions, select }: 
       ? button('Link best', {
           size: 'small',
           attributes: { class: 'review-link' },
-          onClick: () => linkBest(invoice.id, best, decided),
+          onClick: () => linkBest(invoice, best, decided),
         })
       : null,
     button('Choose…', { size: 'small', onClick: () => openCandidatesPicker(invoice, transactions, refresh) }),
@@ -119,8 +134,14 @@ function reviewRow(item: QueueItem, { refresh, decided, transactions, select }: 
   return element;
 }
 
-async function linkBest(invoiceId: number, { txn }: Candidate, decided: Refresh): Promise<void> {
-  const answer = await bridge.reconcileResolve(invoiceId, String(txn.id), txn.bankMc);
+async function linkBest(doc: StoredDocument, { txn }: Candidate, decided: RowActions['decided']): Promise<void> {
+  const [transferId, bank] = [String(txn.id), txn.bankMc ?? doc.managedClientId];
+  // A colleague may have linked it since the list was drawn. What a pass has linked gives way.
+  const isColleagues = (await bridge.invoiceGet(doc.id))?.linkedBy === 'manual';
+  const answer = isColleagues
+    ? await linkByHand(doc, bank, transferId, txn)
+    : await bridge.reconcileResolve(doc.id, transferId, bank);
+  if (!answer) return;
   if (!answer.ok) {
     return toastError(
       answer.conflict
@@ -129,10 +150,10 @@ async function linkBest(invoiceId: number, { txn }: Candidate, decided: Refresh)
     );
   }
   toast(`Linked to ${partyName(txn) || 'transaction'}`);
-  await decided();
+  await decided(txn);
 }
 
-async function dismiss(invoiceId: number, decided: Refresh): Promise<void> {
+async function dismiss(invoiceId: number, decided: RowActions['decided']): Promise<void> {
   await bridge.reconcileResolve(invoiceId, null);
   toast('Dismissed');
   await decided();

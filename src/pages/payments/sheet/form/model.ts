@@ -47,6 +47,14 @@ export type SheetDraft = PaymentDraft & {
   accounts?: readonly PayeeAccount[];
 };
 
+/** Whether both drafts pay the same document and payee. A corrected account, or a name in other words, makes no other payee. */
+export function paysSame(one: SheetDraft, other: SheetDraft): boolean {
+  const ibanOf = ({ beneficiaryIban }: SheetDraft) => compactIban(text(beneficiaryIban));
+  const nameOf = ({ beneficiaryName }: SheetDraft) => text(beneficiaryName).trim();
+  const isSamePayee = ibanOf(one) === ibanOf(other) || nameOf(one) === nameOf(other);
+  return isSamePayee && (one.sourceInvoiceId ?? null) === (other.sourceInvoiceId ?? null);
+}
+
 export function paysToIban(type: PaymentType): boolean {
   return type === 'sepa' || type === 'swift' || type === 'standing_order';
 }

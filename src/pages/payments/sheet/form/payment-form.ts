@@ -14,6 +14,7 @@ import {
   FREQ_LABELS,
   findAcct,
   type PayAccount,
+  paysSame,
   type SheetDraft,
   textsOfDraft,
 } from './model';
@@ -115,7 +116,9 @@ export class PaymentForm {
   collect(): SheetDraft {
     if (this.#lock) return this.#lock.draft;
     const { into, card, frequency } = this.controls;
-    const { billId = null, payslipId = null, settlementId = null } = this.opening.seed;
+    const { seed } = this.opening;
+    const { sourceInvoiceId } = this;
+    const isSameDocument = sourceInvoiceId === (seed.sourceInvoiceId ?? null);
     const draft = draftOf({
       ...this.read(),
       type: this.type,
@@ -128,11 +131,11 @@ export class PaymentForm {
       ...draft,
       quoteId: this.quote?.quoteId ?? null,
       rate: this.quote?.rate ?? null,
-      sourceInvoiceId: this.sourceInvoiceId,
+      sourceInvoiceId,
       documentPath: this.documentPath,
-      billId,
-      payslipId,
-      settlementId,
+      billId: (paysSame({ ...draft, sourceInvoiceId }, seed) && seed.billId) || null,
+      payslipId: (isSameDocument && seed.payslipId) || null,
+      settlementId: (isSameDocument && seed.settlementId) || null,
       accounts: this.#accounts,
     };
   }

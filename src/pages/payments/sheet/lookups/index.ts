@@ -186,7 +186,10 @@ function recipientLookup(form: PaymentForm): () => Promise<void> {
     const note = await bridge
       .paymentInternalRecipientLookup(form.opening.payMc, form.fromAccount?.number ?? '', number)
       .then(recipientNote, () => null);
-    if (number === last) show(line, note);
+    if (number !== last) return;
+    show(line, note);
+    // Nobody knows yet, so the bank is asked again when the field is left again.
+    if (!note) last = '';
   };
 }
 

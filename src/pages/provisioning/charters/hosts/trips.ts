@@ -39,29 +39,45 @@ interface Shown {
   year: CharterYear;
   /** Last year's, where `year` is this one. */
   earlier: CharterCard[];
+  /** Those of the year after `year`. */
+  later: CharterCard[];
   chosen: CharterDetail | null;
   keptAt: string | null;
 }
 
-/** This year's charters; last year's while one of them is still under way or to come. */
-async function readYear({ mcId, st: { today } }: ApaContext): Promise<Pick<Shown, 'year' | 'earlier'>> {
-  const read = (year: number) => bridge.provTrips(mcId, year).catch(() => bridge.budget2Charters(mcId, year));
-  const { year } = dayParts(today);
-  const [current, before] = await Promise.all([read(year), read(year - 1).catch(() => null)]);
+/** This year's charters; last year's while one of them is still under way or to come. With those of the year after. */
+export function shownYears(
+  current: CharterYear,
+  { before, next }: Record<'before' | 'next', CharterYear | null>,
+  today: string,
+): Pick<Shown, 'year' | 'earlier' | 'later'> {
   const hasBegun = current.charters.some(({ period }) => period.starts_on <= today);
   const isLastYears = !hasBegun && before?.charters.some(({ period }) => period.ends_on >= today);
   return before && isLastYears
-    ? { year: before, earlier: [] }
-    : { year: current, earlier: before ? stillToClose(before) : [] };
+    ? { year: before, earlier: [], later: current.charters }
+    : { year: current, earlier: before ? stillToClose(before) : [], later: next?.charters ?? [] };
+}
+
+async function readYears({ mcId, st: { today } }: ApaContext): Promise<ReturnType<typeof shownYears>> {
+  const read = (year: number) => bridge.provTrips(mcId, year).catch(() => bridge.budget2Charters(mcId, year));
+  const { year } = dayParts(today);
+  const [current, before, next] = await Promise.all([
+    read(year),
+    read(year - 1).catch(() => null),
+    read(year + 1).catch(() => null),
+  ]);
+  return shownYears(current, { before, next }, today);
 }
 
 async function readTrips(context: ApaContext): Promise<Shown> {
   const { mcId, st } = context;
-  const { year, earlier } = await readYear(context);
-  const charter = chosenCharter(year, st.today);
+  const { year, earlier, later } = await readYears(context);
+  // One of next year's whose advance has not begun would hide the one that is still to close.
+  const charters = [...year.charters, ...stillToClose({ charters: later })];
+  const charter = chosenCharter({ charters }, st.today);
   const answer = charter && (await bridge.provCharter(mcId, charter.period.qzid).catch(() => null));
   const chosen = answer?.ok ? answer : null;
-  return { year, earlier, chosen: chosen?.detail ?? null, keptAt: year.from.kept_at ?? chosen?.kept_at ?? null };
+  return { year, earlier, later, chosen: chosen?.detail ?? null, keptAt: year.from.kept_at ?? chosen?.kept_at ?? null };
 }
 
 /** It outlives the frame's repaints, so that an open sheet keeps what was typed. */
@@ -73,9 +89,9 @@ function tripsView(context: ApaContext) {
 
   function paint(): void {
     if (!shown) return;
-    const { year, earlier, chosen, keptAt } = shown;
+    const { year, earlier, later, chosen, keptAt } = shown;
     const facts = factsOf(context, keptAt ?? nowIso(), keptAt !== null);
-    drawAdvance(context, 'trips', host, tripsScreen(facts, year, chosen, sheet, earlier), handlers);
+    drawAdvance(context, 'trips', host, tripsScreen(facts, year, chosen, sheet, { earlier, later }), handlers);
   }
 
   function open(next: TopupSheet | null): void {
@@ -128,7 +144,7 @@ const views = new WeakMap<ApaContext, ReturnType<typeof tripsView>>();
 
 export async function apaTrips(context: ApaContext): Promise<HTMLElement> {
   const trips = await readTrips(context);
-  if (trips.year.charters.length + trips.earlier.length === 0)
+  if (trips.year.charters.length + trips.earlier.length + trips.later.length === 0)
     return emptyState({ text: trips.year.error ?? NO_CHARTER });
   const view = views.get(context) ?? tripsView(context);
   views.set(context, view);

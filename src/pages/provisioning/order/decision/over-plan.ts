@@ -8,7 +8,6 @@ import { field, select, textArea } from '#pages/kit/field';
 import { muted } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import { routeMove } from '#shared/budget/rules/approvals';
-import { dayParts } from '#shared/days';
 import { bareUid } from '#shared/provisioning/ids';
 import type { Approval } from '#shared/provisioning/records';
 import { joinPresent } from '#shared/text';
@@ -140,8 +139,7 @@ function askedMoveWords(deciding: Deciding, move: AskedMove): { label: string; h
 }
 
 async function applyMove({ ctx, page }: Deciding, move: AskedMove): Promise<void> {
-  const { year } = dayParts(ctx.st.today);
-  const answer = await bridge.budget2DecideMove(ctx.mcId, year, move.qzid, 'apply', null);
+  const answer = await bridge.budget2DecideMove(ctx.mcId, page.fiscal_year, move.qzid, 'apply', null);
   if (failed(answer, 'Not applied')) return;
   const amount = money0(move.amount_minor, planCurrency(page));
   await done(ctx, `The move of ${amount} from ${move.from_name ?? 'another line'} is applied`);
