@@ -135,20 +135,12 @@ test('a set-up step is open while any company has it left', () => {
   ]);
 });
 
-test('a home is being set up for the first two weeks of bank history, or until it has papers or people', () => {
-  const extra = (historyFrom: string | null, done = false, invoicesEver = 0) => {
-    const setup = [{ key: 'vat', done }];
-    return {
-      series: series([1], { historyFrom }),
-      setup,
-      invoicesEver,
-      crewTotal: 0,
-    } as Partial<HomeExtra> as HomeExtra;
-  };
+test('a home is being set up for the first two weeks of bank history', () => {
+  const extra = (historyFrom: string | null, done = false) =>
+    ({ series: series([1], { historyFrom }), setup: [{ key: 'vat', done }] }) as Partial<HomeExtra> as HomeExtra;
   expect(settingUp([extra('2026-06-02'), null], NOW)).toBe(true);
   expect(settingUp([extra(null), extra('2026-06-01')], NOW)).toBe(false);
   expect(settingUp([extra(null, true)], NOW)).toBe(false);
-  expect([0, 1].map((invoices) => settingUp([extra(null, false, invoices)], NOW))).toEqual([true, false]);
   expect(settingUp([null], NOW)).toBe(false);
 });
 

@@ -103,11 +103,11 @@ export function setupRows(companies: readonly { mcId: number; label: string; set
   });
 }
 
-/** Whether every company is so new that its home would still be mostly empty. Some never connect a bank. */
+/** Whether every company is so new that its home would still be mostly empty. */
 export function settingUp(extras: readonly (HomeExtra | null | undefined)[], now: number): boolean {
   const kept = extras.filter(isPresent);
   const today = localDay(now);
-  const isNew = ({ series: { historyFrom }, invoicesEver, crewTotal }: HomeExtra) =>
-    historyFrom === null ? invoicesEver + crewTotal === 0 : daysBetween(historyFrom, today) < SETTLED_DAYS;
+  const isNew = ({ series: { historyFrom } }: HomeExtra) =>
+    historyFrom === null || daysBetween(historyFrom, today) < SETTLED_DAYS;
   return kept.every(isNew) && kept.some(({ setup }) => setup.some(({ done }) => !done));
 }
