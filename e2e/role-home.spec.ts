@@ -30,9 +30,14 @@ test('a person leaves their home for the overview and comes back, and learns wha
   const since = app.page.getByRole('navigation', { name: 'Since you last looked' });
   await expect(since).toBeVisible();
 
-  // Whoever else uses this Mac has not looked yet.
+  // Whoever else uses this Mac has not looked yet, though the page before is drawn for them once more.
+  const operator = app.page.getByText('Odile Ferrand · Operator');
+  await openTab(app);
+  await app.bridge.sessionSignOut({ removeData: true });
   await signInToDemo(app, 'operator');
+  await expect(operator).toBeVisible();
   await openTab(app, { company: null });
-  await expect(app.page.getByText('Odile Ferrand · Operator')).toBeVisible();
+  await expect(operator).toBeVisible();
+  await expect(app.page.getByText('Money in banks').first()).toBeVisible();
   await expect(since).toBeHidden();
 });

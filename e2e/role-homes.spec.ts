@@ -1,4 +1,5 @@
 import { expect, type Page } from '@playwright/test';
+import { MATE } from '#testing/fixtures/payroll';
 import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';
 import { button, press, toast } from '#testing/window/controls';
@@ -148,6 +149,17 @@ test('a new company’s home shows what is left to set up, and leads there', asy
   await expect(button(app.page, 'Invite the crew')).toHaveCount(0);
   await button(setup, 'Confirm it').click();
   await expect(app.page.getByRole('heading', { level: 1 })).toHaveText('VAT & tax');
+
+  // Some fleets never connect a bank, and have work all the same.
+  await signInToDemo(app, 'manager');
+  await openTab(app, { company: null });
+  const fleetSetup = card(app.page, 'Getting the fleet set up');
+  await expect(fleetSetup).toBeVisible();
+  await app.bridge.payrollContractSave(await companyId(app, 'aurelia'), MATE);
+  await openTab(app, { company: null });
+  await expect(card(app.page, 'Needs someone today')).toContainText('draft not started');
+  await button(fleetSetup, 'Put away').click();
+  await expect(fleetSetup).toBeHidden();
 });
 
 test('on a new computer a company that still arrives is not known yet, and the open page then fills', async ({

@@ -159,6 +159,26 @@ test('the refresh keys bring the company up to date without a reload', async ({ 
   expect(await loadedAt()).toBe(before);
 });
 
+test('the notice of a required update spares what is being typed, and can be put off', async ({ openDemo }) => {
+  const { app } = await openDemo({ empty: true, company: null });
+  const { page, sandbox } = app;
+  const notice = page.getByRole('alertdialog', { name: 'Update required' });
+  const search = page.getByPlaceholder('Search');
+  const isSaid = page.getByText('Update required — sync is paused');
+  await search.fill('half a wor');
+  sandbox.network.session.meOverrides.min_version = { thistlecomb: '99.0.0' };
+  await app.bridge.companiesRefresh();
+  await expect(isSaid).toBeVisible();
+  await expect(notice).toBeHidden();
+
+  await search.fill('');
+  await app.bridge.companiesRefresh();
+  await notice.getByRole('button', { name: 'Later' }).click();
+  await app.bridge.companiesRefresh();
+  await expect(isSaid).toBeVisible();
+  await expect(notice).toBeHidden();
+});
+
 test('a tab that is not built is not offered, and a route to it says so', async ({ openDemo }) => {
   const { page } = (await openDemo({ empty: true, tab: 'automations' })).app;
   await expect(page.locator('#tc-body')).toHaveText('This module is not in this build yet.');

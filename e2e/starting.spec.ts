@@ -29,3 +29,8 @@ test('a start that cannot have its data says so, and ends', async ({ app }) => {
   }
   expect(readFileSync(database, 'utf8')).toBe(damaged);
 });
+
+test('a keychain that is locked at the start does not pass for a sign-out', async ({ launch }) => {
+  const { page } = await launch({ env: { THISTLECOMB_STORAGE_KEY: 'locked' } });
+  await expect(page.getByText(/^The keychain of .* is locked or missing/)).toBeVisible();
+});

@@ -62,6 +62,14 @@ test('the VAT tab confirms a profile, explains a document, keeps a signed run an
   await press('Refresh');
   await expect(page.locator('.tax-tab[data-before]')).toHaveCount(0);
   await expect(thisYear).toHaveAttribute('aria-pressed', 'true');
+
+  // Not while something is chosen in the profile and not saved yet.
+  await press('Profile confirmed');
+  await press('Edit');
+  await page.getByLabel('Right to deduct').selectOption('none');
+  await press('Refresh');
+  await expect(page.locator('#tc-refresh')).toContainText('Up to date');
+  await expect(page.getByLabel('Right to deduct')).toHaveValue('none');
 });
 
 test('the VAT report exports its period, recalculates, and keeps a run of its own', async ({ openDemo }) => {

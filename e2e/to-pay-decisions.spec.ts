@@ -73,8 +73,8 @@ test('the owner approves a bill, and the operator’s computer pays it once', as
   await press(owner.page, 'OK');
 
   const { page } = operator;
-  await expect(listRow(page, 'KM-5144')).toContainText('approved by Helena Voss', { timeout: 60_000 });
-  await expect.poll(() => committedOn(operator, mcId, line), { timeout: 60_000 }).toBe(before + 129_800);
+  await expect(listRow(page, 'KM-5144')).toContainText('approved by Helena Voss');
+  await expect.poll(() => committedOn(operator, mcId, line)).toBe(before + 129_800);
   const aside = await openBill(page, 'KM-5144');
   await press(aside, 'Pay €1,298.00…');
   await press(sheet(page), 'Pay €1,298.00 with Touch ID');

@@ -42,7 +42,8 @@ export const BY_ABILITY: Partial<Record<NeededAbility, string[]>> = {
     payrollSettlementIssue payrollSettlementOweRest payrollVerifyPack`),
   'payroll.read': words('payrollPayslipOpen payrollPayslipPayDraft payrollSettlementOpen payrollSettlementPayDraft'),
   'crew.read': words('crewCertificateOpen'),
-  'txn.read': words('budget2AdvanceCosts exportCompanyStatement exportHistory periodCloseBundle taxesPrepareBundle'),
+  'txn.read': words(`
+    budget2AdvanceCosts exportCompanyStatement exportHistory periodCloseBundle statementsReveal taxesPrepareBundle`),
   'docs.read': words('companyCardDocOpen linksRevealFolder'),
   'budget.read': words(`
     b0250Dept b0250Facts b0250Series b0250Thread budget2Charters budget2Comment budget2CommentCounts budget2Comments
@@ -97,7 +98,7 @@ export const OF_THIS_MAC = words(`
   bankAccessWatch bankAddDiscard bankAddFirst bankBudgetResume bankLoginSavedCancel bankPingSession bankSyncHistory
   cashProbe claudeVerifyKey companiesRefresh companyCardRefresh companyProfilePull companyRefresh complianceRecompute
   copySecret counterpartyEnrich counterpartyResolveRow deleteManagedClient dextCancel docHostConfigSet docHostFlush
-  docIntegrityVerify importOpenWindow importShowRecords inboxFolderCount internalTransfersRun issuedInvoicesFetch
+  docIntegrityVerify importOpenWindow importShowRecords importsOnlyHere inboxFolderCount internalTransfersRun issuedInvoicesFetch
   lanternwickPublishConfigSet lanternwickPublishRotateFrom lanternwickPublishRun logsOpenFolder networkEventsMarkRead
   networkSyncNow openExternal operatorKeyringEnable operatorKeyringPublish operatorKeyringSetPassphrase
   paymentReadBanks paymentRefreshAtBank paymentResendOtp rendererLog rereadStop setSettings syncAllNow syncLogNow syncLogPrefer syncNow
@@ -134,7 +135,7 @@ export const READS = words(`
   payrollItemsList payrollPreview payrollProvidersList payrollRulePacks payrollRunsList peopleMatrix provBillOrder
   provCashOrders provCount provCounterparties provExpected provImportPick provOrderBills provPeople provPlaces
   provState provSwitches provWaiting qrSvg readerState reconcileQueue reconcileStrictStatus recordsList recordsListAll
-  rereadReport rereadReportCsv rereadStatus roleHomeFacts rules seatsState statementsIssued statementsReveal
+  rereadReport rereadReportCsv rereadStatus roleHomeFacts rules seatsState statementsIssued
   syncAllStatus syncLogStatus syncOverview syncReconcileDedupePreview syncReconcileStatus syncStatus
   taxesAccountantGet taxesBuildPack todayDigest toPayBill toPayIncoming toPayOrders toPaySummary toPaySwitches toPayView uploadsList
   vatDetermination vatLineAnswers vatProfileGet vatRunExport vatRunGet vatRuns vatStandardRates

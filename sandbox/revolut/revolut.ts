@@ -2,6 +2,7 @@
 import { Hono } from 'hono';
 import type { StandInContext } from '#sandbox/frame/stand-in';
 import { REVOLUT_ADDRESSES, REVOLUT_SETTINGS_URL } from '#shared/addresses';
+import { now } from '#shared/clock';
 import { type JsonRecord, text } from '#shared/values';
 import { apiRoutes } from './api';
 import { Business } from './business';
@@ -41,11 +42,19 @@ export function revolutStandIn(context: StandInContext) {
     return holder ? business(holder.name) : refuse(401, 9001, 'The request should be authorized.');
   }
 
+  /** `clockSkewMs` is how far Revolut's clock is ahead of the computer's. */
+  const handle = { addBusiness, business, approveAt, clockSkewMs: 0 };
+  const time = () => now() + handle.clockSkewMs;
+
   const { api, consent } = REVOLUT_ADDRESSES.production;
   const routes = new Hono()
+    .use(async (c, next) => {
+      await next();
+      c.header('Date', new Date(time()).toUTCString());
+    })
     .post(`${pathOf(api)}/auth/token`, async (c) => {
       const clients = allClients().map(({ client }) => client);
-      return c.json(grantToken(clients, await c.req.parseBody()));
+      return c.json(grantToken(clients, await c.req.parseBody(), time()));
     })
     .route(pathOf(api), apiRoutes(businessOf))
     .get(pathOf(REVOLUT_SETTINGS_URL), (c) => c.html(certificatePage([...businesses.keys()])))
@@ -74,5 +83,5 @@ export function revolutStandIn(context: StandInContext) {
   }
 
   const addresses = Object.values(REVOLUT_ADDRESSES).flatMap((each) => [each.api, each.consent]);
-  return { hosts: addresses.map((url) => new URL(url).hostname), routes, handle: { addBusiness, business, approveAt } };
+  return { hosts: addresses.map((url) => new URL(url).hostname), routes, handle };
 }

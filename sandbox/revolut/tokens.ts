@@ -24,7 +24,7 @@ export function approve(client: Client): string {
   return `${client.redirectUri}?code=${client.code.value}`;
 }
 
-function assertedClient(clients: Client[], form: JsonRecord): Client {
+function assertedClient(clients: Client[], form: JsonRecord, time: number): Client {
   const [header = '', claims = '', signature = ''] = text(form.client_assertion).split('.');
   const { iss, sub, aud, exp } = decode(claims);
   const client = clients.find(({ id }) => id === sub) ?? refuseGrant(401, 'invalid_client', 'The client is not known.');
@@ -35,7 +35,7 @@ function assertedClient(clients: Client[], form: JsonRecord): Client {
     verify('sha256', Buffer.from(`${header}.${claims}`), publicKey, Buffer.from(signature, 'base64url')) &&
     iss === new URL(client.redirectUri).hostname &&
     aud === REVOLUT_AUDIENCE &&
-    numberOr(exp, 0) * SECOND_MS > now();
+    numberOr(exp, 0) * SECOND_MS > time;
   return isSound ? client : refuseGrant(401, 'unauthorized_client', 'The client assertion is not valid.');
 }
 
@@ -45,8 +45,8 @@ function newAccess(client: Client): JsonRecord {
   return { access_token: client.access.token, token_type: 'bearer', expires_in: TOKEN_LIFE_SECONDS };
 }
 
-export function grantToken(clients: Client[], form: JsonRecord): JsonRecord {
-  const client = assertedClient(clients, form);
+export function grantToken(clients: Client[], form: JsonRecord, time: number): JsonRecord {
+  const client = assertedClient(clients, form, time);
   if (form.grant_type === 'refresh_token') {
     if (form.refresh_token !== client.refreshToken)
       refuseGrant(400, 'invalid_grant', 'The refresh token is not valid.');

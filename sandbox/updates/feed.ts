@@ -42,9 +42,13 @@ export function updatesStandIn(): StandIn<Updates> {
 
   const routes = new Hono()
     .get('/:edition/:channel/latest.json', (c) => c.json(feed(c.req.param('edition'), c.req.param('channel'))))
-    .get('/:edition/:channel/files/:name', (c) =>
-      c.body(latest.forge === 'content' ? [...content()].reverse().join('') : content()),
-    );
+    .get('/:edition/:channel/files/:name', (c) => {
+      const file = Buffer.from(latest.forge === 'content' ? [...content()].reverse().join('') : content());
+      const from = /^bytes=(\d+)-$/.exec(c.req.header('range') ?? '')?.[1];
+      if (from === undefined) return c.body(file);
+      const span = `bytes ${from}-${file.length - 1}/${file.length}`;
+      return c.body(file.subarray(Number(from)), 206, { 'content-range': span });
+    });
 
   return {
     hosts: [new URL(DOWNLOADS_URL).host],

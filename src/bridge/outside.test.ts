@@ -50,15 +50,18 @@ test.for(Object.entries(WORLDS))(
     const wrong: string[] = [];
     for (const { name, handler, parameters } of targets) {
       for (const args of soundCalls(parameters, soundEach)) {
+        const answer = async () => {
+          const outcome = await outcomeOf(core, handler, args);
+          return 'error' in outcome ? 'a refusal' : JSON.stringify(gist(outcome.value));
+        };
         const before = pages();
-        const withPage = await outcomeOf(core, handler, args);
+        const first = await answer();
         if (pages() === before) continue;
         core.sandbox.setOffline(true);
-        const withNothing = await outcomeOf(core, handler, args);
+        const other = await answer();
         core.sandbox.setOffline(false);
-        const [one, other] = [withPage, withNothing].map((outcome) =>
-          'error' in outcome ? 'a refusal' : JSON.stringify(gist(outcome.value)),
-        );
+        // What the first call set going may have changed what is told.
+        const one = first === other ? first : await answer();
         if (one !== other) wrong.push(`${describeCall(name, args)}: ${one} instead of ${other}`);
       }
     }

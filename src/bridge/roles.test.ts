@@ -1,4 +1,6 @@
 /** The core, not the page, refuses what a role may not do, and withholds what it may not see. */
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { READER_VERSION } from '#core/ai/reading/version';
 import { contextOf } from '#core/ask/records';
@@ -9,7 +11,7 @@ import { parseBook } from '#core/cash/book/records';
 import { recomputeCompliance } from '#core/documents/compliance';
 import { linkDocument } from '#core/documents/links';
 import { listLinksForInvoice } from '#core/documents/links/lists';
-import { linkCrmInvoice } from '#core/documents/transaction-links';
+import { attachLocalFile, linkCrmInvoice } from '#core/documents/transaction-links';
 import { assignCounterparty } from '#core/ledger/counterparties/store';
 import { saveWalletAccounts } from '#core/ledger/wallets';
 import { recordIntent } from '#core/payments/intents';
@@ -30,7 +32,9 @@ import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { FUEL_PAYMENT } from '#testing/fixtures/payments';
 import { MATE } from '#testing/fixtures/payroll';
 import { addCompanyBusiness, connectRevolut } from '#testing/fixtures/revolut';
+import { statementRequest } from '#testing/fixtures/statements';
 import { insertRow } from '#testing/fixtures/store';
+import { temporaryFolder } from '#testing/folder';
 import { parameterNames, soundCalls } from '#testing/junk/calls';
 import { outcomeOf } from '#testing/junk/faults';
 import { addBank, walletAccount } from '#testing/ledger';
@@ -428,6 +432,54 @@ test('whoever sees a wage payment but no documents is given nothing that opens i
   expect(await shown()).toEqual({ code: true, state: true, chain: [true], links: [true], queued: true });
   db().exec(`UPDATE account_access SET abilities = '["txn.read"]'`);
   expect(await shown()).toEqual({ code: false, state: false, chain: [false], links: [false], queued: false });
+});
+
+test('a captain is shown none of the papers that payroll issues, and exports no address of one', async () => {
+  const { core, bridge, id } = await startSeat('captain');
+  const hosted = { host_status: 'uploaded', capability_url: 'https://files.example/payslip' } as const;
+  const invoiceId = addDocument(id, { invoice_number: 'QZY-1-202606-1', ...hosted });
+  linkDocument(invoiceId, addPayment(id, 'wage', 3000));
+  const savedTo = join(temporaryFolder(), 'june.csv');
+  const { transfers: transactions } = await bridge.bankStoredTransactions(id);
+  const shown = async () => {
+    const request = statementRequest({ managedClientId: id, format: 'csv', transactions });
+    core.host.answers.saveFile.push(savedTo);
+    expect(await core.clock.run(bridge.exportHistory(request))).toMatchObject({ ok: true });
+    return {
+      listed: (await bridge.invoiceBriefs(id)).some((listed) => listed.id === invoiceId),
+      opened: (await bridge.invoiceGet(invoiceId)) !== null,
+      linked: (await bridge.docLinksForTransfer(id, 'wage')).map(({ doc }) => doc.capabilityUrl !== null),
+      exported: readFileSync(savedTo, 'utf8').includes(hosted.capability_url),
+    };
+  };
+  expect(await shown()).toEqual({ listed: false, opened: false, linked: [false], exported: false });
+  const error = expect.stringContaining('your role');
+  expect(await bridge.invoiceOpenInQuickLook(invoiceId)).toEqual({ ok: false, error });
+  db().exec(`UPDATE account_access SET abilities = '["txn.read", "docs.read", "payroll.read"]'`);
+  expect(await shown()).toEqual({ listed: true, opened: true, linked: [true], exported: true });
+});
+
+test('a captain opens no payslip by the copy that hangs on its payment, nor by the news of it', async () => {
+  const { core, bridge, id } = await startSeat('captain');
+  const bytes = '%PDF-1.4 payslip';
+  const [payslip, receipt] = [join(temporaryFolder(), 'payslip.pdf'), join(temporaryFolder(), 'receipt.pdf')];
+  addDocument(id, { bytes, invoice_number: 'QZY-1-202606-1', document_type: 'payslip', source: 'payslip' });
+  writeFileSync(payslip, bytes);
+  writeFileSync(receipt, '%PDF-1.4 receipt');
+  const file = { managed_client_id: id, transfer_id: 'wage', link_type: 'bank_attachment', bank_attachment_id: '7' };
+  insertRow('transaction_links', { ...file, file_path: payslip });
+  const opened = async () => {
+    const links = [payslip, receipt].map((path) => bridge.linksOpen(attachLocalFile(id, 'wage', path).id));
+    const answers = await core.clock.run(Promise.all([bridge.linksOpenBankAttachment(id, 'wage', '7'), ...links]));
+    return answers.map(({ ok }) => ok);
+  };
+  const told = { document_type: 'payslip', doc_number: 'QZY-1-202606-1', capability_url: 'https://files.example/p' };
+  const news = { seq: 9001, kind: 'document.added', entity_id: 'doc:p', payload: JSON.stringify(told) };
+  insertRow('network_events', { managed_client_id: id, ...news });
+  const heard = async () => (await bridge.networkEvents(id)).find(({ seq }) => seq === news.seq)?.payload ?? null;
+  expect([await opened(), await heard()]).toEqual([[false, false, true], null]);
+  db().exec(`UPDATE account_access SET abilities = '["txn.read", "docs.read", "payroll.read"]'`);
+  expect([await opened(), await heard()]).toEqual([[true, true, true], told]);
 });
 
 test('whoever files papers but sees no pay cannot say that a salary was paid', async () => {

@@ -29,6 +29,7 @@ const SWITCHES = {
   'txn.read': { label: 'See transactions', roles: ALL_BUT_CREW },
   'owner_funding.read': {
     label: 'See owner funding & shareholder loans',
+    hint: 'Whoever sees transactions sees these among them',
     roles: ['owner', 'manager', 'accountant', 'operator'],
   },
   'payments.execute': { label: 'Execute payments (Pay)', roles: ['manager', 'operator'] },

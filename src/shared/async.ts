@@ -33,30 +33,19 @@ export class SingleFlights<Key, Result> {
 /** Runs the jobs of each key one after the other, in the order given. A failure reaches its own caller only. */
 export class SerialQueues<Key> {
   readonly #tails = new Map<Key, Promise<unknown>>();
-  readonly #running = new Map<Key, Promise<unknown>>();
 
   run<Result>(key: Key, job: () => Promise<Result>): Promise<Result> {
-    const result = (this.#tails.get(key) ?? Promise.resolve()).then(() => {
-      this.#running.set(key, tail);
-      return job();
-    });
+    const result = (this.#tails.get(key) ?? Promise.resolve()).then(job);
     const release = (): void => {
       if (this.#tails.get(key) === tail) this.#tails.delete(key);
-      if (this.#running.get(key) === tail) this.#running.delete(key);
     };
     const tail = result.then(release, release);
     this.#tails.set(key, tail);
     return result;
   }
 
-  /** Whether another job of the key waits for the one that runs. */
-  isAwaited(key: Key): boolean {
-    return this.#running.has(key) && this.#running.get(key) !== this.#tails.get(key);
-  }
-
   clear(): void {
     this.#tails.clear();
-    this.#running.clear();
   }
 }
 

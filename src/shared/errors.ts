@@ -3,7 +3,7 @@ import { isRecord } from './values';
 
 /** What the system says of the disk, by the codes of the database and of files. */
 const OF_DISK: [codes: RegExp, words: string][] = [
-  [/^(SQLITE_FULL|ENOSPC|EDQUOT)$/, 'The disk is full. Make some room on it, then try again.'],
+  [/^(SQLITE_FULL|SQLITE_IOERR_SHMSIZE|ENOSPC|EDQUOT)$/, 'The disk is full. Make some room on it, then try again.'],
   [/^(SQLITE_READONLY|EROFS)/, 'The disk takes no changes. Check that it is not locked, then try again.'],
 ];
 

@@ -27,5 +27,5 @@ export async function prepareForMalta(page: Page): Promise<void> {
   for (const box of await form.getByRole('checkbox').all()) await box.uncheck();
   await form.getByRole('checkbox', { name: 'Malta' }).check();
   await form.getByRole('button', { name: 'Prepare documents' }).click();
-  await form.getByRole('button', { name: 'Done' }).waitFor({ timeout: 90_000 });
+  await form.getByRole('button', { name: 'Done' }).waitFor();
 }

@@ -76,6 +76,10 @@ function thisYear<Result>(sandbox: Sandbox, share: number, work: () => Result): 
   return on(sandbox, addDays(newYear, Math.floor(daysBetween(newYear, localDay()) * share)), 7 + 9 * share, work);
 }
 
+function lineId(uid: string, year: number, headOrName: string): string {
+  return derivedId('demo_line', uid, year, headOrName);
+}
+
 /** Writes a draft, and answers how its people take it further. */
 function draft(
   { network: { budget } }: Sandbox,
@@ -86,7 +90,7 @@ function draft(
 ) {
   const plan = derivedId('budget', uid, year);
   const body = { ...newPlanBody({ fiscal_year: year, kind: 'vessel' }), ...fields };
-  const id = (headOrName: string) => derivedId('demo_line', uid, year, headOrName);
+  const id = (headOrName: string) => lineId(uid, year, headOrName);
   const rows = lines.map((line) => ({ qzid: id(line.head ?? line.name ?? ''), body: bodyOf(line, plan, body) }));
   budget.write(uid, 'rec.budget', plan, body);
   for (const row of withFigures(rows, body)) budget.write(uid, 'rec.budget_line', row.qzid, row.body);
@@ -134,9 +138,11 @@ function moveMoney(sandbox: Sandbox, { id, as }: Plan): void {
   thisYear(sandbox, 0.995, () => ask('captain', 'O08', 'P10', 1_500, 'The stabiliser seals were not in the quote'));
 }
 
-function placeBill({ network: { bills, budget } }: Sandbox, number: string, line: string): void {
+/** On the year that the bill is of, which in January may be the one before. */
+function placeBill({ network: { bills, budget } }: Sandbox, number: string, headOrName: string): void {
   const bill = bills.of(aurelia.uid).find(({ body }) => body.money.invoice_number === number);
   if (!bill) throw new Error(`The demo has no bill ${number}.`);
+  const line = lineId(aurelia.uid, dayParts(bill.body.money.issue_date ?? localDay()).year, headOrName);
   const [target, amount_minor] = [`qz:bill:${bill.id}`, Number(bill.body.money.amount)];
   const parts = [{ line, funding: 'owner', amount_minor }];
   budget.write(aurelia.uid, 'rec.alloc', allocId(target), { v: 1, target, currency: 'EUR', amount_minor, parts });
@@ -162,9 +168,9 @@ function runningYear(sandbox: Sandbox, year: number): void {
     const text = 'Only the teak deck has needed repair so far.';
     edit('O08', { variance_note: { text, by: DEMO_PEOPLE.captain.uid, at, spoken: false } });
   });
-  placeBill(sandbox, 'PSC-10482', id(SHORE_POWER));
-  placeBill(sandbox, 'F-0811', id('P09'));
-  placeBill(sandbox, PAID_BY_CARD.number, id('P05'));
+  placeBill(sandbox, 'PSC-10482', SHORE_POWER);
+  placeBill(sandbox, 'F-0811', 'P09');
+  placeBill(sandbox, PAID_BY_CARD.number, 'P05');
 }
 
 function proposedYear(sandbox: Sandbox, year: number): void {

@@ -95,7 +95,8 @@ function otherBills(yacht: Yacht): void {
       minor: 14_300,
       kind: 'apa_repay',
       payee: advances,
-      budget: { funding: 'apa' },
+      // It stays in the company.
+      budget: { category: 'Internal transfer', funding: 'apa' },
     });
   });
   const diver = { name: 'Cap Ferrat Diving', iban: 'FR5230417006120008840117352', country: 'FR' };

@@ -65,6 +65,7 @@ function billsOf(bills: Map<string, JsonRecord>, dayOfBill: ReturnType<typeof bi
       order: textOrNull(place.order),
       landed: textOrNull(place.landed),
       invoice_number: number,
+      is_proforma: bill.kind === 'proforma',
       open: { bill: target.replace('qz:bill:', '') },
     };
   });

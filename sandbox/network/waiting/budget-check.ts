@@ -21,8 +21,9 @@ export function budgetCheckOf(office: Office, { id, companyUid, body }: Bill): B
   const { budget, money } = body;
   if (!budget?.order || !office.pilot.isOn(companyUid)) return null;
   const books = new Books(office, companyUid);
-  const order = books.find('prov.order', text(budget.order))?.body;
-  if (!order) return null;
+  const row = books.find('prov.order', text(budget.order));
+  if (!row) return null;
+  const order = row.body;
   if (order.funding === 'apa') return { funding: 'apa' };
   const issued = money.issue_date ?? books.today();
   const year = yearOn(office.budget.years(companyUid), billDayIn(office.budget, companyUid)(issued, budget));
@@ -34,7 +35,7 @@ export function budgetCheckOf(office: Office, { id, companyUid, body }: Bill): B
   const line = lines.find(({ qzid }) => qzid === placed);
   if (!line || money.currency !== order.currency) return null;
   const others = books.billsOf(text(budget.order)).filter((bill) => bill.id !== id && COUNTED_BILLS.has(bill.state));
-  const awaitsBills = !isOneOf(order.state, ORDER_ENDS) && (others.length === 0 || areForPart(others, order));
+  const awaitsBills = !isOneOf(order.state, ORDER_ENDS) && (others.length === 0 || areForPart(books, others, row));
   const left = order.est_minor - sumBy(others, (bill) => Number(bill.body.money.amount));
   // What is delivered next year is in that year's budget, though its bill may count in this one.
   const orderDay = orderForDate(order, (time) => books.dayOf(time), data.today, data.periodStart(order.for?.period));

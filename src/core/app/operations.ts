@@ -45,7 +45,7 @@ export const appOperations = {
   walletGetLayout: (_sender: Sender, id: number) => getWalletLayout(idOf(id)),
   walletSetLayout: (_sender: Sender, id: number, layout: Partial<WalletLayout>) => saveWalletLayout(idOf(id), layout),
 
-  /** Nothing can be done under the notice that an update is required, so its button also asks whether it still is. */
+  /** The notice that an update is required may have been overtaken, so its button also asks whether one still is. */
   aboutCheckUpdates() {
     if (updateRequired().required) background('[updater] asking for the minimum version', refreshCompanies);
     checkForUpdates(true);

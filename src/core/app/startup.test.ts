@@ -4,7 +4,7 @@ import { onStop, perRun } from '#core/base/lifecycle';
 import { db } from '#core/store/db';
 import { MINUTE_MS } from '#shared/days';
 import { startOfflineCore } from '#testing/core';
-import { addBank, insertRow } from '#testing/fixtures/store';
+import { addBank } from '#testing/fixtures/store';
 
 test('a restart ends timers and forgets state, and keeps what was stored', async () => {
   const core = await startOfflineCore();
@@ -70,10 +70,8 @@ test('closing the last window quits, except on macOS', async () => {
 
 test('after a failed migration the core still opens its window and answers', async () => {
   const core = await startOfflineCore({ jobs: true });
-  const id = addBank('Aurora');
-  db().exec('DROP INDEX idx_parsed_invoices_capid; DROP TABLE prov_items');
-  for (const file_hash of ['a', 'b'])
-    insertRow('parsed_invoices', { managed_client_id: id, file_hash, capability_id: 'same' });
+  addBank('Aurora');
+  db().exec('DROP TABLE prov_items; DROP TABLE document_merge_log; CREATE VIEW document_merge_log AS SELECT 1');
 
   await core.restart();
   expect(core.logText()).toContain('[db] migration failed');

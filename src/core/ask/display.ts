@@ -72,9 +72,10 @@ export function placeOf({ city, country }: AskRow): string {
 }
 
 function subLine(row: AskRow): string {
-  if (row.card) return joinPresent([`Card ···· ${row.card}`, placeOf(row)]);
+  const cameBack = row.keptCents !== null && 'came back';
+  if (row.card) return joinPresent([cameBack, `Card ···· ${row.card}`, placeOf(row)]);
   const reference = row.reference && row.reference.length <= LONGEST_REFERENCE ? row.reference : null;
-  return joinPresent([row.category !== UNCLASSIFIED && row.category, row.docNumber ?? reference]) || row.bank;
+  return joinPresent([cameBack, row.category !== UNCLASSIFIED && row.category, row.docNumber ?? reference]) || row.bank;
 }
 
 function docBadge({ docState, docType }: AskRow): { label: string; tone: 'ok' | 'warn' | 'none' } {

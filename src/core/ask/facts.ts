@@ -1,4 +1,5 @@
 /** What the model is told of a company before it sees a question, so that most need no tool. */
+import { isDeepStrictEqual } from 'node:util';
 import type { Steps } from '#core/base/steps';
 import { mayRead } from '#core/identity/access';
 import { scopeSql } from '#core/store/companies';
@@ -8,9 +9,10 @@ import { getOrCreate, sum, unique } from '#shared/collections';
 import { currencyDecimals } from '#shared/money';
 import { OWN_MOVE_CATEGORIES } from '#shared/spending';
 import { collapseSpaces, compareText } from '#shared/text';
-import { isKeyOf } from '#shared/values';
-import { type AskContext, bankNames, inSlices, readPromptly } from './records';
+import { isKeyOf, text } from '#shared/values';
+import { type AskContext, bankNames, inSlices, readPromptly, rowsByKeys } from './records';
 import { CURRENCY, OWN, UNCLASSIFIED, whereOf } from './records/filter';
+import { countedParts } from './records/row';
 
 export interface AskCoverage {
   lines: number;
@@ -52,8 +54,8 @@ const STATUS_WORDS = {
 
 /** With a dinar's thousandths, as tenths. */
 const LINE_CENTS = 'round(abs(coalesce(bt.amount, 0)) * 1000) / 10';
-/** The keys of the own transfers are bound as one JSON list: there can be more of them than a statement takes values. */
-const IS_OWN_MOVE = "bt.managed_client_id || ':' || bt.transfer_id IN (SELECT value FROM json_each(?))";
+/** The keys are bound as one JSON list: there can be more of them than a statement takes values. */
+const IS_AMONG = "bt.managed_client_id || ':' || bt.transfer_id IN (SELECT value FROM json_each(?))";
 /** For `category_allocations` as `ca`. */
 const OF_LINE = 'ca.managed_client_id = bt.managed_client_id AND ca.transfer_id = bt.transfer_id';
 /** The parts of a split are in whole hundredths, and of the amount that the payment had then. */
@@ -136,34 +138,50 @@ export async function coverage(mcId: number): Promise<AskCoverage> {
   };
 }
 
-function* monthlyFacts({ mcId, ownMoves }: AskContext) {
-  type Keys = [month: string, category: string, currency: string];
+type MonthKeys = [month: string, category: string, currency: string];
+
+/** The queries pass over the payments that came back, of which the banks may have kept a fee. */
+function addFees(context: AskContext, sums: Sums<MonthKeys>[]): void {
+  const charged = [...context.kept].flatMap(([key, fee]) => (fee > 0 ? key : []));
+  for (const row of rowsByKeys(context, charged).filter(({ own }) => !own)) {
+    for (const { category, cents } of countedParts(row, undefined)) {
+      const keys: MonthKeys = [text(row.date).slice(0, 7), category, row.currency];
+      const fee = { keys, inCents: 0, outCents: cents, cents, lines: 1, first: row.date, last: row.date };
+      const same = sums.find((each) => isDeepStrictEqual(each.keys, keys));
+      if (!same) sums.push(fee);
+      else for (const figure of ['outCents', 'cents', 'lines'] as const) same[figure] += fee[figure];
+    }
+  }
+}
+
+function* monthlyFacts(context: AskContext) {
+  const { mcId, ownMoves, kept } = context;
   const month = 'substr(bt.date, 1, 7)';
-  const args = [JSON.stringify([...ownMoves])];
-  const others = yield* sumsBy<Keys>(mcId, {
+  const others = yield* sumsBy<MonthKeys>(mcId, {
     keys: [month, `coalesce(ca.category, nullif(bt.category, ''), '${UNCLASSIFIED}')`, CURRENCY],
     join: `LEFT JOIN category_allocations ca ON ${OF_LINE} AND (bt.category_source IS NOT 'manual' OR bt.category = (
       SELECT ca.category FROM category_allocations ca WHERE ${OF_LINE} ORDER BY ca.amount_cents DESC, ca.category LIMIT 1))`,
-    where: `bt.date <> '' AND bt.category IS NOT '${OWN}' AND NOT ${IS_OWN_MOVE}`,
+    where: `bt.date <> '' AND bt.category IS NOT '${OWN}' AND NOT ${IS_AMONG}`,
     cents: `coalesce(${PART_CENTS}, ${LINE_CENTS})`,
-    args,
+    args: [JSON.stringify([...ownMoves, ...kept.keys()])],
   });
-  const own = yield* sumsBy<Keys>(mcId, {
+  const own = yield* sumsBy<MonthKeys>(mcId, {
     keys: [month, `'${OWN}'`, CURRENCY],
-    where: `bt.date <> '' AND (bt.category = '${OWN}' OR ${IS_OWN_MOVE})`,
-    args,
+    where: `bt.date <> '' AND (bt.category = '${OWN}' OR ${IS_AMONG})`,
+    args: [JSON.stringify([...ownMoves])],
   });
+  addFees(context, others);
   return [...others, ...own].sort(
     (a, b) => compareText(b.keys[0], a.keys[0]) || b.cents - a.cents || compareText(a.keys[1], b.keys[1]),
   );
 }
 
-function* topCounterparties({ mcId, ownMoves }: AskContext) {
+function* topCounterparties({ mcId, ownMoves, kept }: AskContext) {
   const name = `coalesce(${nameIn('partnerName')}, ${nameIn('merchant')}, substr(${nameIn('narrative')}, 1, 40), '—')`;
   const all = yield* sumsBy<[direction: string, name: string, currency: string]>(mcId, {
     keys: ['bt.direction', name, CURRENCY],
-    where: `coalesce(bt.category, '') NOT IN (${STAYED}) AND NOT ${IS_OWN_MOVE}`,
-    args: [JSON.stringify([...ownMoves])],
+    where: `coalesce(bt.category, '') NOT IN (${STAYED}) AND NOT ${IS_AMONG}`,
+    args: [JSON.stringify([...ownMoves, ...kept.keys()])],
   });
   all.sort((a, b) => b.cents - a.cents);
   const going = (direction: string) => all.filter(({ keys }) => keys[0] === direction);

@@ -5,7 +5,7 @@ import { LANDED_KINDS } from '#shared/bills/vocabulary';
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import { paidByOwner } from '#shared/budget/plan/bodies';
 import type { LineRow } from '#shared/budget/plan/records';
-import { billForDate } from '#shared/budget/report/days';
+import { belongsToYear, billForDate } from '#shared/budget/report/days';
 import { type Placement, placeMoney } from '#shared/budget/report/placement';
 import type { MoneyItem, ReportInput, ReportLine } from '#shared/budget/report/records';
 import { type BudgetCheck, budgetCheck } from '#shared/budget/rules/approvals';
@@ -77,9 +77,10 @@ function papersAmong(placements: readonly Placement[]): Papers {
   return papers;
 }
 
-/** The owner's money that an order holds on a line. */
+/** The owner's money that an order holds on a line of this year. */
 function orderOpenOn(input: ReportInput, orders: readonly MoneyItem[], order: string, line: string): number {
-  const money = orders.filter(({ target }) => target === order || target.startsWith(`${order}#`));
+  const isItsOwn = ({ target }: MoneyItem) => target === order || target.startsWith(`${order}#`);
+  const money = orders.filter((item) => isItsOwn(item) && belongsToYear(input.plan.body, item));
   const parts = placeMoney({ ...input, money }).flatMap((placement) => placement.parts);
   return sumBy(parts, (part) => (part.line === line && part.funding === 'owner' ? part.amount : 0));
 }

@@ -7,9 +7,9 @@ import { listLinks } from '#core/documents/transaction-links';
 import { syncRecordsUnderLog } from '#core/sharing/records/sync';
 import { ACCOUNTS } from '#sandbox/demo/books/accounts';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
-import type { CashAnswer } from '#shared/cash/forecast';
+import type { CashAnswer, CashCall } from '#shared/cash/forecast';
 import { sumBy } from '#shared/collections';
-import { DAY_MS, MINUTE_MS } from '#shared/days';
+import { DAY_MS, HOUR_MS, MINUTE_MS } from '#shared/days';
 import { setUpPaymentKey } from '#testing/addon';
 import { startDevice } from '#testing/device';
 import { addCompanyHolder, signInToBank } from '#testing/fixtures/bank';
@@ -52,6 +52,14 @@ async function drafted(core: Asker, index = 0, change: Partial<CashAnswer> = {})
 async function sent(core: Core) {
   const { id } = await drafted(core);
   return done(await core.bridge.cashcallSend(core.mcId, id, null, 'send it'));
+}
+
+/** For €60,000 for the same weeks. */
+async function askAsColleague({ sandbox }: Core, { due_on, covers }: Pick<CashCall, 'due_on' | 'covers'>) {
+  const { calls } = sandbox.network.cashForecast;
+  const colleague = sandbox.network.budget.actor(AURELIA, DEMO_PEOPLE.manager.uid);
+  const more = { amount_minor: 6_000_000, due_on, ...(covers && { topup: { covers } }) };
+  await calls.send(AURELIA, await calls.draft(AURELIA, more, colleague), colleague);
 }
 
 async function listed({ bridge, mcId }: Asker) {
@@ -331,9 +339,37 @@ describe('a funding request', () => {
     expect((await listed(core)).map(({ state }) => state)).toEqual(['cancelled', 'drafted', 'cancelled', 'drafted']);
   });
 
+  test('is not drafted from a forecast that is older than what a colleague has asked for the same weeks', async () => {
+    const core = await startWithCash();
+    const { bridge, mcId, clock } = core;
+    const old = await forecast(core);
+    const topup = old.topups[0] ?? expect.unreachable();
+    await clock.advance(MINUTE_MS);
+    await askAsColleague(core, topup);
+    await clock.advance(MINUTE_MS);
+    core.host.machine.online = false;
+    done(await bridge.cashcallDraft(mcId, topup, old));
+    core.host.machine.online = true;
+    expect(await listed(core)).toMatchObject([{ amount_minor: 6_000_000, state: 'sent' }]);
+    expect(await bridge.cashcallDraft(mcId, topup, old)).toMatchObject({
+      ok: false,
+      error: expect.stringContaining('asked for €60,000.00 for the same weeks'),
+    });
+    // More may be needed, as the newer forecast then says.
+    done(await bridge.cashcallDraft(mcId, topup, await forecast(core, { force: true })));
+  });
+
+  test('is not sent while nobody can say whether the owner was asked already', async () => {
+    const core = await startWithCash();
+    const { id } = await drafted(core);
+    core.sandbox.failNext('GET /budget/cashcalls', { status: 503 });
+    expect(await core.bridge.cashcallSend(core.mcId, id, null)).toMatchObject({ ok: false });
+    expect(await listed(core)).toMatchObject([{ id, state: 'drafted' }]);
+  });
+
   test('for weeks for which a colleague has asked since is neither brought in nor sent', async () => {
     const core = await startWithCash();
-    const { bridge, mcId, clock, sandbox } = core;
+    const { bridge, mcId, clock } = core;
     const early = await drafted(core);
     const answer = await forecast(core);
     const [topup] = answer.topups;
@@ -342,11 +378,7 @@ describe('a funding request', () => {
     core.host.machine.online = true;
 
     await clock.advance(MINUTE_MS);
-    const { calls } = sandbox.network.cashForecast;
-    const colleague = sandbox.network.budget.actor(AURELIA, DEMO_PEOPLE.manager.uid);
-    const { due_on, covers } = early;
-    const more = { amount_minor: 6_000_000, due_on, ...(covers && { topup: { covers } }) };
-    await calls.send(AURELIA, await calls.draft(AURELIA, more, colleague), colleague);
+    await askAsColleague(core, early);
     const listedNow = await listed(core);
     expect(listedNow.map(({ amount_minor }) => amount_minor)).toEqual([early.amount_minor, 6_000_000]);
     expect(await bridge.cashcallSend(mcId, early.id, null)).toMatchObject({
@@ -354,6 +386,41 @@ describe('a funding request', () => {
       error: expect.stringContaining('asked for €60,000.00 for the same weeks'),
     });
   });
+
+  test.each([-1, 1])(
+    'that was prepared last replaces a colleague’s draft, though this Mac’s clock is %s h off',
+    async (hours) => {
+      const core = await startWithCash();
+      const { bridge, mcId, clock, sandbox } = core;
+      sandbox.network.clockSkewMs = -hours * HOUR_MS;
+      const answer = await forecast(core);
+      const topup = answer.topups[0] ?? expect.unreachable();
+      const prepare = async (amount_minor: number) =>
+        done(await bridge.cashcallDraft(mcId, { ...topup, amount_minor }, answer));
+      const asColleague = async (amount_minor: number) => {
+        const colleague = sandbox.network.budget.actor(AURELIA, DEMO_PEOPLE.manager.uid);
+        const { due_on, covers } = topup;
+        await sandbox.network.cashForecast.calls.draft(AURELIA, { amount_minor, due_on, topup: { covers } }, colleague);
+      };
+      const left = async () =>
+        (await listed(core)).flatMap((call) => (call.state === 'drafted' ? call.amount_minor : []));
+
+      await asColleague(5_100_000);
+      await clock.advance(MINUTE_MS);
+      core.host.machine.online = false;
+      await prepare(5_200_000);
+      core.host.machine.online = true;
+      expect(await left()).toEqual([5_200_000]);
+
+      core.host.machine.online = false;
+      await prepare(5_300_000);
+      await clock.advance(MINUTE_MS);
+      await asColleague(5_400_000);
+      core.host.machine.online = true;
+      expect(await left()).toContain(5_400_000);
+      expect(await left()).not.toContain(5_300_000);
+    },
+  );
 
   test('cancelled while the queue is being sent stays cancelled, and a refused one is dropped', async () => {
     const core = await startWithCash();

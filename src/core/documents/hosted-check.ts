@@ -4,9 +4,7 @@ import { emit } from '#bridge/events';
 import { flushDocHost } from '#core/archive/hosting';
 import { attempt } from '#core/base/background';
 import { sha256Hex } from '#core/base/hash';
-import { signals } from '#core/base/signals';
 import { syncLogEnabled } from '#core/network/registry';
-import { docKeySql } from '#core/sharing/outbox/hooks/documents';
 import { sql, transaction, uncounted } from '#core/store/db';
 import type { FileHash } from '#core/store/file-hash';
 import { NETWORK_DOMAIN } from '#shared/addresses';
@@ -16,6 +14,7 @@ import { chunk } from '#shared/collections';
 import { SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { clamp, integerOrNull } from '#shared/values';
+import { archiveRequeued } from './hosting';
 import { fetchOriginal, hasChanged } from './original-file';
 import { documentRow, updateDocument } from './rows';
 
@@ -134,21 +133,6 @@ async function check(document: Published): Promise<{ id: number; verdict: Verdic
   }
   transaction(() => store(document.id, finding, local));
   return { id: document.id, verdict: finding.verdict, changed: finding.verdict !== document.verify_status };
-}
-
-/** Puts the documents' files back into the upload queue, and answers how many upload records that changed. */
-export function archiveRequeued(invoiceIds: readonly number[]): number {
-  const ids = invoiceIds.filter(Number.isInteger);
-  if (ids.length === 0) return 0;
-  const { changes } = sql(
-    `UPDATE sync_blobs SET uploaded_at = NULL, next_at = NULL, attempts = 0, last_error = 're-upload: the archive check'
-     WHERE (company_uid, sha256) IN (
-       SELECT lower(trim(bank.tolvik_uid)), ${docKeySql()}
-       FROM parsed_invoices p JOIN managed_clients bank ON bank.id = p.managed_client_id
-       WHERE p.id IN (SELECT value FROM json_each(?)))`,
-  ).run(JSON.stringify(ids));
-  signals().filesWaiting();
-  return changes;
 }
 
 export function pendingVerifyCount(mcId: number | null = null): number {

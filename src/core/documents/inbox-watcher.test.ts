@@ -15,6 +15,7 @@ import { startCore } from '#testing/core';
 import { addDocument } from '#testing/fixtures/documents';
 import { addBank, COMPANY_UID } from '#testing/fixtures/store';
 import { bankTransaction } from '#testing/ledger';
+import { startSignedIn } from '#testing/sign-in';
 import { scanOnce } from './inbox-watcher';
 
 async function startInbox(companyUid: string | null = null) {
@@ -75,6 +76,21 @@ test('files wait for a key, and one that cannot be read is moved aside', async (
   expect(await core.bridge.inboxFolderLeft(mcId)).toEqual([]);
   expect(await core.bridge.inboxFolderCount(mcId)).toBe(0);
   expect(readdirSync(join(inbox, 'processed')).sort()).toEqual(['failed', 'letter.docx', 'scan.pdf']);
+});
+
+test('whoever only sends receipts is told where a file lies that cannot be read', async () => {
+  const core = await startSignedIn({ companies: ['aurelia'] });
+  await core.bridge.claudeSetKey(core.sandbox.model.apiKey);
+  db().exec(`UPDATE account_access SET abilities = '["receipts.add"]'`);
+  core.sandbox.failNext('POST /v1/messages', { status: 400, times: 5 });
+  const inbox = ensureDir(dropFolderOf(core.mcId));
+  writeFileSync(join(inbox, 'scan.pdf'), '%PDF-1.4');
+  for (const _ of range(2)) {
+    await core.clock.run(scanOnce());
+    await core.clock.advance(4000);
+  }
+  expect(readdirSync(join(inbox, 'processed', 'failed'))).toEqual(['scan.pdf']);
+  expect(core.host.shown.notifications).toMatchObject([{ body: expect.stringContaining('“processed/failed”') }]);
 });
 
 /** Adds documents until no further one has room. Answers the function that makes room again. */

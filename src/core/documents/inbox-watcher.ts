@@ -9,7 +9,7 @@ import { ensureDir, isInside } from '#core/base/files';
 import { host } from '#core/base/host';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
-import { isInactive, roleRefusal } from '#core/identity/access';
+import { hasRole, isInactive, roleRefusal } from '#core/identity/access';
 import { isPrimary, primaryOf } from '#core/store/companies';
 import { dropFolderOf, dropFolders } from '#core/store/drop-folders';
 import * as managed from '#core/store/managed-clients';
@@ -114,7 +114,11 @@ async function take(mcId: number, path: string): Promise<void> {
     }
     const failed = moveInto(join(dirname(path), FAILED), path);
     if (failed) state().failures.set(failed, errorText(error));
-    tell(`${basename(path)} from the inbox folder could not be read. It is listed above the company’s documents.`);
+    // Who only sends receipts has no documents to open.
+    const where = hasRole(mcId, 'docs.add')
+      ? 'listed above the company’s documents'
+      : `in the folder’s “${FAILED}” now`;
+    tell(`${basename(path)} from the inbox folder could not be read. It is ${where}.`);
     log.error(`auto-ingest: failed ${what}: ${errorText(error)}`);
   }
 }

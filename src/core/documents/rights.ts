@@ -1,15 +1,17 @@
 /** Who may see and change a company's documents. Most answer the id that a page gave; one that names nothing passes. */
-import { assertRole, mayStillRead } from '#core/identity/access';
+import { assertRole, mayRead, mayStillRead } from '#core/identity/access';
 import { NotAllowed } from '#core/identity/errors';
 import { currentPersonUid } from '#core/identity/session-store';
 import { companyUidOf } from '#core/sharing/outbox';
 import { sql } from '#core/store/db';
 import { getOrThrow } from '#core/store/managed-clients';
 import { idOf, text } from '#shared/values';
-import { standingDocument } from './consolidate/identity';
-import type { DocumentLinkDto } from './links/lists';
+import { contentShaOfFile, documentsOfFiles, standingDocument } from './consolidate/identity';
+import { type DocumentLinkDto, listActiveLinksByTransfer } from './links/lists';
+import { documentRow } from './rows';
 
 export const DOCUMENTS_CLOSED = 'Your role in this company doesn’t open its documents.';
+export const NOT_SHOWN = 'your role in this company doesn’t show it to you';
 
 const FOR_THOSE_WHO_SEE_PAY = 'Only people who see payroll match a payslip to its payment.';
 const KEPT_BY_PAYROLL = 'Payroll has issued this and keeps it: it cannot be deleted.';
@@ -29,6 +31,7 @@ function ownedDocument(invoiceId: number): Owned | undefined {
 }
 
 const IS_PAYSLIP = "(source = 'payslip' OR document_type = 'payslip')";
+const IS_WAGES_PAPER = "coalesce(invoice_number GLOB 'QZ[YS]-*', 0)";
 
 /** Whether the log knows another person as the one who added it. What the log does not know yet was added here just now. */
 const IS_COLLEAGUES = `coalesce((
@@ -40,10 +43,16 @@ const NEEDS_PAPERS = ['docs.read', 'docs.add', 'payments.draft', 'payments.execu
 
 const needsPapers = (mcId: number) => NEEDS_PAPERS.some((ability) => mayStillRead(mcId, ability));
 
+/** What payroll issues says what colleagues earn, and where they live and bank. */
+function hiddenPapers(mcId: number): string | null {
+  if (mayStillRead(mcId, 'docs.read')) return mayRead(mcId, 'payroll.read') ? null : IS_WAGES_PAPER;
+  return needsPapers(mcId) ? IS_PAYSLIP : `(${IS_PAYSLIP} OR ${IS_COLLEAGUES})`;
+}
+
 /** A Mac can hold more than its person may see: colleagues use it too, or the person's role has changed. */
 export function papersShown<Paper extends { id: number }>(mcId: number, papers: Paper[]): Paper[] {
-  if (mayStillRead(mcId, 'docs.read')) return papers;
-  const isHidden = needsPapers(mcId) ? IS_PAYSLIP : `(${IS_PAYSLIP} OR ${IS_COLLEAGUES})`;
+  const isHidden = hiddenPapers(mcId);
+  if (isHidden === null) return papers;
   const query = `SELECT id FROM parsed_invoices WHERE id IN (SELECT value FROM json_each(@ids)) AND ${isHidden}`;
   const ids = JSON.stringify(papers.map(({ id }) => id));
   const hidden = new Set(
@@ -54,13 +63,30 @@ export function papersShown<Paper extends { id: number }>(mcId: number, papers: 
   return papers.filter(({ id }) => !hidden.has(id));
 }
 
-/** The address of a payslip opens it for anyone, also for those who see its payment but no documents. */
-export function withoutPayslipAddresses(mcId: number, links: DocumentLinkDto[]): DocumentLinkDto[] {
-  if (mayStillRead(mcId, 'docs.read')) return links;
+/** Tells the papers that say what colleagues earn, where the person may not open them. */
+export function isPayClosed(mcId: number): (paper: Partial<Record<'source' | 'type' | 'number', unknown>>) => boolean {
+  if (!mayStillRead(mcId, 'docs.read')) return ({ source, type }) => source === 'payslip' || type === 'payslip';
+  return mayRead(mcId, 'payroll.read') ? () => false : ({ number }) => isWagesPaper({ invoice_number: number });
+}
+
+/** The address of a payslip opens it for anyone, also for those who see its payment but not the payslip. */
+export function withoutPayslipAddresses(
+  mcId: number,
+  links: DocumentLinkDto[],
+  isClosed = isPayClosed(mcId),
+): DocumentLinkDto[] {
   return links.map((link) => {
-    const isPayslip = link.doc.source === 'payslip' || link.doc.documentType === 'payslip';
-    return isPayslip ? { ...link, doc: { ...link.doc, capabilityUrl: null } } : link;
+    const { source, documentType: type, invoiceNumber: number } = link.doc;
+    return isClosed({ source, type, number }) ? { ...link, doc: { ...link.doc, capabilityUrl: null } } : link;
   });
+}
+
+/** For papers that are printed or exported. With `from`, only the links of the payments of that day and later. */
+export function printableLinks(mcId: number, from: string | null): Map<string, DocumentLinkDto[]> {
+  const links = [...listActiveLinksByTransfer(mcId, from)];
+  // A long ledger has many payments, and the person's rights are read once for all.
+  const isClosed = isPayClosed(mcId);
+  return new Map(links.map(([transferId, each]) => [transferId, withoutPayslipAddresses(mcId, each, isClosed)]));
 }
 
 /** 0, which names no document, for one that the person may not see. */
@@ -124,12 +150,24 @@ export function changeableAttachment(given: unknown): number {
   return id;
 }
 
+/** A payslip goes with its payment, so the bank's copy of it hangs there too. */
+export function isClosedCopy(mcId: number, path: string | null): boolean {
+  const sha = contentShaOfFile(path);
+  const papers = sha ? documentsOfFiles(mcId, [sha]).flatMap(({ id }) => documentRow(id) ?? []) : [];
+  const isClosed = isPayClosed(mcId);
+  return papers.some(({ source, document_type: type, invoice_number: number }) => isClosed({ source, type, number }));
+}
+
 /** 0, which names no attachment, for one that the person may not see. */
 export function shownAttachment(given: unknown): number {
   const id = idOf(given);
-  const owner = sql<number>('SELECT managed_client_id FROM transaction_links WHERE id = ?').pluck().get(id);
-  const isShown = owner === undefined || mayStillRead(owner, 'txn.read') || mayStillRead(owner, 'docs.read');
-  return isShown ? id : 0;
+  const link = sql<{ owner: number; path: string | null }>(
+    'SELECT managed_client_id AS owner, file_path AS path FROM transaction_links WHERE id = ?',
+  ).get(id);
+  if (!link) return id;
+  const { owner, path } = link;
+  const seesPayment = mayStillRead(owner, 'txn.read') || mayStillRead(owner, 'docs.read');
+  return seesPayment && !isClosedCopy(owner, path) ? id : 0;
 }
 
 /** The bank whose folder of documents is to be opened. */

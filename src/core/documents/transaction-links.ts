@@ -163,7 +163,7 @@ export async function openInQuickLook(filePath: string): Promise<FileResult> {
   }
 }
 
-export async function openBankAttachmentInQuickLook(
+async function openBankAttachmentInQuickLook(
   mcId: number,
   transferId: string,
   attachmentId: BankId,

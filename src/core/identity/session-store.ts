@@ -129,11 +129,12 @@ export function setServerTime(serverSec: number): void {
   if (Number.isFinite(serverSec) && serverSec > 0) state().serverOffsetSec = Math.round(serverSec - now() / SECOND_MS);
 }
 
-export function serverOffsetSec(): number {
-  return state().serverOffsetSec;
+/** The service's time, as far as its answers have told it. */
+export function serverNow(): number {
+  return now() + state().serverOffsetSec * SECOND_MS;
 }
 
-/** The service's time, in whole seconds. */
+/** In whole seconds. */
 export function serverNowSec(): number {
-  return Math.floor(now() / SECOND_MS) + serverOffsetSec();
+  return Math.floor(serverNow() / SECOND_MS);
 }

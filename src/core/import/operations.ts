@@ -17,7 +17,7 @@ import { heldDocPreview } from './files/previews';
 import { attachFile, detachFile, lineFilePreview } from './files/staging';
 import { decide, fillInLine, setAutoAccept, setUnpaidToPay } from './sessions/decisions';
 import { lineView, searchPayments, setCursor } from './sessions/line-view';
-import { discardSession, listSessions, readImportFile, startSession } from './sessions/start';
+import { discardSession, importsOnlyHere, listSessions, readImportFile, startSession } from './sessions/start';
 import { summaryOf } from './sessions/summary';
 import { openImportWindow, showRecords } from './window';
 
@@ -65,6 +65,7 @@ export const importOperations = {
     options: ReadOptions,
   ) => startSession(path, id, platform, mapping, options),
   importSessions: (_sender: Sender, id: number | null) => listSessions(isPresent(id) ? idOf(id) : null),
+  importsOnlyHere: (_sender: Sender, id: number) => importsOnlyHere(idOf(id)),
   importSummary: (_sender: Sender, sessionId: string) => summaryOf(sessionId),
   importLine: (_sender: Sender, sessionId: string, lineIndex: number) => lineView(sessionId, lineIndex),
   importCursor: (_sender: Sender, sessionId: string, lineIndex: number) => setCursor(sessionId, lineIndex),

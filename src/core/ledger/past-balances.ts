@@ -6,6 +6,7 @@ import { sumBy } from '#shared/collections';
 import { addDays, OPEN_END } from '#shared/days';
 import { roundMoney } from '#shared/money';
 import { CARD_SETTLEMENT } from '#shared/spending';
+import { lackedDays } from './history-state';
 import { accountMovements, DEFAULT_CURRENCY, historyFrom, signedSize } from './movements';
 import { buildFilter } from './transaction-filter';
 import { loadWalletAccounts } from './wallets';
@@ -84,9 +85,12 @@ export function changesBeside(mcIds: readonly number[], from: string, today: str
   ];
 }
 
-/** An account's balance at the end of a day. Null before the stored history. */
+/**
+ * An account's balance at the end of a day. Null before the stored history: that of its bank, as a quiet account held the same
+ * all the while, or its own where some of the bank's movements could not be read.
+ */
 export function balanceAtEndOf(mcId: number, account: HeldAccount, day: string): number | null {
-  const since = historyFrom(mcId, scopeOf(mcId, account));
+  const since = historyFrom(mcId, lackedDays(mcId) ? scopeOf(mcId, account) : '');
   if (since !== null && since > day) return null;
   return roundMoney(heldByMovements(mcId, account) - changeAfter(mcId, account, day));
 }

@@ -182,6 +182,8 @@ export interface Return {
   payment: string;
   /** That of the line by which it came back. */
   back: string;
+  /** "YYYY-MM-DD" */
+  backOn: string;
   /** What the banks kept. */
   fee: number;
 }
@@ -225,5 +227,5 @@ export function returnOf({ mcId, key, currency, day, txn, ...sent }: Sent): Retu
   // The bank may have sent it anew.
   if (!back || !made.every((line) => returns.has(line))) return null;
   const fee = roundMoney(-payment.amount - back.amount, currency);
-  return { payment: txnKey(mcId, payment.key), back: txnKey(back.mcId, back.key), fee };
+  return { payment: txnKey(mcId, payment.key), back: txnKey(back.mcId, back.key), backOn: back.date, fee };
 }

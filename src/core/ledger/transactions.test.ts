@@ -10,6 +10,7 @@ import { type OfflineCore, startOfflineCore } from '#testing/core';
 import { insertRow } from '#testing/fixtures/store';
 import { addBank, bankTransaction, COMPANY_UID, walletAccount, walletCard } from '#testing/ledger';
 import { flowSince } from './figures';
+import { noteUnreadHistory } from './history-state';
 import { balanceAtEndOf } from './past-balances';
 import { countStored, getStored, getStoredOne, storedPage } from './transaction-lists';
 import { clearCategory, keyOf, mergeDetail, setCategory, upsertTransactions } from './transactions';
@@ -238,6 +239,22 @@ test('what debit cards pay lowers the main account of their currency', async () 
     expect(cashSeries(charts, 'EUR', '2026-05-31', '2026-05-31').values).toEqual([held]);
     expect(balance?.EUR?.[days.indexOf('2026-05-31')]).toBe(held);
   }
+});
+
+test('an account without a movement in a past year still has its balance there', () => {
+  const quiet = { number: '400777', currency: 'EUR', amount: 29_000 };
+  const accounts = [walletAccount(), walletAccount({ id: 2, master: false, ...quiet })];
+  saveWalletAccounts(bank, accounts);
+  upsertTransactions(bank, [
+    bankTransaction({ id: 'sale', date: '2025-03-01', amount: 600 }),
+    bankTransaction({ id: 'saved', date: '2026-06-08', amount: 2500, walletLabel: '400777 - EUR' }),
+  ]);
+  const held = ['2025-02-28', '2025-12-31', '2026-06-08'].map((day) => balanceAtEndOf(bank, quiet, day));
+  expect(held).toEqual([null, 26_500, 29_000]);
+
+  // Its movements may be among those that could not be read.
+  noteUnreadHistory(bank, { page: 2, lacks: { from: '2025-03-01', until: '2026-06-08' } });
+  expect(balanceAtEndOf(bank, quiet, '2025-12-31')).toBeNull();
 });
 
 test('sums in dinar keep their thousandths', async () => {

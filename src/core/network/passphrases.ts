@@ -107,9 +107,9 @@ export function migrateEncEndpointSemantics(): void {
   try {
     const migrated = textSetting('enc_endpoint_migrated');
     if (migrated.get() !== null) return;
-    migrated.set('1');
     const config = readConfig();
     if (existsSync(configPath()) && !config.endpoint) writeConfig({ ...config, endpoint: LOCAL });
+    migrated.set('1');
   } catch (error) {
     log.warn(`[lanternwickPublish] the endpoint was not migrated — ${errorText(error, 160)}`);
   }

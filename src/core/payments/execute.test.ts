@@ -71,7 +71,9 @@ describe('exactly once', () => {
     await signInToBank(core, device, mcId, holder);
 
     const held = core.sandbox.hold(step);
-    const cutOff = expect(pay(core, device, mcId)).rejects.toThrow('The device has stopped.');
+    // The bank takes a key only with the very same payment, the payee's address included.
+    const payment = { ...FUEL_PAYMENT, beneficiaryAddress: '4 Quay Steps', beneficiaryCity: 'Birgu' };
+    const cutOff = expect(pay(core, device, mcId, payment)).rejects.toThrow('The device has stopped.');
     await held.arrived;
     await device.kill();
     held.release();
@@ -212,6 +214,37 @@ describe('exactly once', () => {
     holder.state.transfers.length = 0;
     await core.clock.run(core.bridge.paymentCancel(id, waiting.paymentId));
     expect(await pay(core, core, id)).toMatchObject({ status: 'executed' });
+    expectPaidOnce(holder);
+  });
+
+  test('a transfer that another device began with an address of its payee is cancelled, and paid anew', async () => {
+    const { core, id, holder } = await startPaying();
+    core.sandbox.dropNext(CREATE);
+    await pay(core, core, id, { ...FUEL_PAYMENT, beneficiaryAddress: '4 Quay Steps' });
+    await core.clock.advance(MINUTE_MS);
+    sql('UPDATE outgoing_payments SET beneficiary_address = NULL').run();
+    const [lost] = await core.bridge.paymentList(id);
+    expect(await pay(core, core, id, lost, lost?.idempotencyKey)).toMatchObject({
+      status: 'indeterminate',
+      error: expect.stringContaining('cancel it under Payments'),
+    });
+    await core.clock.run(core.bridge.paymentCancel(id, lost?.id ?? 0));
+    expect(await pay(core, core, id)).toMatchObject({ status: 'executed' });
+    expect(holder.state.transfers.map(({ authorised }) => authorised)).toEqual([false, true]);
+  });
+
+  test('the address that the sheet takes from the payee’s bank keeps no other device from going on', async () => {
+    const { core, id, holder } = await startPaying();
+    const [bankAddress, city] = ['Rue de l’Église 3/A (RDC)', 'Genève'];
+    const body = { bic: 'DEUTDEFF', bankName: 'Deutsche Bank', bankAddress, city, zipCode: '1204' };
+    core.sandbox.failNext('beneficiary-bank-information', { status: 200, body, times: 9 });
+    core.sandbox.dropNext(CREATE);
+    const filled = { beneficiaryAddress: bankAddress, beneficiaryCity: city, beneficiaryZip: '1204' };
+    await pay(core, core, id, { ...FUEL_PAYMENT, ...filled });
+    await core.clock.advance(MINUTE_MS);
+    sql('UPDATE outgoing_payments SET beneficiary_address = NULL, beneficiary_city = NULL').run();
+    const [lost] = await core.bridge.paymentList(id);
+    expect(await pay(core, core, id, lost, lost?.idempotencyKey)).toMatchObject({ status: 'executed' });
     expectPaidOnce(holder);
   });
 
@@ -366,4 +399,14 @@ test('without the rights nothing is paid or cancelled, and nobody is asked', asy
   expect(await pay(core, core, core.mcId)).toMatchObject({ status: 'failed', paymentId: null });
   await expect(core.bridge.paymentCancel(core.mcId, id)).rejects.toThrow('doesn’t allow you to prepare payments');
   expect(core.sandbox.requests('bank-lease')).toEqual([]);
+});
+
+test('a version of the app that the service no longer takes pays nothing', async () => {
+  const { core, id, holder } = await startPaying();
+  core.sandbox.network.session.meOverrides.min_version = { thistlecomb: '99.0.0' };
+  await core.bridge.companiesRefresh();
+  await core.clock.settle();
+  const update = expect.stringContaining('update the app first');
+  expect(await pay(core, core, id)).toMatchObject({ status: 'invalid', problems: [update] });
+  expect(holder.state.transfers).toEqual([]);
 });

@@ -22,6 +22,7 @@ import { approvedSend, needsApproval, resumedSend } from './approval/send-checks
 import { currencyRefusal, validateDraft } from './drafts';
 import { begunMeanwhile, cancelledBefore, type EarlierVerdict, paidBefore } from './earlier';
 import { endAtBank } from './earlier/cancelled';
+import { declinedRefusal } from './earlier/declined';
 import type { Owed } from './earlier/owed';
 import {
   markFailed,
@@ -119,7 +120,10 @@ async function refusalOf(mcId: number, form: PaymentDraft, resume: PaymentResume
   if (status && !isOneOf(status, ['pending', 'awaiting_owner'])) return null;
   if (unheard) return invalid(unheard);
   if (resume.verificationToken) return null;
-  const verdict = await cancelledBefore(owedBy(mcId, form, resume), resume.told);
+  const owed = owedBy(mcId, form, resume);
+  const declined = resumedRow(resume) ? null : await declinedRefusal(owed);
+  if (declined) return invalid(declined);
+  const verdict = await cancelledBefore(owed, resume.told);
   return verdict && toOutcome(verdict);
 }
 

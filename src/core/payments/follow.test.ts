@@ -5,13 +5,15 @@ import { updateConnectorSecrets } from '#core/store/secret-files';
 import type { Transfer } from '#sandbox/wise/records';
 import { DAY_MS, MINUTE_MS } from '#shared/days';
 import type { PaymentDraft } from '#shared/payment-draft';
+import { startDevice } from '#testing/device';
 import { connectBank } from '#testing/fixtures/bank';
 import { addDocument } from '#testing/fixtures/documents';
+import { toldOf } from '#testing/fixtures/paying';
 import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
 import { addCompanyBusiness, connectRevolut, REVOLUT_IBAN } from '#testing/fixtures/revolut';
 import { startWithWise, WISE_IBAN } from '#testing/fixtures/wise';
 import { sampleFile } from '#testing/samples';
-import { type SignedInCore, startSignedIn } from '#testing/sign-in';
+import { type SignedInCore, signIn, startSignedIn } from '#testing/sign-in';
 import { movePayment } from './from-log';
 import { companyPaymentRows, markAwaitingBank, markFailed, paymentRow, recordIntent } from './intents';
 
@@ -53,7 +55,11 @@ function preparing(core: SignedInCore, id: number, fromAccount: string) {
 }
 
 test('who cancels or refreshes what waits at a bank that a colleague has connected is told where that can be done', async () => {
-  const { bridge, clock, mcId } = await startSignedIn({ companies: ['aurelia'] });
+  const core = await startSignedIn({ companies: ['aurelia'] });
+  const { bridge, clock, mcId } = core;
+  const device = await startDevice(core);
+  const colleague = await signIn(device, core.sandbox, 'operator');
+  expect(await device.bridge.bankLeaseTakeover(colleague.mcId)).toMatchObject({ ok: true });
   sql("UPDATE managed_clients SET bank_kind = 'wise' WHERE id = ?").run(mcId);
   const { id } = recordIntent(mcId, FUEL_PAYMENT, 'key');
   markAwaitingBank(id, '77', 'incoming_payment_waiting');
@@ -64,6 +70,23 @@ test('who cancels or refreshes what waits at a bank that a colleague has connect
     error: expect.stringMatching(elsewhere),
   });
   expect(paymentRow(id)?.status).toBe('awaiting_bank');
+});
+
+test('what waits at a bank that was disconnected since can be cancelled, and paid from another', async () => {
+  const core = await startSignedIn({ companies: ['aurelia'] });
+  const portal = await connectBank(core);
+  const id = await connectRevolut(core, core.mcId, addCompanyBusiness(core).business);
+  const { invoice } = preparing(core, id, REVOLUT_IBAN);
+  const sourceInvoiceId = addDocument(core.mcId);
+  await pay(core, core, id, { ...invoice, sourceInvoiceId });
+  await core.clock.run(core.bridge.bankDisconnectConnection(id));
+  await core.clock.run(core.bridge.paymentCancel(core.mcId, 1));
+  expect(paymentRow(1)).toMatchObject({ status: 'cancelled', error: expect.stringContaining('may have paid it') });
+
+  const anew = { ...FUEL_PAYMENT, sourceInvoiceId };
+  const asked = await pay(core, core, portal.id, anew);
+  expect(asked).toMatchObject({ earlier: expect.stringContaining('was cancelled and may have been paid') });
+  expect(await pay(core, core, portal.id, anew, undefined, toldOf(asked))).toMatchObject({ status: 'executed' });
 });
 
 describe.each(['Revolut', 'Wise'] as const)('a payment prepared in %s', (bank) => {
@@ -81,6 +104,27 @@ describe.each(['Revolut', 'Wise'] as const)('a payment prepared in %s', (bank) =
     cancelElsewhere();
     await core.clock.run(backgroundIdle());
     expect(waiting()).toBe(0);
+  });
+
+  test('and cancelled while the bank does not answer is withdrawn once it does', async () => {
+    const { core, id, invoice, cancelElsewhere, prepares, withdraws, waiting } = await BANKS[bank]();
+    const read = async () => {
+      await readDaily(core, id, 1);
+      await core.clock.run(backgroundIdle());
+      return [waiting(), companyPaymentRows(id)[0]?.error];
+    };
+    await pay(core, core, id, invoice);
+    core.sandbox.failNext(withdraws, { status: 500 });
+    cancelElsewhere();
+    await core.clock.run(backgroundIdle());
+    expect([waiting(), paymentRow(1)?.error]).toEqual([1, expect.stringContaining('may have paid it')]);
+    expect(await read()).toEqual([0, null]);
+
+    core.sandbox.dropNext(prepares);
+    expect(await pay(core, core, id, invoice)).toMatchObject({ status: 'indeterminate' });
+    await core.bridge.paymentCancel(id, 2);
+    expect(waiting()).toBe(1);
+    expect(await read()).toEqual([0, null]);
   });
 
   test('and deleted there can be paid anew once the bank was read', async () => {
@@ -108,12 +152,19 @@ describe.each(['Revolut', 'Wise'] as const)('a payment prepared in %s', (bank) =
   });
 });
 
-test('a draft that was released in Revolut is found, although this computer’s clock is two days ahead', async () => {
+test.each([
+  [
+    'this computer’s clock is two days ahead',
+    "UPDATE outgoing_payments SET created_at = datetime(created_at, '+2 days')",
+  ],
+  ['Revolut is set up to pay at once by now', null],
+])('a draft that was released in Revolut is found, although %s', async (_name, change) => {
   const { core, id, invoice, prepares, release } = await BANKS.Revolut();
   core.sandbox.dropNext(prepares);
   await pay(core, core, id, invoice);
   release();
-  sql("UPDATE outgoing_payments SET created_at = datetime(created_at, '+2 days')").run();
+  if (change) sql(change).run();
+  else updateConnectorSecrets(id, (secrets) => Object.assign(secrets, { paymentsMode: 'api' }));
   await core.bridge.paymentCancel(id, 1);
   expect(await pay(core, core, id, invoice)).toMatchObject({ status: 'paid_before' });
 });

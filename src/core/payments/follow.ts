@@ -1,6 +1,8 @@
 /** A payment after it was started: calling it off, and asking the bank at which it waits. */
 
+import { isPortalBank } from '#core/bank/capabilities';
 import { hasBankCode } from '#core/bank/errors';
+import { fetchBankLease } from '#core/bank/lease';
 import type { WaitingPaymentCheck } from '#core/bank/records';
 import { cancelWaitingPayment, checkWaitingPayment } from '#core/bank/router';
 import { assertCan } from '#core/identity/access';
@@ -10,8 +12,10 @@ import { sql } from '#core/store/db';
 import { hasComeBack } from '#shared/bank-records';
 import { errorText } from '#shared/errors';
 import type { AppPayStatus } from '#shared/payment-states';
+import { endAtBank } from './earlier/cancelled';
 import { isPaymentInFlight } from './execute';
 import {
+  cancelledInDoubt,
   cancelOutgoing,
   listOutgoingCompany,
   markCancelledAtBank,
@@ -38,6 +42,20 @@ function failureWords(error: unknown, mcId: number): string {
   return `${bank} is not connected on this computer: do this where it is, or at the bank itself.`;
 }
 
+/**
+ * Once nobody is known to hold the bank any more, it can't be asked from any computer. The payment then ends here, in doubt.
+ */
+async function isWithdrawn(mcId: number, ref: string): Promise<boolean> {
+  try {
+    await cancelWaitingPayment(mcId, ref);
+    return true;
+  } catch (error) {
+    const isLeft = hasBankCode(error, 'NO_CLIENT') && (await fetchBankLease(mcId)).status !== 'held-elsewhere';
+    if (isLeft) return false;
+    throw new Error(failureWords(error, mcId));
+  }
+}
+
 export async function cancelPayment(mcId: number, paymentId: number): Promise<ListedPayment[]> {
   const row = paymentRow(paymentId);
   if (row?.status === 'pending' && isPaymentInFlight(row.managed_client_id)) {
@@ -45,10 +63,8 @@ export async function cancelPayment(mcId: number, paymentId: number): Promise<Li
   }
   assertCan(mcId, 'payments.draft');
   if (!row || !scopeIds(mcId).includes(row.managed_client_id)) return listOutgoingCompany(mcId);
-  if (row.status === 'awaiting_bank' && row.bank_ref) {
-    await cancelWaitingPayment(row.managed_client_id, row.bank_ref).catch((error: unknown) => {
-      throw new Error(failureWords(error, row.managed_client_id));
-    });
+  if (row.status === 'awaiting_bank' && row.bank_ref && (await isWithdrawn(row.managed_client_id, row.bank_ref))) {
+    markCancelledAtBank(paymentId, null);
   }
   settleFromLedger(mcId);
   const payments = cancelOutgoing(mcId, paymentId);
@@ -85,7 +101,8 @@ export async function refreshAtBank(
 
 /**
  * Asks about the payments that wait at a bank, once its history was read. Whoever released or deleted one there told nobody
- * here, and what it pays would neither count as paid nor be payable.
+ * here, and what it pays would neither count as paid nor be payable. One that was cancelled while the bank did not answer is
+ * withdrawn now, before somebody releases it.
  */
 export async function followWaiting(mcId: number): Promise<void> {
   const waiting = sql<number>(
@@ -96,6 +113,14 @@ export async function followWaiting(mcId: number): Promise<void> {
     // Also one about which the bank gives no answer lets the others have their turn.
     noteAskedAtBank(id);
     await refreshAtBank(id);
+  }
+  // From a portal nothing can be withdrawn.
+  if (isPortalBank(mcId)) return;
+  for (const row of cancelledInDoubt(mcId, MOST_ASKED)) {
+    // What is being sent just now may reach the bank after it has answered, or pass for what was cancelled before it.
+    if (isPaymentInFlight(mcId)) return;
+    noteAskedAtBank(row.id);
+    await endAtBank(row);
   }
 }
 

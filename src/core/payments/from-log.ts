@@ -16,8 +16,8 @@ import { sql } from '#core/store/db';
 import { appStatusOfBody, isSent } from '#shared/payment-states';
 import { type JsonRecord, record, text } from '#shared/values';
 import { endAtBank } from './earlier/cancelled';
-import { markCreated, markInDoubt, paymentRowOfKey } from './intents';
-import type { PaymentRow } from './records';
+import { doubtCancelled, markCreated, markInDoubt, paymentRowOfKey } from './intents';
+import { mayBeAtBank, type PaymentRow } from './records';
 import { settleFromLedger } from './settle';
 
 const SENT_ELSEWHERE = 'Another device says that it was sent. The bank has not shown it here yet.';
@@ -75,9 +75,10 @@ export function movePayment(body: unknown, mcIds: readonly number[]): void {
   if (moved && from === 'executed' && to === 'failed') {
     defer('[payments] reopening what was paid', () => reopenUnpaid(row.managed_client_id));
   }
-  // Whoever cancelled it may not have known yet that it waits at the bank, where a person could still release it.
-  if (moved && from === 'awaiting_bank' && to === 'cancelled' && readsBankHere(row.managed_client_id)) {
-    defer('[payments] withdrawing at the bank', () => endAtBank(row));
+  // Whoever cancelled it may not have known yet that the bank has it, where a person could still release it.
+  if (moved && to === 'cancelled' && mayBeAtBank(row) && readsBankHere(row.managed_client_id)) {
+    doubtCancelled(row.id);
+    if (from === 'awaiting_bank') defer('[payments] withdrawing at the bank', () => endAtBank(row));
   }
 }
 

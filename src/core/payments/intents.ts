@@ -88,6 +88,9 @@ export function insertIntent(
     beneficiary_iban: draft.beneficiaryIban,
     beneficiary_bic: draft.beneficiaryBic,
     beneficiary_bank: draft.beneficiaryBank,
+    beneficiary_address: draft.beneficiaryAddress,
+    beneficiary_city: draft.beneficiaryCity,
+    beneficiary_zip: draft.beneficiaryZip,
     to_account: draft.toAccount,
     to_card_id: draft.toCardId,
     amount: draft.amount,
@@ -163,6 +166,24 @@ export function markAwaitingBank(id: number, ref: string, state: string): void {
   move(id, assignments, condition, { ref, state, inDoubt: CANCELLED_IN_DOUBT });
 }
 
+/** A colleague cancelled what the bank may have. It stays in doubt, on this Mac only, until the bank has answered. */
+export function doubtCancelled(id: number): void {
+  sql("UPDATE outgoing_payments SET error = ? WHERE id = ? AND status = 'cancelled'").run(CANCELLED_IN_DOUBT, id);
+}
+
+/** The bank has answered that it neither made the payment nor has it waiting. */
+export function endCancelledDoubt(id: number): void {
+  if (paymentRow(id)?.error === CANCELLED_IN_DOUBT) markCancelledAtBank(id, null);
+}
+
+/** Those about which the bank was asked longest ago. */
+export function cancelledInDoubt(mcId: number, most: number): PaymentRow[] {
+  return sql<PaymentRow>(
+    `SELECT * FROM outgoing_payments WHERE managed_client_id = ? AND status = 'cancelled' AND error = ?
+     ORDER BY bank_checked_at, id LIMIT ?`,
+  ).all(mcId, CANCELLED_IN_DOUBT, most);
+}
+
 export function markOnItsWay(id: number, transferId: string): void {
   move(id, "status = 'pending', bank_transfer_id = @transferId", "status = 'awaiting_bank'", { transferId });
 }
@@ -204,6 +225,14 @@ export function nameBill(id: number, billId: string): void {
   sql('UPDATE outgoing_payments SET bill_id = ? WHERE id = ?').run(billId, id);
 }
 
+/** For one that another device began before it was recorded here. */
+export function noteBegunAt(id: number, at: string | null): void {
+  sql('UPDATE outgoing_payments SET created_at = min(created_at, coalesce(datetime(?), created_at)) WHERE id = ?').run(
+    at,
+    id,
+  );
+}
+
 /** Notes, on this Mac only, why the outcome of an attempt is unknown. Null takes the note away. */
 export function markInDoubt(id: number, error: string | null): void {
   sql("UPDATE outgoing_payments SET error = ? WHERE id = ? AND status = 'pending'").run(error, id);
@@ -224,7 +253,9 @@ export function cancelOutgoing(mcId: number, id: number): ListedPayment[] {
     const { changes } = sql(
       `UPDATE outgoing_payments
        SET status = 'cancelled',
-           error = iif(status = 'pending' AND coalesce(error, bank_transfer_id, bank_ref) NOTNULL, ?, error)
+           error = iif(
+             status IN ('pending', 'awaiting_bank') AND coalesce(error, bank_transfer_id, bank_ref) NOTNULL, ?, error
+           )
        WHERE id = ? AND ${scope.sql} AND status IN ('draft', 'pending', 'awaiting_owner', 'awaiting_bank')`,
     ).run(CANCELLED_IN_DOUBT, id, ...scope.args);
     if (changes > 0) queuePayment(id);

@@ -7,11 +7,12 @@ import { loggedObject } from '#core/sharing/objects';
 import { companyUidOf } from '#core/sharing/outbox';
 import { isSharedFromHere, paymentRecordIdOf } from '#core/sharing/outbox/hooks/payments';
 import { payQzid } from '#core/sharing/program-ids';
-import { databaseTime, sql } from '#core/store/db';
+import { sql } from '#core/store/db';
 import { roleDefaults } from '#shared/abilities';
-import { now } from '#shared/clock';
+import { isRecent } from '#shared/clock';
 import { HOUR_MS } from '#shared/days';
 import { SYNC_TYPES, syncType } from '#shared/log-types';
+import { parseStamp } from '#shared/stamps';
 import { isOneOf } from '#shared/values';
 import type { PaymentRow } from './records';
 
@@ -51,8 +52,8 @@ export function isMereWord(companyUid: string, object: string): boolean {
  * it may never come: whoever began it may have been removed from the company, or have lost their Mac.
  */
 export function isAwaited(companyUid: string, object: string): boolean {
-  const heardAt = loggedObject(companyUid, object)?.updated_at ?? '';
-  return heardAt > databaseTime(now() - HOUR_MS) && !isMereWord(companyUid, object);
+  const heardAt = parseStamp(loggedObject(companyUid, object)?.updated_at);
+  return isRecent(heardAt, HOUR_MS) && !isMereWord(companyUid, object);
 }
 
 /** Where the log tells of a payment; null for one that only this Mac speaks of, or whose company has no log. */

@@ -45,6 +45,10 @@ export interface PaymentRow {
   bill_id: string | null;
   /** The bank's transfer, when the bank named it to this Mac. */
   own_transfer_id: string | null;
+  /** The payee's address, on the Mac where it was typed. A bank that is asked again takes only the very same payment. */
+  beneficiary_address: string | null;
+  beneficiary_city: string | null;
+  beneficiary_zip: string | null;
 }
 
 export function toOutgoing(row: PaymentRow) {
@@ -60,6 +64,9 @@ export function toOutgoing(row: PaymentRow) {
     beneficiaryIban: row.beneficiary_iban,
     beneficiaryBic: row.beneficiary_bic,
     beneficiaryBank: row.beneficiary_bank,
+    beneficiaryAddress: row.beneficiary_address,
+    beneficiaryCity: row.beneficiary_city,
+    beneficiaryZip: row.beneficiary_zip,
     toAccount: row.to_account,
     toCardId: row.to_card_id,
     sellCurrency: row.sell_currency,

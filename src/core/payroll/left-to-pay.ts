@@ -1,5 +1,6 @@
 /** What is left to pay of a payslip or settlement, and why a payment may not pay it. */
 import { totalAsPaid } from '#core/documents/as-paid';
+import { declinedAt } from '#core/payments/approval/decisions';
 import { restToPay } from '#core/payments/earlier/rest';
 import { isAwaited, isUnfounded } from '#core/payments/payers';
 import { mayBeAtBank, type PaymentRow } from '#core/payments/records';
@@ -22,13 +23,13 @@ export const UNDER_WAY_ELSEWHERE =
 
 const NOT_OWED = 'Somebody has said in Payroll that nothing more is owed for this';
 
-/** For a payslip or a settlement. Those that have not ended come first. */
+/** For a payslip or a settlement. Those that have not ended come first, and those that the owner declined are none. */
 export function paymentsFor(documentId: number | null | undefined): PaymentRow[] {
   const payments = sql<PaymentRow>(
     `SELECT * FROM outgoing_payments WHERE source_invoice_id = ? AND status NOT IN ('failed', 'cancelled')
      ORDER BY status IN ('executed', 'posted'), id`,
   ).all(documentId ?? null);
-  return payments.filter((row) => !isUnfounded(row));
+  return payments.filter((row) => !isUnfounded(row) && declinedAt(row) === null);
 }
 
 /** Somebody has said that no more is owed of it than was paid. */

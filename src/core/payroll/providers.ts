@@ -1,5 +1,6 @@
 /** The payroll companies through which a company's crew is paid. */
 import { sql, transaction } from '#core/store/db';
+import { periodLabel } from '#shared/payroll/periods';
 import type { NamedAmount, Provider, ProviderInput } from '#shared/payroll/records';
 import { idOf, numberOr, parseJson, records } from '#shared/values';
 import { accountOf, namedAmountsOf, textOf, upperOf } from './fields';
@@ -59,5 +60,12 @@ export function removeProvider(mcId: number, id: number): void {
   if (isNamedIn('payroll_contracts', 'provider_id', mcId, id)) {
     throw new Error('Contracts reference this provider — reassign them first');
   }
+  // A draft month is computed anew without them.
+  const owed = sql<string>(
+    `SELECT settlement.period FROM payroll_settlements AS settlement JOIN payroll_runs AS run ON run.id = run_id
+     WHERE provider_id = ? AND (settlement.status = 'issued' OR (settlement.status = 'computed' AND run.status = 'approved'))`,
+  );
+  const period = owed.pluck().get(id);
+  if (period) throw new Error(`Their settlement for ${periodLabel(period)} is still to be paid — pay it first`);
   deleteRow(TABLE, mcId, id);
 }

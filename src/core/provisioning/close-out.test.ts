@@ -182,6 +182,33 @@ test('an order with a deposit stands in the statement as a whole, and its last b
   });
 });
 
+test('an advance keeps what its last delivery cost, though the bill of the first one is paid', async () => {
+  const { bridge, mcId, clock, sandbox, aboard, order, sync, detail } = await startProvisioning('captain');
+  const { bills } = sandbox.network;
+  const captain = aboard('captain');
+  captain.put('rec.period', TRIP, { kind: 'charter', starts_on: '2026-06-05', ends_on: '2026-06-12' });
+  captain.payIn(TRIP, { minor: 1_000_000 });
+  await sync();
+  const wine = await order(100_000, { funding: 'apa', for: { period: TRIP } });
+  const pay = (amount: string) => {
+    const bill = { source: { channel: 'api' }, money: { amount, currency: 'EUR' }, budget: { order: wine } };
+    bills.move(bills.create(AURELIA, bill, null), 'pay', 'paid', DEMO_PEOPLE.manager);
+  };
+  const left = async () => {
+    await sync();
+    const { figures, draft } = succeeded(await clock.run(bridge.provCharter(mcId, TRIP))).detail;
+    const { state } = (await detail(wine)).answer.order;
+    return [state, figures.balance_minor, draft?.due_back_minor, (await bridge.provExpected(mcId)).length];
+  };
+  succeeded(await clock.run(bridge.provReceive(mcId, wine, [{ n: 1, outcome: 'to_follow', received_milli: 6500 }])));
+  pay('64000');
+  await clock.advance(MINUTE_MS);
+  succeeded(await clock.run(bridge.provReceive(mcId, wine, [])));
+  expect(await left()).toEqual(['received', 900_000, 900_000, 1]);
+  pay('34000');
+  expect(await left()).toEqual(['closed', 902_000, 902_000, 0]);
+});
+
 test('a credit note and the charterers’ cash leave the same of an advance here and in its statement', async () => {
   const { bridge, mcId, clock, sandbox, lines, aboard, sync } = await startProvisioning('manager');
   const captain = aboard('captain');

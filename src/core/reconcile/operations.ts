@@ -4,7 +4,7 @@ import { promptly } from '#core/base/steps';
 import { totalAsPaid } from '#core/documents/as-paid';
 import { standingDocument } from '#core/documents/consolidate/identity';
 import { rowToStored } from '#core/documents/ingest/stored';
-import { changeableLink, linkableDocument, shownDocument } from '#core/documents/rights';
+import { changeableLink, isPayClosed, linkableDocument, shownDocument } from '#core/documents/rights';
 import { documentRow } from '#core/documents/rows';
 import { assertCan, assertRole, mayStillRead } from '#core/identity/access';
 import { scopeIds } from '#core/store/companies';
@@ -67,9 +67,9 @@ function eventQuery(options: unknown): EventQuery {
 /** Whoever may not read a note or a payslip is told that there was one, and nothing that it says. */
 function eventsFor(mcId: number, query: EventQuery): NetworkEvent[] {
   const seesNotes = mayStillRead(mcId, 'txn.read') || mayStillRead(mcId, 'docs.add');
-  const seesPay = mayStillRead(mcId, 'docs.read');
+  const isClosed = isPayClosed(mcId);
   const isShown = ({ kind, payload }: NetworkEvent) =>
-    kind.startsWith('note.') ? seesNotes : seesPay || payload?.document_type !== 'payslip';
+    kind.startsWith('note.') ? seesNotes : !isClosed({ type: payload?.document_type, number: payload?.doc_number });
   return listEvents(mcId, query).map((event) => (isShown(event) ? event : { ...event, payload: null }));
 }
 

@@ -20,7 +20,7 @@ export interface Cursor {
   /** The answer code with which the service pauses the company, or denies its log. */
   paused: number | null;
   denied: number | null;
-  /** The first entry that failed verification. Only a reset of the company's log clears it. */
+  /** The first entry that failed verification. */
   broken_seq: number | null;
   broken_reason: ChainBreak | null;
   last_changes_at: string | null;
@@ -72,6 +72,12 @@ export function isBroken(cursor: Cursor): boolean {
 /** Whether the log can be read on: it verifies, and the service neither pauses nor denies it. */
 export function isSound(cursor: Cursor): boolean {
   return !isBroken(cursor) && cursor.paused === null && cursor.denied === null;
+}
+
+/** The last entry read here up to a place in the log, and the chain hash after it. */
+export function lastReadUpTo(uid: string, place: number): Pick<Cursor, 'seq' | 'hash'> {
+  const query = 'SELECT seq, hash FROM sync_entries WHERE company_uid = ? AND seq <= ? ORDER BY seq DESC LIMIT 1';
+  return sql<Pick<Cursor, 'seq' | 'hash'>>(query).get(uid, place) ?? { seq: 0, hash: GENESIS_HASH };
 }
 
 /** When the company's first entry was applied here, in the database's time text. */

@@ -81,6 +81,13 @@ const RULES: Readonly<Record<string, JoinRules>> = {
       ['annualCents', 'monthlyCents'],
     ],
     inner: ['plan', 'profile', 'use', 'done'],
+    // The money of the lines goes by the use, and takes no change then either.
+    closed: {
+      field: 'status',
+      states: ['proposed', 'approved'],
+      closes: ['use'],
+      words: 'The planned use changes in a revision of the budget: begin one, then send this again',
+    },
     lists: { lines: 'category' },
     // A line is added first, and its figure typed then.
     blanks: { annualCents: 0 },

@@ -31,6 +31,8 @@ export interface JoinRules {
   blanks?: Readonly<JsonRecord>;
   /** What only tells of a change, such as who made it and when. It is joined too, but nobody is told of it. */
   stamps?: readonly string[];
+  /** What takes no change while the row's `field` is in one of these states, so theirs stands once they have brought it there. */
+  closed?: { field: string; states: readonly string[]; closes: readonly string[]; words: string };
   /** To delete the row is a choice like any other, and can lose or stand like one. Elsewhere an edit undoes a deletion. */
   emptiable?: true;
 }
@@ -128,13 +130,18 @@ function joinValues(field: string, values: Values, rules: JoinRules, first: Firs
   return values[first];
 }
 
+export function closedIn(row: Row, { closed }: JoinRules): readonly string[] {
+  return closed?.states.some((state) => state === row?.[closed.field]) ? closed.closes : [];
+}
+
 function joinFields(seen: Row, mine: JsonRecord, theirs: JsonRecord, rules: JoinRules, first: First): JsonRecord {
   const joined: JsonRecord = { ...theirs };
+  const closed = first === 'theirs' && closedIn(seen, rules).length === 0 ? closedIn(theirs, rules) : [];
   const filledIn = (side: Row, field: string) => (side?.[field] === rules.blanks?.[field] ? null : side?.[field]);
   for (const group of groupsOf([mine, theirs], rules)) {
     const isChanged = (side: JsonRecord) =>
       group.some((field) => !isSame(filledIn(seen, field), filledIn(side, field)));
-    if (!isChanged(mine)) continue;
+    if (!isChanged(mine) || group.some((field) => closed.includes(field))) continue;
     const isContested = isChanged(theirs);
     for (const field of group) {
       const values = { seen: seen?.[field], mine: mine[field], theirs: theirs[field] };

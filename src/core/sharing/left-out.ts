@@ -7,7 +7,7 @@ import { GENESIS_HASH } from '#core/network/chain';
 import { minBy } from '#shared/collections';
 import { integerOrNull, isRecord, parseJson, record, text, texts } from '#shared/values';
 import { markUnreadAfter } from './arrival';
-import { allCursors, type Cursor, cursorOf, saveCursor } from './cursors';
+import { allCursors, type Cursor, cursorOf, lastReadUpTo, saveCursor } from './cursors';
 import { memory } from './memory';
 import { syncState } from './state';
 
@@ -64,7 +64,9 @@ export function readWith(uid: string, abilities: readonly string[]): void {
   }
   readingState(uid).set(JSON.stringify({ abilities, known: from, places: Object.fromEntries(places) }));
   if (!from || from.seq >= seq) return;
-  saveCursor(uid, from);
+  // Earlier versions could note a wrong hash with a place.
+  const read = lastReadUpTo(uid, from.seq);
+  saveCursor(uid, read.seq === from.seq ? read : from);
   // What came since the person last read it here is news to them, whoever else was signed in meanwhile. Where that place isn't
   // known, all that anybody has read here is backlog.
   markUnreadAfter(uid, from.seq || seq);

@@ -1,6 +1,7 @@
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import fs, { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { putResult } from '#core/ai/results';
 import { backgroundIdle } from '#core/base/background';
 import { userDataPath, writeFileAtomic } from '#core/base/files';
@@ -18,6 +19,7 @@ import { hasBankCredentials, setBankCredentials } from '#core/store/bank-credent
 import { db, sql } from '#core/store/db';
 import { clientFolder, list } from '#core/store/managed-clients';
 import { loadConnectorSecrets, saveConnectorSecrets } from '#core/store/secret-files';
+import { textSetting } from '#core/store/settings';
 import { DEMO_COMPANIES, DEMO_PEOPLE, seedPeople } from '#sandbox/demo/people';
 import { now } from '#shared/clock';
 import { range } from '#shared/collections';
@@ -164,6 +166,16 @@ describe('signing in with password and code', () => {
     expect(await clock.run(bridge.bankIsLoggedIn(mcId))).toBe(false);
   });
 
+  test('closes colleagues’ banks also when the service names the companies only later', async () => {
+    const core = await startSignedIn({ companies: ['aurelia', 'supplier'] });
+    await connectBank(core);
+    onSessionProblem(2090);
+    core.sandbox.failNext('/me', { status: 503, body: {} });
+    await expect(signIn(core, core.sandbox, 'supplier')).rejects.toThrow('did not arrive');
+    await core.clock.advance(MINUTE_MS);
+    expect(await core.clock.run(core.bridge.bankIsLoggedIn(core.mcId))).toBe(false);
+  });
+
   test('tells which companies are only colleagues’, but never while that is uncertain', async () => {
     const core = await startSignedIn({ companies: ['aurelia', 'supplier'] });
     const { bridge, mcId, sandbox } = core;
@@ -211,6 +223,13 @@ describe('the token', () => {
       prevToken: null,
       token: expect.not.stringContaining(first ?? ''),
     });
+  });
+
+  test('is renewed also once a clock that was a year ahead is right again', async () => {
+    const { clock, sandbox } = await startSignedIn({ jobs: true, companies: ['aurelia'] });
+    clock.putBack(365 * DAY_MS);
+    await clock.jump(2 * HOUR_MS);
+    expect(sandbox.requests('/session/renew')).toHaveLength(1);
   });
 
   test('falls back to the old one when the new one was never proven and is then refused', async () => {
@@ -355,6 +374,26 @@ describe('signing out', () => {
     expect(mayRead(mcId, 'payroll.read')).toBe(false);
   });
 
+  test('removes a file that was in use with the company’s next removal', async () => {
+    const core = await startSignedIn({ companies: ['aurelia'] });
+    const { bridge, clock, mcId, sandbox } = core;
+    const [folder, { rmSync }] = [clientFolder(mcId), fs];
+    writeFileAtomic(join(folder, 'invoices', 'a.pdf'), 'open in another program');
+    vi.spyOn(fs, 'rmSync').mockImplementation((path, options) => {
+      if (path === folder) throw new Error('EBUSY');
+      rmSync(path, options);
+    });
+    syncBuiltinESMExports();
+    const signedOut = await clock.run(bridge.sessionSignOut({ removeData: true }));
+    vi.mocked(fs.rmSync).mockRestore();
+    syncBuiltinESMExports();
+    expect(signedOut.notRemoved).toEqual([DEMO_COMPANIES.aurelia.name]);
+
+    await signIn(core, sandbox);
+    await clock.run(bridge.sessionSignOut({ removeData: true }));
+    expect(existsSync(folder)).toBe(false);
+  });
+
   test('leaves nothing that the app knew of the companies when their data is removed', async () => {
     const core = await startSignedIn({
       companies: ['aurelia'],
@@ -366,6 +405,14 @@ describe('signing out', () => {
     upsertTransactions(mcId, [bankTransaction({ partnerName: 'Callum Reid', partnerAccount: 'MT00BANK1' })]);
     await clock.run(runPass(mcId));
     rememberMerchantCategory('Callum Reid', 'Payroll & crew');
+    textSetting('payroll_extract:1').set('{"employeeName":"Helena Voss"}');
+    await bridge.addAccount({
+      managed_client_id: mcId,
+      label: 'Bank',
+      username: 'helena',
+      url: '',
+      password: 'secret',
+    });
     putResult({ companyKey: DEMO_COMPANIES.aurelia.uid, task: 'read.doc', subject: 'doc:1', gen: 1, state: 'ok' });
     await Promise.all(
       [bridge.toPayView(mcId), bridge.inbox(), bridge.invRead(mcId)].map((read) => clock.run<unknown>(read)),
@@ -378,6 +425,7 @@ describe('signing out', () => {
     await clock.advance(5 * SECOND_MS);
     const known = () =>
       column(`SELECT key FROM settings WHERE key || value LIKE '%Helena Voss%' OR key LIKE '%${DEMO_COMPANIES.aurelia.uid}%'
+        OR key = 'me:banking'
         UNION SELECT type FROM entries_outbox UNION SELECT task FROM ai_results
         UNION SELECT name FROM counterparties UNION SELECT norm_key FROM merchant_categories
         UNION SELECT reason FROM bank_merge_log UNION SELECT object FROM lost_changes`);
@@ -385,6 +433,7 @@ describe('signing out', () => {
       expect.arrayContaining([
         'rec.payroll_person',
         `topay:people:${mcId}`,
+        'payroll_extract:1',
         'read.doc',
         'Callum Reid',
         'CALLUM REID',
@@ -395,5 +444,7 @@ describe('signing out', () => {
     await clock.run(bridge.sessionSignOut({ removeData: true }));
     expect(known()).toEqual([]);
     expect([userDataPath('backups'), clientFolder(99)].filter(existsSync)).toEqual([]);
+    // The next person could read its password.
+    expect(await bridge.listAccounts(null)).toEqual([]);
   });
 });

@@ -2,7 +2,7 @@
 
 import { emit } from '#bridge/events';
 import { closeOtherWindows } from '#core/app/main-window';
-import { checkLeasesAfterSignIn, releaseBankConnection } from '#core/bank/lease';
+import { releaseBankConnection } from '#core/bank/lease';
 import { attempt, background, backgroundEvery } from '#core/base/background';
 import { host } from '#core/base/host';
 import { perRun } from '#core/base/lifecycle';
@@ -61,7 +61,7 @@ import { resumeAfterSignIn as resumeNetworkSync } from '#core/sync/pass';
 import { SERVICE_NAME } from '#shared/addresses';
 import { ANSWER_CODES } from '#shared/answer-codes';
 import { withTimeout } from '#shared/async';
-import { now, nowIso } from '#shared/clock';
+import { isRecent, nowIso } from '#shared/clock';
 import { unique } from '#shared/collections';
 import { DAY_MS, HOUR_MS, SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
@@ -83,7 +83,7 @@ const RENEWAL_CHECK_MS = HOUR_MS;
 const LONGEST_TELLING_MS = 4 * SECOND_MS;
 
 /** Under these settings lies what the service last told the person of all their companies together. */
-const PERSONS_ANSWERS = ['p3:0250:person:', 'inbox:done', 'me:personal'];
+const PERSONS_ANSWERS = ['p3:0250:person:', 'inbox:done', 'me:personal', 'me:banking'];
 
 /** What the pages learn of the sign-in. It never holds the token. */
 export interface SignInStatus {
@@ -186,7 +186,6 @@ export async function finishSignIn(data: unknown, pkcs8: Uint8Array): Promise<Si
   if (!companies.ok) refreshUntilRead();
   announceSession();
   background('[one-login] device group', () => ensureDeviceGroup(answer));
-  background('[bankLease] after the sign-in', checkLeasesAfterSignIn);
   background('[netsync] resuming', resumeNetworkSync);
   resumeSyncLog();
   background('[bills] files that a sign-out cut off', addUnfinished);
@@ -228,8 +227,7 @@ export async function renew(): Promise<boolean> {
 }
 
 function isRenewalDue({ renewedAt, signedInAt }: PersonSession): boolean {
-  const age = now() - Date.parse(renewedAt ?? signedInAt);
-  return Number.isNaN(age) || age > RENEW_EVERY_MS;
+  return !isRecent(Date.parse(renewedAt ?? signedInAt), RENEW_EVERY_MS);
 }
 
 /** Whoever signed this Mac out from elsewhere may have lost it. */

@@ -1,9 +1,12 @@
 import { expect, test } from 'vitest';
+import { coverage, factsBlock } from '#core/ask/facts';
 import { contextOf } from '#core/ask/records';
-import { aggregate } from '#core/ask/tools/ledger';
+import { aggregate, searchTransactions } from '#core/ask/tools/ledger';
 import { atOnce } from '#core/base/steps';
 import { chartFactsOf } from '#core/company/overview/chart-facts';
+import { linkDocument } from '#core/documents/links';
 import { allStoredCompany } from '#core/ledger/transaction-lists';
+import { setCategory } from '#core/ledger/transactions';
 import { saveWalletAccounts } from '#core/ledger/wallets';
 import { sql } from '#core/store/db';
 import { update } from '#core/store/managed-clients';
@@ -14,7 +17,7 @@ import { sumBy } from '#shared/collections';
 import { currencyDecimals, round2 } from '#shared/money';
 import { record, records } from '#shared/values';
 import { startOfflineCore } from '#testing/core';
-import { addPayment } from '#testing/fixtures/documents';
+import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { wordsOf } from '#testing/fixtures/statements';
 import { addBank, insertRow } from '#testing/fixtures/store';
 import { addPaidInvoice, CHANDLER } from '#testing/fixtures/tax-period';
@@ -196,22 +199,51 @@ test('a statement of a past period has its own closing balance, and the spending
   }
 });
 
-test.each([
-  ['KWD', 1.125, [0.563, 0.562]],
-  ['JPY', 101, [51, 50]],
-])('a split payment in %s is the same in the charts, in Ask and on paper', async (currency, paid, parts) => {
+test('pay that came back is neither spent nor earned, in the charts, in Ask and on paper', async () => {
   const { mcId } = await startQuarter();
-  addPayment(mcId, 'gulf', paid, { date: '2026-06-10', currency });
-  const split = ['Fuel & bunkering', 'Food & dining'];
-  for (const category of split) {
-    const amount_cents = Math.round(paid * 50);
-    insertRow('category_allocations', {
-      managed_client_id: mcId,
-      transfer_id: 'gulf',
-      category,
-      amount_cents,
-      share: 0.5,
-    });
+  for (const [id, date, amount] of [
+    ['closed', '2026-06-10', 8000],
+    ['back', '2026-06-11', -7985],
+    ['again', '2026-06-12', 8000],
+  ] as const) {
+    addPayment(mcId, id, amount, { date, partnerName: 'Ana Horvat' });
+    setCategory(mcId, id, amount > 0 ? 'Payroll & crew' : 'Refunds', 'manual');
+  }
+  const spend = atOnce(chartFactsOf(mcId))?.spend ?? [];
+  expect(sumBy(spend, ({ k, a }) => (k === 'Payroll & crew' ? a : 0))).toBe(8015);
+
+  const context = await contextOf(mcId);
+  expect(await searchTransactions(context, { counterparty: 'Ana' })).toMatchObject({
+    totals: [{ in: 0, out: 8015, lines: 2 }],
+    rows: [{ amount: -8000 }, { amount: 7985, came_back: true }, { amount: -8000, came_back: true }],
+  });
+  const facts = atOnce(factsBlock(context, 'Aurora', TO, await coverage(mcId)));
+  expect(facts).toContain('2026-06|Payroll & crew|EUR|0.00|8015.00|2');
+  expect(facts).not.toContain('|Refunds|');
+
+  const transactions = allStoredCompany(mcId, { dateFrom: '2026-06-10', dateTo: TO });
+  const words = wordsOf(await renderStatementHtml({ ...requestOf(mcId), transactions }));
+  expect(words).toContain('Q2 2026 — −8,015.00 −8,015.00');
+  expect(words).toContain('Payroll &amp; crew 8,015.00');
+  expect(words).toContain(
+    'Excluded as payments that came back: +7,985.00 in · −7,985.00 out. Gross ledger totals: +7,985.00 in · −16,000.00 out EUR.',
+  );
+});
+
+test.each([
+  ['in KWD', 'KWD', 1.125, 0, [0.563, 0.562]],
+  ['in JPY', 'JPY', 101, 0, [51, 50]],
+  ['that came back but for a fee', 'CHF', 900, 890, [3.34, 3.33, 3.33]],
+])('a split payment %s is the same in the charts, in Ask and on paper', async (_which, currency, paid, back, parts) => {
+  const { mcId } = await startQuarter();
+  addPayment(mcId, 'gulf', paid, { date: '2026-06-10', currency, partnerName: 'Gulf Bunkers' });
+  linkDocument(addDocument(mcId, { currency, total: paid }), 'gulf');
+  const returned = { date: '2026-06-12', currency, partnerName: 'Gulf Bunkers', narrative: 'Returned payment' };
+  if (back) addPayment(mcId, 'back', -back, returned);
+  for (const category of ['Fuel & bunkering', 'Food & dining', 'Insurance'].slice(0, parts.length)) {
+    const share = 1 / parts.length;
+    const amount_cents = Math.round(paid * 100 * share);
+    insertRow('category_allocations', { managed_client_id: mcId, transfer_id: 'gulf', category, amount_cents, share });
   }
   const query = { group_by: ['category'], date_from: FROM, date_to: TO };
   const asked = records(record(await aggregate(await contextOf(mcId), query)).groups);
@@ -222,4 +254,5 @@ test.each([
   expect(spend.filter(({ c }) => c === currency).map(({ a }) => a)).toEqual(parts);
   expect(asked.filter((group) => group.currency === currency).map(({ out }) => out)).toEqual(parts);
   for (const part of parts) expect(words).toContain(` ${part.toFixed(decimals)}`);
+  expect(words).toContain(`Exact total · OUT ${sumBy(parts, (part) => part).toFixed(decimals)}`);
 });

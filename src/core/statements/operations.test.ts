@@ -320,6 +320,24 @@ describe('the accountant', () => {
     await expect(bridge.taxesPrepareBundle(999, MAY)).rejects.toThrow('Unknown client');
   });
 
+  test('gets the VAT run that is kept, but nobody keeps one who may not', async () => {
+    const { bridge, mcId } = await startMay();
+    const runOf = async () => {
+      const { files, skipped } = await bridge.taxesPrepareBundle(mcId, { ...MAY, reveal: false });
+      return [...files, ...skipped].find(({ kind }) => kind === 'vat_run');
+    };
+    const mayDo = (...abilities: string[]) =>
+      db().prepare('UPDATE account_access SET abilities = ?').run(JSON.stringify(abilities));
+    mayDo('txn.read', 'docs.read');
+    expect(await runOf()).toMatchObject({ reason: expect.stringContaining('Nobody has kept') });
+    expect(await bridge.vatRuns(mcId)).toEqual([]);
+    mayDo('txn.read', 'docs.read', 'docs.add');
+    const kept = await runOf();
+    expect(kept).toHaveProperty('ref');
+    mayDo('txn.read', 'docs.read');
+    expect(await runOf()).toEqual(kept);
+  });
+
   test('is never told that an unsigned file is signed', () => {
     const accountant = { firm: 'Zammit', contact: null, email: 'a@b.example', country: null, notes: null };
     const file = { kind: 'vat_statement', country: null, path: 'VAT.pdf', ref: 'QZV-1', hash: '' } as const;

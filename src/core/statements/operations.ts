@@ -2,7 +2,7 @@ import type { Operations, Sender } from '#bridge/operations';
 import { issuedPath, listIssued } from '#core/archive/statements';
 import { host } from '#core/base/host';
 import { openDocumentFile } from '#core/documents/open';
-import { assertRole, mayRead } from '#core/identity/access';
+import { assertReader, assertRole, mayRead } from '#core/identity/access';
 import { primaryOf, scopeIds } from '#core/store/companies';
 import { perCompany } from '#core/store/per-company';
 import { idOf, text } from '#shared/values';
@@ -19,6 +19,7 @@ import { buildTaxPack } from './tax-pack';
 
 function revealIssued(mcId: number, hash: string, how: unknown): Promise<Outcome> {
   return outcomeOf('The file could not be opened.', async () => {
+    assertReader(mcId, 'txn.read');
     const path = issuedPath(scopeIds(primaryOf(mcId)), hash);
     if (!path) return { ok: false, error: 'The file is no longer where it was saved.' };
     await (how === 'show' ? host().shell.showInFolder(path) : openDocumentFile(path, 'openPath'));

@@ -184,6 +184,8 @@ export interface StatementData {
   refClientId: number;
   /** In a company statement, both sides of each move between the company's own banks. */
   ownTransfers?: readonly string[];
+  /** What counts of the payments that came back, and of the rows by which they did. */
+  returned?: ReadonlyMap<string, number>;
   /** Reading its `kid` may fail, which leaves the document unsigned. */
   signer: StatementSigner | null;
   /** Null when this installation's own key signs. */
@@ -205,6 +207,8 @@ export interface StatementRow {
   parts: readonly CategoryAmount[];
   /** A movement between the holder's own accounts. */
   internal: boolean;
+  /** What the banks kept of a payment that came back, which alone is money spent. Null for any other row. */
+  kept: number | null;
   compliance: ComplianceStatus | null;
 }
 

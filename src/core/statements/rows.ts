@@ -3,8 +3,8 @@ import { type Likeness, likenessTest, mayBeOwn, mayBePair } from '#core/store/ow
 import { getOrCreate, minBy } from '#shared/collections';
 import { DAY_MS, dayStart } from '#shared/days';
 import { compactIban } from '#shared/iban';
-import { toCents } from '#shared/money';
-import { isOwnMove } from '#shared/spending';
+import { roundMoney, toCents, toMinor } from '#shared/money';
+import { categoryParts, isOwnMove } from '#shared/spending';
 import { compareText, joinPresent } from '#shared/text';
 import { text } from '#shared/values';
 import type { StatementData, StatementRequest, StatementRow, StatementTransaction } from './records';
@@ -34,6 +34,7 @@ export function enrichRow(data: StatementData, txn: StatementTransaction, key: s
     docs: lookUp(data.docsByTransfer) ?? [],
     parts: lookUp(data.partsByTransfer) ?? [{ category: txn.category || 'Other', amount: absoluteAmount(txn) }],
     internal: false,
+    kept: lookUp(data.returned) ?? null,
     compliance: lookUp(data.complianceByTransfer) ?? null,
   };
 }
@@ -128,6 +129,29 @@ export function ownRows(rows: readonly StatementRow[]): StatementRow[] {
 
 export function externalRows(rows: readonly StatementRow[]): StatementRow[] {
   return rows.filter((row) => !row.internal);
+}
+
+function ofAmount(row: StatementRow, amount: number): StatementRow {
+  const { txn } = row;
+  const { currency = null } = txn;
+  const split = row.parts.map((part) => ({ category: part.category, cents: toMinor(part.amount, currency) }));
+  const parts = categoryParts({ category: 'Other', categorySource: null, amount, currency }, split);
+  return { ...row, txn: { ...txn, amount }, parts };
+}
+
+/** What is income or spending: no movement between own accounts, and of a payment that came back only what the banks kept. */
+export function countedRows(rows: readonly StatementRow[]): StatementRow[] {
+  return externalRows(rows).flatMap((row) => {
+    if (row.kept === null) return row;
+    return row.kept > 0 ? ofAmount(row, row.kept) : [];
+  });
+}
+
+/** What that leaves out of the payments that came back, and of the rows by which they did. */
+export function returnedRows(rows: readonly StatementRow[]): StatementRow[] {
+  return externalRows(rows).flatMap((row) =>
+    row.kept === null ? [] : ofAmount(row, roundMoney(absoluteAmount(row.txn) - row.kept, row.txn.currency)),
+  );
 }
 
 export function internalTotals(rows: readonly StatementRow[]): Map<string, OwnMovements> {

@@ -31,7 +31,12 @@ function removeOldCopies(occasion: string): void {
  */
 export function writeBackup(connection: Connection, occasion: string): string {
   const path = pathOfCopy(occasion);
-  connection.prepare('VACUUM INTO ?').run(path);
+  try {
+    connection.prepare('VACUUM INTO ?').run(path);
+  } catch (error) {
+    removePath(path);
+    throw error;
+  }
   removeOldCopies(occasion);
   return path;
 }

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { backgroundIdle } from '#core/base/background';
 import { type OfflineCore, startOfflineCore } from '#testing/core';
-import { addBank, column, insertRow } from '#testing/fixtures/store';
+import { addBank, column } from '#testing/fixtures/store';
 import { closeDb, db, fromSnapshot, sql, transaction } from './db';
 import { hasFired, recordFired } from './notifications-log';
 import { untilWritten } from './until-written';
@@ -62,15 +62,14 @@ test("rows are stamped by the core's clock", async () => {
 });
 
 test('a failed migration is logged, leaves the database usable, and is completed by a later launch', () => {
-  db().exec('DROP INDEX idx_parsed_invoices_capid; DROP TABLE prov_items');
-  const twins = [1, 2].map(() => insertRow('parsed_invoices', { managed_client_id: 1, capability_id: 'same' }));
+  db().exec('DROP TABLE prov_items; DROP TABLE document_merge_log; CREATE VIEW document_merge_log AS SELECT 1');
   closeDb();
 
-  expect(db).toThrow('UNIQUE');
-  expect(core.logText()).toContain('[db] migration failed — UNIQUE');
+  expect(db).toThrow('view');
+  expect(core.logText()).toContain('[db] migration failed — Cannot add a column to a view');
   expect(() => column('SELECT 1 FROM prov_items')).toThrow('no such table');
 
-  sql('DELETE FROM parsed_invoices WHERE id = ?').run(twins[1]);
+  db().exec('DROP VIEW document_merge_log');
   closeDb();
   expect(column('SELECT 1 FROM prov_items')).toEqual([]);
 });

@@ -34,11 +34,23 @@ export function dropFolders(mcId: number): string[] {
   return unique([...mcIds, ...(uid ? formerBanks(uid) : [])]).map(dropFolderOf);
 }
 
+/** For a bank that leaves. What can't be deleted of its folder, as a file in use, goes with the company's next removal. */
+export function rememberFolder(mcId: number, companyUid: string): void {
+  textSetting(`${outlivingPrefix(companyUid)}${mcId}`).set(nowIso());
+}
+
+export function forgetGoneFolders(companyUid: string): void {
+  const prefix = outlivingPrefix(companyUid);
+  for (const key of settingKeys(prefix)) {
+    if (!existsSync(clientFolder(idOf(key.slice(prefix.length))))) textSetting(key).clear();
+  }
+}
+
 /** Deletes the folder of a bank whose company stays, but for what was dropped there. */
 export function removeAllButDrops(mcId: number, companyUid: string): void {
   const folder = clientFolder(mcId);
+  rememberFolder(mcId, companyUid);
   if (existsSync(dropFolderOf(mcId))) {
-    textSetting(`${outlivingPrefix(companyUid)}${mcId}`).set(nowIso());
     for (const name of readdirSync(folder)) if (name !== DROP_FOLDER) removePath(join(folder, name));
   } else removePath(folder);
 }

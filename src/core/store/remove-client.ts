@@ -8,7 +8,7 @@ import { leaveOnlyInCopies, writeBackup } from './backups';
 import { clearBankCredentials } from './bank-credentials';
 import { entityMcIds, lite, primaryIdForUid } from './companies';
 import { db, sql, transaction } from './db';
-import { formerBanks, removeAllButDrops } from './drop-folders';
+import { forgetGoneFolders, formerBanks, rememberFolder, removeAllButDrops } from './drop-folders';
 import {
   ACCOUNT_SETTING_PREFIXES,
   ACCOUNT_SETTING_SCOPES,
@@ -19,6 +19,7 @@ import {
 } from './managed-clients';
 import { clearConnectorSecrets } from './secret-files';
 import { settingKeys, textSetting } from './settings';
+import { deleteAccountsOf } from './site-logins';
 
 /** Kept apart from `ACCOUNT_SETTING_PREFIXES`, which a merge of two banks carries over whole. */
 const FURTHER_SETTING_PREFIXES = [
@@ -102,9 +103,12 @@ function settingKeysOf(id: number): string[] {
   ];
 }
 
-/** What the service last said of the company, from its invoices to its cash book, is kept under its uid. */
+/**
+ * What the service last said of the company, from its invoices to its cash book, is kept under its uid. What was read in
+ * employment contracts names no company, and can be read again.
+ */
 function forgetCompanySettings(companyUid: string): void {
-  sql('DELETE FROM settings WHERE instr(lower(key), ?) > 0').run(companyUid);
+  sql("DELETE FROM settings WHERE instr(lower(key), ?) > 0 OR key GLOB 'payroll_extract:*'").run(companyUid);
 }
 
 /** One file that is in use keeps no other on this Mac. */
@@ -127,6 +131,7 @@ export function remove(id: number): void {
   const wasPrimary = primaryIdForUid(companyUid) === id;
   clearSession(id);
   clearBankCredentials(id);
+  deleteAccountsOf(id);
   try {
     clearConnectorSecrets(id);
   } catch (error) {
@@ -141,13 +146,18 @@ export function remove(id: number): void {
     sql('DELETE FROM managed_clients WHERE id = ?').run(id);
     if (!companyUid) return [...importFolders, clientFolder(id)];
     const wasLast = primaryIdForUid(companyUid) === null;
-    const bankFolders = wasLast ? [id, ...formerBanks(companyUid)].map((bank) => clientFolder(bank)) : [];
+    const leaving = wasLast ? [id, ...formerBanks(companyUid)] : [];
     if (wasLast && isUuid(companyUid)) forgetCompanySettings(companyUid);
+    for (const bank of leaving) rememberFolder(bank, companyUid);
     signals().clientDeleted({ companyUid, connectionUid: client?.connection_uid ?? null, wasPrimary, wasLast });
-    return [...importFolders, ...bankFolders];
+    return [...importFolders, ...leaving.map((bank) => clientFolder(bank))];
   });
-  removeAll(folders);
-  if (companyUid && primaryIdForUid(companyUid) !== null) removeAllButDrops(id, companyUid);
+  try {
+    removeAll(folders);
+    if (companyUid && primaryIdForUid(companyUid) !== null) removeAllButDrops(id, companyUid);
+  } finally {
+    if (companyUid) forgetGoneFolders(companyUid);
+  }
 }
 
 /** What has been removed leaves the whole copies of the database too. It can take a while, so it is done once, at the end. */

@@ -66,6 +66,15 @@ export function deleteAccount(id: string): void {
   deleteSecret(id);
 }
 
+/** For a managed client that leaves this computer. Nothing would say any more who may use its logins. */
+export function deleteAccountsOf(mcId: number): void {
+  const logins = loadMeta();
+  const leaving = logins.filter((login) => login.managed_client_id === mcId);
+  if (leaving.length === 0) return;
+  saveMeta(logins.filter((login) => !leaving.includes(login)));
+  for (const { id } of leaving) deleteSecret(id);
+}
+
 export function getPassword(id: string): string | null {
   return isListed(id) ? readSecret(id) : null;
 }

@@ -115,6 +115,22 @@ test('what is typed once the sign-in has expired counts as unshared, and goes ou
   expect(await bridge.syncOverview()).toMatchObject({ accounts: [{ network: { waiting: 0, left: 0 } }] });
 });
 
+test('whoever signs out while the app is ending finds nobody signed in afterwards', async () => {
+  const { core } = await startWithFirm();
+  const { bridge, clock, host, sandbox } = core;
+  const { release } = sandbox.hold('/vault/latest');
+  host.app.quit();
+  await clock.advance(3 * SECOND_MS);
+  void bridge.sessionSignOut().catch(() => undefined);
+  await clock.advance(2 * SECOND_MS);
+  expect(host.exitStatus).toBeNull();
+  await clock.advance(MINUTE_MS);
+  expect(host.exitStatus).toBe(0);
+  await core.restart();
+  release();
+  expect(await core.bridge.sessionStatus()).toMatchObject({ state: 'signed-out' });
+});
+
 test.each(['sessionSignOut', 'sessionSignOutDevice'] as const)(
   'whoever quits during a sign-out finds nobody signed in afterwards (%s)',
   async (signOut) => {

@@ -34,7 +34,10 @@ function sendInTime(): Promise<void> {
 }
 
 async function sendAndExit(): Promise<void> {
-  await (workBeforeEnd() ?? finishBeforeEnd(sendInTime())).finally(() => host().app.exit(0));
+  await Promise.allSettled([workBeforeEnd() ?? finishBeforeEnd(sendInTime())]);
+  // A person can still sign out while that is sent.
+  await Promise.allSettled([workBeforeEnd()]);
+  host().app.exit(0);
 }
 
 /**

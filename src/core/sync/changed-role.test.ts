@@ -1,7 +1,7 @@
 /** What people wrote while they might stands, what they write afterwards is the service's to judge, and nothing of it is lost. */
 import { expect, test } from 'vitest';
 import { updateSession } from '#core/identity/session-store';
-import { cursorOf } from '#core/sharing/cursors';
+import { cursorOf, saveCursor } from '#core/sharing/cursors';
 import { pull } from '#core/sync/pull';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import type { Role } from '#shared/abilities';
@@ -9,6 +9,7 @@ import { MINUTE_MS } from '#shared/days';
 import { startDevice } from '#testing/device';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { FROM_COLLEAGUE, writeVessels } from '#testing/sync-log';
+import { startSyncLog } from './engine';
 
 const { captain, manager } = DEMO_PEOPLE;
 const { aurelia } = DEMO_COMPANIES;
@@ -124,4 +125,37 @@ test('a log still verifies for the next person on a Mac, who may not see its new
   await clock.run(pull('signed in'));
   writeVessels(sandbox, aurelia.uid, 1);
   expect(await clock.run(bridge.syncLogNow(null))).toMatchObject({ brokenCompanies: 0 });
+});
+
+test('a log that an earlier version broke for the next person is read on after the update', async () => {
+  const core = await startSignedIn({ companies: ['aurelia'], as: 'manager' });
+  const { clock, sandbox } = core;
+  const { log } = sandbox.network;
+  const sync = () => clock.run(core.bridge.syncLogNow(null));
+  const change = async (as: 'deckhand' | 'manager') => {
+    updateSession({ state: 'expired' });
+    await clock.run(signIn(core, sandbox, as));
+    await clock.run(pull('signed in'));
+  };
+  startSyncLog();
+  await sync();
+  const { head_hash } = cursorOf(aurelia.uid);
+  const note = { transfer_id: 't-1', body: 'Not for deckhands' };
+  log.write(aurelia.uid, { ...FROM_COLLEAGUE, type: 'rec.note', object: 'qz:rec:n-1', state: note });
+  await clock.run(pull('launch'));
+  // It took the place of the newest entry that it had read for that of the last head it had heard of.
+  saveCursor(aurelia.uid, { head_hash });
+  await change('deckhand');
+  writeVessels(sandbox, aurelia.uid, 1);
+  expect(await sync()).toMatchObject({ brokenCompanies: 1 });
+
+  await core.restart();
+  startSyncLog();
+  expect(await sync()).toMatchObject({ brokenCompanies: 0 });
+  for (const as of ['manager', 'deckhand', 'manager'] as const) {
+    await change(as);
+    writeVessels(sandbox, aurelia.uid, 1);
+    expect(await sync()).toMatchObject({ brokenCompanies: 0 });
+  }
+  expect(cursorOf(aurelia.uid)).toMatchObject(log.head(aurelia.uid));
 });

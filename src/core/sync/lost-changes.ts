@@ -1,23 +1,29 @@
 /** What Sync tells of the changes that gave way to others', and what becomes of them when the person decides. */
 
+import { BUDGET_TABLES } from '#core/budget/store/tables';
 import { hasRole } from '#core/identity/access';
 import { ctxOf } from '#core/sharing/context';
 import { differences, type Row } from '#core/sharing/join';
 import { DOCUMENT_FIGURES, joinRulesOf } from '#core/sharing/join-rules';
 import { type LostChange, listLost, takeLost } from '#core/sharing/lost-changes';
+import { priorState } from '#core/sharing/objects';
+import type { OutboxRow } from '#core/sharing/outbox';
 import { queueAgain, withWish } from '#core/sharing/outbox/overtaken';
 import { currentPersonSpid } from '#core/sharing/outbox/signing';
 import { mayWriteType } from '#core/sharing/records/kinds';
 import { primaryIdForUid } from '#core/store/companies';
 import { transaction } from '#core/store/db';
-import { isPresent, record, trimmedOrNull } from '#shared/values';
+import { isKeyOf, isPresent, parseJson, record, recordOrNull, trimmedOrNull } from '#shared/values';
 import { typeLostAgain, wishInFigures } from './apply/typed-figures';
 import { writeStanding } from './apply/write';
 import { notifyApplied } from './pull/batch';
-import type { LostEntry } from './status/record';
+import type { LostEntry, RefusedEntry } from './status/record';
 import { changeInVaultAgain, isOfVault, mayChangeInVault, wishInVault } from './vault/lost-changes';
 
 const NAMING = ['name', 'full_name', 'employee_name', 'guest', 'label', 'what', 'title', 'category', 'vendor'];
+
+/** What a budget line notes by itself when somebody types its figures. */
+const COMES_ALONG = ['method', 'source'];
 
 /** What people call the thing. */
 function nameOf(row: Row): string | null {
@@ -26,7 +32,7 @@ function nameOf(row: Row): string | null {
 }
 
 /** Colleagues can share a Mac, and not everyone may see what such a change holds. */
-function isForReader({ companyUid, kind, actor }: LostChange): boolean {
+function isForReader({ companyUid, kind, actor }: Pick<LostChange, 'companyUid' | 'kind' | 'actor'>): boolean {
   const mcId = primaryIdForUid(companyUid);
   if (mcId === null || !hasRole(mcId, 'member')) return false;
   if (actor !== null && actor !== currentPersonSpid()) return false;
@@ -72,6 +78,25 @@ export function lostEntries(labelOf: (companyUid: string) => string): LostEntry[
     .filter(isForReader)
     .map((change) => entryOf(change, labelOf))
     .filter(isPresent);
+}
+
+/**
+ * Of a refused change to a budget, which line it was and what the person had put there. Once refused it shows nowhere else,
+ * as the budget is again as the log has it.
+ */
+export function refusedBudgetChange(row: OutboxRow): Pick<RefusedEntry, 'name' | 'typed' | 'wasDeletion'> | null {
+  const { company_uid: companyUid, object, type: kind, actor, body } = row;
+  if (!isKeyOf(kind, BUDGET_TABLES) || !isForReader({ companyUid, kind, actor })) return null;
+  const stands = priorState(companyUid, object);
+  const wished = recordOrNull(parseJson(body));
+  const fields = stands && wished ? differences(stands, wished, joinRulesOf(kind)) : [];
+  return {
+    name: nameOf(stands) ?? nameOf(wished),
+    wasDeletion: wished === null,
+    typed: fields
+      .filter(({ path: [field = ''] }) => !COMES_ALONG.includes(field))
+      .map(({ path, stands: now, wished: yours }) => ({ path, yours, stands: now })),
+  };
 }
 
 export function letLostGo(id: number): void {

@@ -77,3 +77,37 @@ test.each<{ companies: DemoCompanyName[]; restarts: boolean }>([
   };
   expect([await shown(core), await shown(theirs())]).toMatchObject([everything, everything]);
 });
+
+test.each([
+  ['takes its tables', 'POST /vault/versions'],
+  ['brings a colleague’s', 'POST /vault/fetch'],
+])('a company that leaves this Mac while the vault %s is whole when it is back', async (_what, request) => {
+  const core = await startSignedIn({ companies: ['aurelia'], jobs: true });
+  const { bridge, clock, mcId, sandbox } = core;
+  await clock.run(bridge.taxesAccountantSet(mcId, { firm: 'Abacus' }));
+  await clock.advance(6 * MINUTE_MS);
+  const device = await startDevice(core, { jobs: true });
+  const colleague = await clock.run(signIn(device, sandbox, 'operator'));
+  await clock.advance(6 * MINUTE_MS);
+
+  const arrival = Promise.withResolvers<void>();
+  const answer = Promise.withResolvers<void>();
+  const isTheirs = request.endsWith('fetch');
+  await (isTheirs ? device.bridge : bridge).payrollContractSave(isTheirs ? colleague.mcId : mcId, MATE);
+  sandbox.intercept(request, async ({ proceed, wait }) => {
+    const taken = await proceed();
+    arrival.resolve();
+    await wait(answer.promise);
+    return taken;
+  });
+  await clock.run(arrival.promise);
+  expect(await clock.run(bridge.sessionSignOut({ removeData: true }))).toMatchObject({ notRemoved: [] });
+  const back = await clock.run(signIn(core, sandbox, 'manager'));
+  answer.resolve();
+  await clock.advance(20 * MINUTE_MS);
+  for (const side of [core, device]) {
+    const { mcId: theirId } = side === core ? back : colleague;
+    expect(await side.bridge.taxesAccountantGet(theirId)).toMatchObject({ firm: 'Abacus' });
+    expect(await side.bridge.payrollContractsList(theirId)).toHaveLength(1);
+  }
+});

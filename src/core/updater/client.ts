@@ -7,7 +7,7 @@
  */
 
 import { createPublicKey, verify } from 'node:crypto';
-import { chmodSync, createWriteStream, existsSync, readFileSync, renameSync } from 'node:fs';
+import { chmodSync, createWriteStream, existsSync, readdirSync, readFileSync, renameSync, statSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { ensureDir, removePath, safeFileName, userDataPath } from '#core/base/files';
@@ -15,9 +15,10 @@ import { fromBase64url, sha256Hex } from '#core/base/hash';
 import { host } from '#core/base/host';
 import { jsonAnswer } from '#core/base/stray-page';
 import { DOWNLOADS_URL } from '#shared/addresses';
-import { withAbortAfter } from '#shared/async';
-import { DAY_MS, SECOND_MS } from '#shared/days';
+import { sleepUnlessAborted, withAbortAfter } from '#shared/async';
+import { DAY_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
 import { appFlavor } from '#shared/edition';
+import { errorText, isOfDisk } from '#shared/errors';
 import { LABELS } from '#shared/labels';
 import { numberOr, record, text } from '#shared/values';
 import { machine } from './machine';
@@ -26,8 +27,13 @@ import { compareVersions } from './versions';
 const FEED_TIMEOUT_MS = 30 * SECOND_MS;
 /** A yacht's satellite link can need hours. One that stalls is given up by `fetch` itself, after five minutes. */
 const DOWNLOAD_TIMEOUT_MS = DAY_MS;
+/** How long a download waits after its line has broken. */
+const GO_ON_AFTER_MS = MINUTE_MS;
+const PARTIAL_CONTENT = 206;
+const UNFINISHED = 'updates-unfinished';
 const OWNER_MAY_RUN = 0o700;
 const NOT_THE_SIGNED_FILE = 'The downloaded update is not the file that Tolvik signed, so it was refused.';
+const SENT_ONLY_WHOLE = 'The download broke off, and its server sends it only from the beginning.';
 
 export interface Release {
   version: string;
@@ -61,26 +67,37 @@ export async function findRelease(): Promise<Release | null> {
   return compareVersions(release.version, host().app.version) > 0 ? release : null;
 }
 
-/** Keeps the release only when it is the signed file. It then takes the place of the one that was fetched before. */
+/**
+ * Keeps the release only when it is the signed file. It then takes the place of the one that was fetched before. Nothing is
+ * fetched twice: a download that ended early leaves what it has to the next.
+ */
 export async function downloadRelease(release: Release): Promise<DownloadedUpdate> {
-  const folder = userDataPath('updates-unfinished');
-  removePath(folder);
   const name = safeFileName(basename(new URL(release.url).pathname), 'update');
-  const file = join(ensureDir(folder), name);
+  const finished = userDataPath('updates');
+  const update = { ...release, file: join(finished, name) };
+  if (isIntact(update)) return update;
+  const folder = unfinishedFolder(release);
+  const file = join(folder, name);
   try {
-    await withAbortAfter(DOWNLOAD_TIMEOUT_MS, async (signal) => {
-      const response = await get(release.url, signal);
-      await pipeline(atMost(release.size, response), createWriteStream(file));
-    });
+    await withAbortAfter(DOWNLOAD_TIMEOUT_MS, (signal) => fetchWhole(release, file, signal));
     if (!isIntact({ ...release, file })) throw new Error(NOT_THE_SIGNED_FILE);
   } catch (error) {
-    removePath(folder);
+    const why = errorText(error);
+    if ([NOT_THE_SIGNED_FILE, SENT_ONLY_WHOLE].includes(why) || isOfDisk(why)) discardUnfinished();
     throw error;
   }
-  const finished = userDataPath('updates');
   removePath(finished);
   renameSync(folder, finished);
-  return { ...release, file: join(finished, name) };
+  discardUnfinished();
+  return update;
+}
+
+export function isDownloadUnfinished(): boolean {
+  return existsSync(userDataPath(UNFINISHED));
+}
+
+export function discardUnfinished(): void {
+  removePath(userDataPath(UNFINISHED));
 }
 
 /**
@@ -115,8 +132,41 @@ function isSigned({ version, url, size, sha256 }: Release, signature: string): b
   return verify(null, Buffer.from(message), key, fromBase64url(signature));
 }
 
-async function get(url: string, signal: AbortSignal): Promise<Response> {
-  const response = await fetch(url, { signal });
+/** Of other releases nothing stays. */
+function unfinishedFolder({ sha256 }: Release): string {
+  const own = safeFileName(sha256);
+  const folder = ensureDir(userDataPath(UNFINISHED));
+  for (const name of readdirSync(folder)) if (name !== own) removePath(join(folder, name));
+  return ensureDir(join(folder, own));
+}
+
+/** Over a yacht's line a download may break off many times, and each time goes on where it stopped. */
+async function fetchWhole(release: Release, file: string, signal: AbortSignal): Promise<void> {
+  for (;;) {
+    try {
+      return await fetchRest(release, file, signal);
+    } catch (error) {
+      // That is what `fetch` throws when the line breaks, before the answer or within it.
+      if (!(error instanceof TypeError) || !(await sleepUnlessAborted(GO_ON_AFTER_MS, signal))) throw error;
+    }
+  }
+}
+
+async function fetchRest({ url, size }: Release, file: string, signal: AbortSignal): Promise<void> {
+  const held = existsSync(file) ? statSync(file).size : 0;
+  if (held >= size) return;
+  const response = await get(url, signal, held > 0 ? { range: `bytes=${held}-` } : {});
+  const isRest = response.status === PARTIAL_CONTENT;
+  const pieces = atMost(isRest ? size - held : size, response);
+  const written = pipeline(pieces, createWriteStream(file, { flags: isRest ? 'a' : 'w' }));
+  await written.catch((error: unknown) => {
+    // Each further try would cost the yacht's line the whole file again.
+    throw held > 0 && !isRest && error instanceof TypeError ? new Error(SENT_ONLY_WHOLE) : error;
+  });
+}
+
+async function get(url: string, signal: AbortSignal, headers: Record<string, string> = {}): Promise<Response> {
+  const response = await fetch(url, { signal, headers });
   if (response.ok) return response;
   await response.body?.cancel();
   throw new Error(`The download server answered with status ${response.status}.`);

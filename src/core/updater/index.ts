@@ -13,9 +13,11 @@ import { errorText } from '#shared/errors';
 import { isRecord, type JsonRecord, numberOrNull, recordOrNull } from '#shared/values';
 import {
   type DownloadedUpdate,
+  discardUnfinished,
   downloadRelease,
   feedUrl,
   findRelease,
+  isDownloadUnfinished,
   isIntact,
   type Release,
   startInstaller,
@@ -142,8 +144,9 @@ function storeMinimums(minimums: JsonRecord): void {
   }
 }
 
+/** Once a day, unless a download was cut off, of which only the rest is still to come. */
 function checkIfDue(): void {
-  if (!isRecent(lastCheckAt(), DAY_MS)) checkForUpdates();
+  if (isDownloadUnfinished() || !isRecent(lastCheckAt(), DAY_MS)) checkForUpdates();
 }
 
 async function check(tell: typeof note): Promise<void> {
@@ -160,10 +163,12 @@ async function check(tell: typeof note): Promise<void> {
 }
 
 async function fetchUpdate(tell: typeof note): Promise<DownloadedUpdate | null> {
+  const run = updaterRun();
   let release: Release | null = null;
   try {
     release = await findRelease();
     if (!release) {
+      discardUnfinished();
       lastGoodCheckSetting().set(lastCheckAt());
       updaterLog().info('update-not-available');
       tell("You're up to date.", `${appDisplayName()} ${host().app.version} is the latest version.`);
@@ -174,21 +179,17 @@ async function fetchUpdate(tell: typeof note): Promise<DownloadedUpdate | null> 
       `Update available: ${release.version}`,
       "Downloading in the background — you'll be asked to restart when it's ready.",
     );
-    const update = await downloadUnlessPending(release);
+    if (run.pending && !isIntact(run.pending)) run.pending = null;
+    const update = await downloadRelease(release);
     lastGoodCheckSetting().set(lastCheckAt());
     return update;
   } catch (error) {
     updaterLog().error('updater error', error);
+    // Where an update is required, the service's next word of it looks again.
+    if (!release) run.warned = false;
     tell(release ? 'Update error.' : 'Could not check for updates.', errorText(error));
     return null;
   }
-}
-
-async function downloadUnlessPending(release: Release): Promise<DownloadedUpdate> {
-  const run = updaterRun();
-  if (run.pending && !isIntact(run.pending)) run.pending = null;
-  if (run.pending?.sha256 === release.sha256) return run.pending;
-  return downloadRelease(release);
 }
 
 async function offerRestart(update: DownloadedUpdate): Promise<void> {

@@ -1,12 +1,14 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { describe, expect, test, vi } from 'vitest';
 import { writeFileAtomic } from '#core/base/files';
 import { finishBeforeEnd } from '#core/base/lifecycle';
 import { sendBeforeQuit } from '#core/sync/at-quit';
-import { HOUR_MS, SECOND_MS } from '#shared/days';
+import { nextTurn } from '#shared/async';
+import { range, sumBy } from '#shared/collections';
+import { HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
 import { appBundleId, appDisplayName } from '#shared/edition';
-import { startCore, startOfflineCore } from '#testing/core';
+import { startCore, startOfflineCore, type TestCore } from '#testing/core';
 import { temporaryFolder } from '#testing/folder';
 import { applyMinimumVersion, checkForUpdates, initUpdater, lastCheckOutcome, updaterState } from './index';
 import { frameworkCache, resolveNewBundle } from './mac-bundles';
@@ -106,6 +108,105 @@ describe('checking', () => {
     expect(existsSync(join(core.userData, 'updates'))).toBe(false);
     core.host.app.quit();
     expect(start).not.toHaveBeenCalled();
+  });
+});
+
+describe('over a line that breaks', () => {
+  /** Cuts the next download once three bytes more than `before` are on the disk, and answers when it has. */
+  function breakDownload({ sandbox, userData }: TestCore, before = 0): Promise<void> {
+    const held = () => {
+      const entries = readdirSync(join(userData, 'updates-unfinished'), { recursive: true, withFileTypes: true });
+      return sumBy(entries, (entry) => (entry.isFile() ? statSync(join(entry.parentPath, entry.name)).size : 0));
+    };
+    const broken = Promise.withResolvers<void>();
+    sandbox.intercept('/files/', async ({ proceed }) => {
+      const { status, body } = await proceed();
+      const file = body?.getReader();
+      const cut = new ReadableStream({
+        async start(line) {
+          line.enqueue((await file?.read())?.value?.subarray(0, 3));
+        },
+        async pull(line) {
+          await vi.waitUntil(() => held() === before + 3);
+          line.error(new Error('cut'));
+          broken.resolve();
+        },
+      });
+      return new Response(cut, { status, headers: { 'transfer-encoding': 'chunked' } });
+    });
+    return broken.promise;
+  }
+  const rangesAsked = ({ sandbox }: TestCore) => sandbox.requests('/files/').map(({ headers }) => headers.range);
+
+  test('a download goes on where it stopped, within the same check and after a restart', async () => {
+    const { core, check } = await startInstalled('win32');
+    core.sandbox.updates.publish({ version: '2.4.0', content: '0123456789' });
+    const cuts = [breakDownload(core), breakDownload(core, 3)];
+    await check();
+    await cuts[0];
+    await core.clock.advance(MINUTE_MS);
+    await cuts[1];
+    expect(rangesAsked(core)).toEqual([undefined, 'bytes=3-']);
+
+    await core.restart();
+    Object.assign(core.host.app, { isPackaged: true, platform: 'win32', version: '2.3.9' });
+    initUpdater();
+    await core.clock.advance(12 * SECOND_MS);
+    expect(rangesAsked(core).slice(2)).toEqual(['bytes=6-']);
+    expect([lastCheckOutcome(), updaterState().pendingVersion]).toEqual(['succeeded', '2.4.0']);
+
+    await core.restart();
+    Object.assign(core.host.app, { isPackaged: true, platform: 'win32', version: '2.3.9' });
+    await check();
+    expect(updaterState().pendingVersion).toBe('2.4.0');
+    expect(rangesAsked(core), 'the finished file was fetched again').toHaveLength(3);
+  });
+
+  test('what was fetched of one release is no part of the next', async () => {
+    const { core, check } = await startInstalled('win32');
+    core.sandbox.updates.publish({ version: '2.4.0', content: '0123456789' });
+    const cut = breakDownload(core);
+    core.sandbox.failNext('/files/');
+    await check();
+    await cut;
+    await core.clock.advance(MINUTE_MS);
+    expect(lastCheckOutcome()).toBe('failed');
+    core.sandbox.updates.publish({ version: '2.5.0', content: 'abcdefghij' });
+    await core.clock.advance(6 * HOUR_MS);
+    expect(rangesAsked(core).at(-1)).toBeUndefined();
+    expect(updaterState().pendingVersion).toBe('2.5.0');
+    expect(readdirSync(core.userData)).not.toContain('updates-unfinished');
+  });
+
+  test('a server that can only begin anew is left until the next day', async () => {
+    const { core, check } = await startInstalled('win32');
+    for (const _ of range(30)) {
+      core.sandbox.intercept('/files/', async () => {
+        const line = new ReadableStream({
+          async pull(piece) {
+            piece.enqueue(new Uint8Array([1]));
+            await nextTurn();
+            piece.error(new Error('cut'));
+          },
+        });
+        return new Response(line, { headers: { 'transfer-encoding': 'chunked' } });
+      });
+    }
+    await check();
+    await core.clock.advance(20 * HOUR_MS);
+    expect(rangesAsked(core)).toEqual([undefined, 'bytes=1-']);
+  });
+
+  test('a required update is looked for again once the service is heard', async () => {
+    const { core } = await startInstalled('win32');
+    core.sandbox.setOffline(true);
+    applyMinimumVersion({ thistlecomb: '2.4' });
+    await core.clock.settle();
+    expect(lastCheckOutcome()).toBe('failed');
+    core.sandbox.setOffline(false);
+    applyMinimumVersion({ thistlecomb: '2.4' });
+    await core.clock.settle();
+    expect(updaterState().pendingVersion).toBe('2.4.0');
   });
 });
 

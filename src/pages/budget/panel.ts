@@ -15,7 +15,8 @@ async function renderBudgetPanel(surface: Surface, options: PanelOptions): Promi
   const state = await bridge.budget2State(options.managedClientId).catch(() => null);
   if (surface.signal.aborted) return;
   if (state?.on) return renderBudgetV2(surface, { ...options, flavor: pageEdition(), state });
-  await renderFirstBudget(surface, options.managedClientId, options.isRedrawn);
+  const { managedClientId, isRedrawn } = options;
+  await renderFirstBudget(surface, managedClientId, { runningYear: state?.currentFy, isRedrawn });
 }
 
 export function mountBudget(surface: Surface, context: MountContext): Promise<void> {

@@ -37,15 +37,23 @@ const PERIODS = [
 /** The year on screen when it was last closed, for one that is drawn anew. */
 let left: { mcId: number; fy: number } | null = null;
 
-/** Answers once the first report is drawn. Drawn anew, as by the head's Refresh, it stays on the year that was chosen. */
-export async function renderFirstBudget(surface: Surface, mcId: number, isRedrawn = false): Promise<void> {
+interface Opening {
+  /** The fiscal year that runs. One that began in April is still last year's in February. */
+  runningYear?: number;
+  /** Drawn anew, as by the head's Refresh, it stays on the year that was chosen. */
+  isRedrawn?: boolean;
+}
+
+/** Answers once the first report is drawn. */
+export async function renderFirstBudget(surface: Surface, mcId: number, opening: Opening = {}): Promise<void> {
   const { signal, kind } = surface;
   const thisYear = dayParts(utcDay()).year;
+  const { runningYear = thisYear, isRedrawn } = opening;
   const isSheet = kind === 'sheet';
   const [body, asOf] = [el('div', { class: 'fb-body' }), muted()];
   const status = el('span', { class: 'k-muted', role: 'status' });
 
-  const firstYear = isRedrawn && left?.mcId === mcId ? left.fy : thisYear;
+  const firstYear = isRedrawn && left?.mcId === mcId ? left.fy : runningYear;
   const session = budgetSession(mcId, firstYear, {
     signal,
     reading() {

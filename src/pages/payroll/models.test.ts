@@ -76,10 +76,10 @@ test('a contract that is renewed without an end to the old one is paid twice, wh
   expect(other({ employeeId: 8, employeeName: 'ana' })).toBe(true);
 
   const slips = (...days: number[]) =>
-    days.map((daysWorked) => ({ employeeName: 'Ana', daysWorked, daysInPeriod: 30, items: [] }));
+    days.map((daysWorked) => ({ employeeName: 'Ana', period: '2026-07', daysWorked, daysInPeriod: 30, items: [] }));
   const ask = (...days: number[]) =>
     approvalQuestion({ period: '2026-06', payslips: slips(...days), blocked: [], finalPay: [] } as unknown as PayRun);
-  expect(ask(14, 16)).toBeNull();
+  expect(ask(15, 16)).toBeNull();
   expect(ask(30, 30)?.message).toBe('Ana has 2 payslips for the same days, from contracts that overlap.');
 });
 

@@ -3,7 +3,7 @@
 import { Fingerprint } from 'lucide';
 import type { SignedIn } from '#core/sign-in/session';
 import { addAccountMenuItem, initAccountChip } from '#pages/account/chip';
-import { getStatus, initIdentity, reloadIdentity } from '#pages/account/identity';
+import { claimPage, getStatus, initIdentity, reloadIdentity } from '#pages/account/identity';
 import { setSignInOpener } from '#pages/account/identity/opener';
 import { hasLapsed } from '#pages/account/identity/words';
 import { openPaymentKeySheet } from '#pages/account/payment-key';
@@ -11,6 +11,7 @@ import { showSettingUp } from '#pages/account/setting-up';
 import { openSettingsModal } from '#pages/account/settings/window';
 import { showSignIn } from '#pages/account/sign-in/sheet';
 import { showWelcomeBeforeSignIn } from '#pages/account/sign-in/welcome';
+import { keychainWords } from '#pages/account/sign-in/words';
 import { openStepUpSheet } from '#pages/account/step-up';
 import { playLaunchIntro } from '#pages/account/welcome/intro';
 import { installBankAccessAsks } from '#pages/bank/connect/access-asks';
@@ -97,6 +98,7 @@ export async function boot(): Promise<void> {
   for (const install of parts()) runApart(install);
   // The start route is judged by the person's tabs, so all that decides them is read first.
   await Promise.all([readTabRules(), initPersonalState()]);
+  claimPage();
   const clients = await refreshRoster();
   keepRosterFresh();
   if (pageEdition() !== 'lanternwick') for (const install of bankPrompts()) runApart(install);
@@ -120,8 +122,8 @@ function initAccountEntries(): void {
 async function signInIfSignedOut(): Promise<SignedIn | null> {
   const status = await bridge.sessionStatus().catch(() => null);
   if (status?.state !== 'signed-out') return null;
-  await showWelcomeBeforeSignIn();
-  const result = await showSignIn();
+  if (status.secureStorage) await showWelcomeBeforeSignIn();
+  const result = await showSignIn({ reason: status.secureStorage ? null : keychainWords() });
   return result.outcome === 'signed-in' ? result.verified : null;
 }
 

@@ -1,5 +1,5 @@
 /** What a change was that gave way to one that others had made first, and what stands in its place. */
-import type { LostEntry } from '#core/sync/status/record';
+import type { LostEntry, RefusedEntry } from '#core/sync/status/record';
 import { fromMinor } from '#shared/money';
 import { capitalize, clip, joinPresent } from '#shared/text';
 import { isPresent, isRecord } from '#shared/values';
@@ -46,11 +46,20 @@ function valueWords(value: unknown, field: string): string | null {
   return typeof value === 'string' ? `“${clip(value, LONGEST_VALUE)}”` : null;
 }
 
-function fieldLine({ path, yours, stands }: LostEntry['fields'][number]): string {
+/** Null where a line cannot hold the values. */
+function valuesLine({ path, yours, stands }: LostEntry['fields'][number]): string | null {
   const field = path.at(-1) ?? '';
   const [mine, theirs] = [valueWords(yours, field), valueWords(stands, field)];
-  const name = fieldWords(path);
-  return mine && theirs ? `${name}: you put ${mine}, it says ${theirs}` : `${name}: it says what the other person put`;
+  return mine && theirs ? `${fieldWords(path)}: you put ${mine}, it says ${theirs}` : null;
+}
+
+function fieldLine(field: LostEntry['fields'][number]): string {
+  return valuesLine(field) ?? `${fieldWords(field.path)}: it says what the other person put`;
+}
+
+export function typedLines({ typed, wasDeletion }: Pick<RefusedEntry, 'typed' | 'wasDeletion'>): string[] {
+  if (wasDeletion) return ['You removed it'];
+  return typed.flatMap((field) => valuesLine(field) ?? []).slice(0, MOST_LINES);
 }
 
 export function lostTitle({ type, name, company }: Pick<LostEntry, 'type' | 'name' | 'company'>): string {

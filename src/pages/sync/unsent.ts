@@ -14,18 +14,16 @@ export async function removalMessage(
   words: string,
   isRemoved: (account: SyncAccount) => boolean,
 ): Promise<HTMLElement> {
-  const [overview, imports] = await Promise.all([
-    orNull(bridge.syncOverview()),
-    'importSessions' in bridge ? orNull(bridge.importSessions(null)) : null,
-  ]);
+  const overview = await orNull(bridge.syncOverview());
   const removed = overview?.accounts.filter(isRemoved) ?? [];
   const ids = removed.map(({ managedClientId }) => managedClientId);
   // Those of a company go on while one of its banks stays.
   const leaving = overview?.companies.filter(({ banks }) => banks.every((id) => ids.includes(id))) ?? [];
-  const dropped =
-    'inboxFolderCount' in bridge ? leaving.map(({ banks }) => orNull(bridge.inboxFolderCount(banks[0] ?? 0))) : [];
-  const droppedFiles = await Promise.all(dropped);
-  const leavingImports = imports?.filter(({ mcId }) => leaving.some(({ banks }) => banks.includes(mcId))) ?? [];
+  const companies = leaving.map(({ companyId }) => companyId);
+  const [droppedFiles, imports] = await Promise.all([
+    Promise.all('inboxFolderCount' in bridge ? companies.map((id) => orNull(bridge.inboxFolderCount(id))) : []),
+    Promise.all('importsOnlyHere' in bridge ? companies.map((id) => orNull(bridge.importsOnlyHere(id))) : []),
+  ]);
   const warnings = [
     unsentWords(
       sumBy(removed, ({ network }) => network.waiting),
@@ -43,12 +41,12 @@ export async function removalMessage(
       'The colleague who typed this has to sign in on this Mac first.',
     ),
     unsentWords(
-      sumBy(leavingImports, ({ result }) => result?.unsent?.length ?? 0),
+      sumBy(imports, (left) => left?.receipts ?? 0),
       'imported receipt',
       'Send first (Import…).',
     ),
     unsentWords(
-      leavingImports.filter(({ status }) => status === 'open').length,
+      sumBy(imports, (left) => left?.unfinished ?? 0),
       'unfinished import',
       'Finish it first (Import…).',
     ),

@@ -31,7 +31,7 @@ export const MAX_SERIAL_LENGTH = 64;
 /** What the receiver says of one line. */
 export type Difference = ReceiptLine;
 
-type Delivered = Pick<ReceiptBody, 'lines' | 'rest'>;
+export type Delivered = Pick<ReceiptBody, 'lines' | 'rest'>;
 
 export interface ReceivedLine {
   open_milli: number;

@@ -81,7 +81,7 @@ function linesOfOrder(books: Books, order: OrderRow, reckon: Reckon): SpendLine[
   const what = joinPresent([body.number, supplierOf(books, body)]);
   const common = { what, group: GROUP_OF_DEPARTMENT[body.dept] ?? 'other', target: qzid, alloc: allocOf(qzid) };
   const bills = books.billsOf(qzid).filter(({ state }) => COUNTED_BILLS.has(state));
-  if (bills.length > 0 && !areForPart(bills, body)) {
+  if (bills.length > 0 && !areForPart(books, bills, order)) {
     return bills.map(({ body: { money }, createdAt }) => {
       const on = money.issue_date ?? books.dayOf(createdAt);
       return {
@@ -250,7 +250,7 @@ export function lateOf(books: Books, statement: Statement) {
     );
     const bills = books.billsOf(order.qzid);
     const isNews =
-      bills.some(({ createdAt }) => createdAt > text(statement.made?.at)) || !areForPart(bills, order.body);
+      bills.some(({ createdAt }) => createdAt > text(statement.made?.at)) || !areForPart(books, bills, order);
     if (!line || bills.length === 0 || !isNews) return [];
     return [{ line, bills: bills.map((bill) => lateBillOf(books, bill, order, statement.currency)) }];
   });

@@ -1,5 +1,6 @@
 /** What follows once an order has gone out: its receipts move stock, and its bills close it. */
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
+import type { Keyed } from '#shared/budget/plan/records';
 import { readReceipt } from '#shared/provisioning/bodies';
 import { billedInPart } from '#shared/provisioning/order/budget-money';
 import { assertStep } from '#shared/provisioning/order/states';
@@ -19,12 +20,13 @@ function unbilledState({ state, send, received_minor }: OrderBody): string {
 }
 
 /** Whether these bills of the order are only a deposit, or for a first delivery. */
-export function areForPart(bills: readonly Bill[], order: OrderBody): boolean {
+export function areForPart(books: Books, bills: readonly Bill[], { qzid, body: order }: Keyed<OrderBody>): boolean {
   const asked = bills.map(({ body: { money } }) => ({
     amount_minor: Number(money.amount),
     currency: money.currency ?? null,
   }));
-  return billedInPart(order, asked) !== null;
+  const deliveries = books.receiptsOf(qzid).map(({ body }) => body);
+  return billedInPart(order, asked, deliveries) !== null;
 }
 
 /** Goods or bills that are still to come keep the order open, also when a deposit or all of it is paid before them. */
@@ -35,7 +37,7 @@ function withBills(books: Books, qzid: string, order: OrderBody): OrderBody {
   const state = unbilledState(order);
   const body = { ...order, state, links: { ...order.links, bills: bills.map(({ id }) => `qz:bill:${id}`) } };
   const counted = bills.filter((bill) => COUNTED_BILLS.has(bill.state));
-  if (state !== 'received' || counted.length === 0 || areForPart(counted, body)) return body;
+  if (state !== 'received' || counted.length === 0 || areForPart(books, counted, { qzid, body })) return body;
   return { ...body, state: counted.every((bill) => isOneOf(bill.state, ['paid', 'filed'])) ? 'closed' : 'billed' };
 }
 

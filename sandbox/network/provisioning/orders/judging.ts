@@ -3,14 +3,23 @@
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import { sortLines } from '#shared/budget/plan/bodies';
 import type { LineBody } from '#shared/budget/plan/records';
+import { settledOf } from '#shared/budget/report/counting';
 import { concerns } from '#shared/budget/report/days';
 import type { MoneyItem, ReportInput } from '#shared/budget/report/records';
 import { minorToHundredths } from '#shared/money';
 import { bareUid } from '#shared/provisioning/ids';
 import { approversOf, fingerprinted } from '#shared/provisioning/order/approval';
-import { billedInPart, orderMoney, orderPlacement, planLookups } from '#shared/provisioning/order/budget-money';
+import {
+  billedInPart,
+  countAheadOnce,
+  orderDay,
+  orderMoney,
+  orderPlacement,
+  planLookups,
+} from '#shared/provisioning/order/budget-money';
 import { inForce } from '#shared/provisioning/order/check';
 import { fits, type Routing, type RoutingData } from '#shared/provisioning/order/routing';
+import { currencyOf } from '#shared/provisioning/order/rules';
 import { awaitsApproval } from '#shared/provisioning/order/states';
 import { distinctReceipts, receivedFigures } from '#shared/provisioning/receiving';
 import type { OrderBody, OrderRow } from '#shared/provisioning/records';
@@ -70,6 +79,7 @@ export function withOrders(books: Books, { plan, lines, money, periods }: Report
     });
   const billedOrders = Map.groupBy([...billed, ...paidInCash], ({ order }) => order);
   const billsNaming = Map.groupBy(money, ({ kind, order }) => (kind === 'bill' ? order : null));
+  const paid = settledOf(money);
   const planned = sortLines(lines).map(({ qzid, body }) => ({ qzid, head: body.head }));
   const common = {
     ...planLookups(planned, headsIn(books)),
@@ -83,9 +93,13 @@ export function withOrders(books: Books, { plan, lines, money, periods }: Report
     const delivered = receipts.get(qzid)?.map((receipt) => receipt.body);
     const periodStart = periods.find((period) => period.qzid === body.for?.period)?.body.starts_on;
     const billedHere = billedOrders.get(qzid);
-    const billedPart = billedHere ? billedInPart(body, billedHere, inCurrency) : null;
+    const billedPart = billedHere ? billedInPart(body, billedHere, delivered ?? [], inCurrency) : null;
     const context = { ...common, periodStart, billedPart, figures: delivered && receivedFigures(body, delivered) };
-    for (const bill of billsNaming.get(qzid) ?? []) {
+    const named = billsNaming.get(qzid) ?? [];
+    const estimate = common.toPlan(body.est_minor, currencyOf(body), orderDay(body, common.dayOf, common.today));
+    const ofGoods = named.filter((bill) => !bill.landed);
+    if (estimate !== null) countAheadOnce(ofGoods, estimate, paid);
+    for (const bill of named) {
       bill.order_number = body.number;
       if (!bill.link) bill.order_parts = orderPlacement(body, context);
     }

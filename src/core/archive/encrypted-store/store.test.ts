@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { encryptJsonWithKey } from '#core/network/keys';
@@ -27,10 +27,16 @@ test('a folder serves as the store, and a file from before the default changed g
   await putBlob(LOCATOR, ENVELOPE);
   expect(await getEncBlob(LOCATOR)).toEqual(ENVELOPE);
 
-  writeFileSync(join(userData, 'lanternwick-publish.json'), '{"endpoint":""}');
+  const file = join(userData, 'lanternwick-publish.json');
+  writeFileSync(file, '{"endpoint":""}');
   migrateEncEndpointSemantics();
   expect(await bridge.lanternwickPublishStatus()).toMatchObject({ configuredEndpoint: '', isHttp: true });
   textSetting('enc_endpoint_migrated').clear();
+  rmSync(file);
+  mkdirSync(file);
+  migrateEncEndpointSemantics();
+  rmdirSync(file);
+  writeFileSync(file, '{"endpoint":""}');
   migrateEncEndpointSemantics();
   expect(await bridge.lanternwickPublishStatus()).toMatchObject({ configuredEndpoint: 'local', isHttp: false });
 });

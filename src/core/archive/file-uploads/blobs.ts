@@ -58,8 +58,8 @@ export function endWaits(): void {
   sql('UPDATE sync_blobs SET next_at = NULL WHERE next_at IS NOT NULL').run();
 }
 
-/** There is no file to send. One that is still on its way here keeps its download as it is. */
-export function markUnreadable(uid: string, key: string, words: string): void {
+/** There is no file to send, or none that the service takes. One that is still on its way here keeps its download as it is. */
+export function markUnsendable(uid: string, key: string, words: string): void {
   sql(`
     INSERT INTO sync_blobs (company_uid, sha256, object, kind, attempts, last_error, next_at)
     VALUES (?, ?, ?, 'file', 1, ?, datetime(CURRENT_TIMESTAMP, '+1 day'))

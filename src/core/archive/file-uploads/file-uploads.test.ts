@@ -3,6 +3,9 @@ import { expect, test } from 'vitest';
 import { backgroundIdle } from '#core/base/background';
 import { userDataPath } from '#core/base/files';
 import { sha256Hex } from '#core/base/hash';
+import { mergeDocumentInto } from '#core/documents/consolidate/fold';
+import { foldedPapers, undoFold } from '#core/documents/consolidate/separate';
+import { ensureCapabilities } from '#core/documents/hosting';
 import { documentRow, updateDocument } from '#core/documents/rows';
 import { sql } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
@@ -47,6 +50,24 @@ test("a published document's link serves its bytes, and only then is its entry q
   expect(await pushPendingDocs(null)).toEqual({ sent: 0, failed: 0 });
 });
 
+test("a link that a document gets later, or gets back from the copy that had taken it over, serves the document's own file", async () => {
+  const { mcId } = await startSignedIn({ as: 'manager' });
+  const served = async (id: number) => (await fetch(documentRow(id)?.capability_url ?? '')).text();
+  const first = addDocument(mcId, { bytes: 'an invoice' });
+  await pushPendingDocs(null);
+  ensureCapabilities();
+  await pushPendingDocs(null);
+  expect(await served(first)).toBe('an invoice');
+
+  const second = addDocument(mcId, { bytes: 'another invoice' });
+  mergeDocumentInto(second, first, 'the same invoice');
+  await pushPendingDocs(null);
+  expect(await served(second)).toBe('another invoice');
+  undoFold(second, foldedPapers(second)[0]?.foldId ?? 0);
+  await pushPendingDocs(null);
+  expect(await Promise.all([first, second].map(served))).toEqual(['an invoice', 'another invoice']);
+});
+
 test('a file that has changed since it was stored is fetched back, and never replaces the good copy', async () => {
   const { mcId, bridge, clock } = await startSignedIn({ as: 'manager' });
   const id = addDocument(mcId, { bytes: 'an invoice' });
@@ -80,6 +101,28 @@ test('a full vault stops the pass, and the fifth failure parks a document for a 
   }
   expect(documentRow(id)?.host_error).toBe('Tolvik Online is not accepting changes right now (its storage is full)');
   expect(await pushPendingDocs(null)).toEqual({ sent: 2, failed: 0 });
+});
+
+test('a file that is too large for the service goes up the line once a day at most', async () => {
+  const { mcId, sandbox, clock } = await startSignedIn({ as: 'manager' });
+  const id = addDocument(mcId, { bytes: 'a scan of 300 pages' });
+  sandbox.network.vault.settings.fileBytes = 10;
+  for (const _attempt of range(9)) {
+    await pushPendingDocs(null);
+    await clock.jump(10 * MINUTE_MS);
+  }
+  expect(sandbox.requests(PUT)).toHaveLength(1);
+  expect(documentRow(id)?.host_error).toBe('the file is too large for Tolvik Online');
+});
+
+test('a company whose file the service cannot take holds up the files of no other', async () => {
+  const { mcId, mcIdOf, sandbox, clock } = await startSignedIn({ as: 'manager', companies: ['aurelia', 'boreas'] });
+  addDocument(mcId, { bytes: 'first' });
+  addDocument(mcIdOf('boreas'), { bytes: 'second' });
+  sandbox.failNext(({ method, path }) => method === 'PUT' && path.includes(AURELIA), { status: 500, times: 9 });
+  expect(await pushPendingDocs(AURELIA)).toEqual({ sent: 0, failed: 1 });
+  await clock.jump(10 * MINUTE_MS);
+  expect(await pushPendingDocs(AURELIA)).toEqual({ sent: 1, failed: 1 });
 });
 
 test('a document that a poor line has held up for an hour goes up as soon as it is better', async () => {
@@ -139,6 +182,23 @@ test.each([
   expect(column('SELECT download_status FROM parsed_invoices')).toEqual(['pending']);
   await clock.advance(15 * MINUTE_MS);
   expect(column('SELECT download_status FROM parsed_invoices')).toEqual(['ok']);
+});
+
+test.each([
+  ['of the paper', 0],
+  ['of the invoice', 1],
+])('a file %s that arrives while the two are one document is there once they are separated', async (_whose, place) => {
+  const { bridge, clock, sandbox } = await startSignedIn({ ...EMPTY_LOGS, as: 'manager', companies: ['aurelia'] });
+  for (const scan of ['first', 'second']) writeDocument(sandbox, AURELIA, `${scan} scan`);
+  sandbox.failNext('POST /vault/fetch', { status: 503, times: 4 });
+  await clock.run(bridge.syncLogNow(null).then(backgroundIdle));
+  const [keeper = 0, copy = 0] = column('SELECT id FROM parsed_invoices ORDER BY id').map(Number);
+  // The other's is here.
+  updateDocument(place === 0 ? keeper : copy, { download_status: 'ok' });
+  mergeDocumentInto(keeper, copy, 'the same invoice');
+  await clock.advance(15 * MINUTE_MS);
+  undoFold(keeper, foldedPapers(keeper)[0]?.foldId ?? 0);
+  expect(column('SELECT download_status FROM parsed_invoices')).toEqual(['ok', 'ok']);
 });
 
 test('the documents of a company that left this Mac come again when it is back', async () => {

@@ -2,7 +2,8 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { emit } from '#bridge/events';
 import { sha256Hex } from '#core/base/hash';
-import { capabilityIdFor } from '#core/documents/hosting';
+import { signals } from '#core/base/signals';
+import { capabilityIdFor, unlessTaken } from '#core/documents/hosting';
 import { fetchOriginal, hasChanged } from '#core/documents/original-file';
 import { type DocumentRow, documentRow, updateDocument } from '#core/documents/rows';
 import { http, personHeaders, resendingOnClockRefusal } from '#core/network/client';
@@ -29,9 +30,10 @@ import {
   type Publication,
   SIGN_IN_REFUSED,
   STORAGE_FULL,
+  TOO_LARGE,
   UNREACHABLE,
 } from '../hosting/words';
-import { markFailed, markUnreadable, markUploaded } from './blobs';
+import { markFailed, markUnsendable, markUploaded } from './blobs';
 
 const TIMEOUT_MS = 2 * MINUTE_MS;
 
@@ -85,7 +87,7 @@ export async function uploadDoc(uid: string, document: DocumentRow): Promise<boo
   const path = document.file_path;
   if (!hashFile(path)) {
     const words = existsSync(path) ? 'the file could not be read on this Mac' : 'file missing on this Mac';
-    markUnreadable(uid, docKeyOf(document), words);
+    markUnsendable(uid, docKeyOf(document), words);
     return false;
   }
   const bytes = readFileSync(path);
@@ -93,15 +95,19 @@ export async function uploadDoc(uid: string, document: DocumentRow): Promise<boo
   if (hasChanged(document, sha256) && (await fetchOriginal(document))) {
     return uploadDoc(uid, documentRow(document.id) ?? document);
   }
-  const capabilityId = document.capability_id ?? (document.vault_uid ? capabilityIdFor(document.vault_uid) : null);
+  const capabilityId =
+    document.capability_id ?? unlessTaken(document.vault_uid ? capabilityIdFor(document.vault_uid) : null);
   const stored = await put(uid, sha256, bytes, capabilityId);
   watchingHostState(document.id, () => recordUpload(uid, document, sha256, stored));
+  // The vault's last version was written without the file.
+  signals().dataChanged(document.managed_client_id, 'log');
   return true;
 }
 
 export function failureWords(error: unknown): string {
   const message = errorText(error);
   if (message.includes('HTTP 507')) return STORAGE_FULL;
+  if (message.includes('HTTP 413')) return TOO_LARGE;
   if (/HTTP 40[13]/.test(message)) return SIGN_IN_REFUSED;
   const status = /HTTP (5\d\d)/.exec(message)?.[1];
   if (status) return `${SERVICE_NAME} answered ${status}`;
@@ -116,7 +122,9 @@ export function uploadFailed(uid: string, invoiceId: number, error: unknown): st
   const document = documentRow(invoiceId);
   if (!document) return words;
   watchingHostState(invoiceId, () => {
-    markFailed(uid, docKeyOf(document), words, { willPass: isTransient(error) });
+    // To ask again soon would take the whole file up the line each time.
+    if (words === TOO_LARGE) markUnsendable(uid, docKeyOf(document), words);
+    else markFailed(uid, docKeyOf(document), words, { willPass: isTransient(error) });
     markHostFailed(invoiceId, words);
   });
   return words;

@@ -5,6 +5,7 @@ import { log } from '#core/base/log';
 import type { ManifestContents } from '#core/network/vault/manifest';
 import type { VaultContext } from '#core/network/vault/state';
 import type { HostFile, VaultTransport } from '#core/network/vault/transport';
+import { queueDoc } from '#core/sharing/outbox/hooks/documents';
 import { hashFile } from '#core/store/file-hash';
 import { chunk } from '#shared/collections';
 import { hostCompanyDocuments } from './company-papers';
@@ -42,7 +43,10 @@ async function send(ctx: VaultContext, transport: VaultTransport, chosen: Chosen
     try {
       const statuses = await askToHost(transport, batch);
       for (const { id, sha256, capability_id } of batch) {
-        counts[takeStatus(id, sha256, statuses.get(capability_id)) === null ? 'hosted' : 'failed'] += 1;
+        const isHosted = takeStatus(id, sha256, statuses.get(capability_id)) === null;
+        counts[isHosted ? 'hosted' : 'failed'] += 1;
+        // Colleagues hear of it by the log alone, whose own way of sending the file may be refused for long.
+        if (isHosted) queueDoc(id);
       }
     } catch (error) {
       const words = hostFailureWords(error);

@@ -4,6 +4,7 @@ import type { HostStatus } from '#core/documents/rows';
 import { SERVICE_NAME } from '#shared/addresses';
 
 export const STORAGE_FULL = `${SERVICE_NAME} is not accepting changes right now (its storage is full)`;
+export const TOO_LARGE = `the file is too large for ${SERVICE_NAME}`;
 export const SIGN_IN_REFUSED = `${SERVICE_NAME} did not accept this Mac’s sign-in`;
 export const UNREACHABLE = `${SERVICE_NAME} could not be reached`;
 export const NOT_ON_THIS_MAC = 'the file is not on this Mac';

@@ -1,5 +1,6 @@
 /** The assistant's view of a company's bank lines: the whole history, at all its banks. Nothing here writes. */
 import { atOnce, mapInSteps, promptly, type Steps } from '#core/base/steps';
+import { keptOfReturned } from '#core/payments/earlier/ledger';
 import { primaryOf, scopeIds, scopeSql } from '#core/store/companies';
 import { reportedKind } from '#core/store/companies/connections';
 import { fromSnapshot, sql } from '#core/store/db';
@@ -17,6 +18,8 @@ import { type AskRow, partsIn, ROW_SELECT, type SourceRow, toRow } from './row';
 export interface AskContext {
   mcId: number;
   ownMoves: ReadonlySet<string>;
+  /** What counts of the payments that came back. */
+  kept: ReadonlyMap<string, number>;
   banks: ReadonlyMap<number, string>;
 }
 
@@ -45,7 +48,8 @@ function movesWithinBanks(mcId: number): string[] {
 
 export async function contextOf(mcId: number): Promise<AskContext> {
   const betweenBanks = await readPromptly(ownTransferSteps(mcId));
-  return { mcId, ownMoves: new Set([...betweenBanks, ...movesWithinBanks(mcId)]), banks: bankNames(mcId) };
+  const ownMoves = new Set([...betweenBanks, ...movesWithinBanks(mcId)]);
+  return { mcId, ownMoves, kept: await readPromptly(keptOfReturned(mcId)), banks: bankNames(mcId) };
 }
 
 /**
@@ -77,7 +81,7 @@ export function rowsFor(context: AskContext, filter: AskFilter, take: (row: AskR
     (lines) => `${ROW_SELECT} FROM ${lines}`,
     whereOf(context.mcId, filter),
     (stored) => {
-      const row = toRow(stored, context.ownMoves, context.banks);
+      const row = toRow(stored, context);
       if (passes(row, filter)) take(row);
     },
   );
@@ -99,16 +103,16 @@ function* storedByKeys(mcId: number, keys: readonly string[]): Steps<SourceRow[]
 }
 
 /** In the order asked. A key that names no line of the company gives no row. */
-export function rowsByKeys({ mcId, ownMoves, banks }: AskContext, keys: readonly string[]): AskRow[] {
-  return atOnce(storedByKeys(mcId, keys)).map((stored) => toRow(stored, ownMoves, banks));
+export function rowsByKeys(context: AskContext, keys: readonly string[]): AskRow[] {
+  return atOnce(storedByKeys(context.mcId, keys)).map((stored) => toRow(stored, context));
 }
 
 function* lookUp(mcId: number, keys: readonly string[]): Steps<AskRow[]> {
   const lines = yield* storedByKeys(mcId, keys);
   const days = lines.flatMap(({ date }) => date || []).sort();
   const ownMoves = days.length > 0 ? yield* ownTransferSteps(mcId, days[0], days.at(-1)) : new Set<string>();
-  const banks = bankNames(mcId);
-  return yield* mapInSteps(lines, KEYS_PER_STEP, (stored) => toRow(stored, ownMoves, banks));
+  const context = { ownMoves, kept: yield* keptOfReturned(mcId), banks: bankNames(mcId) };
+  return yield* mapInSteps(lines, KEYS_PER_STEP, (stored) => toRow(stored, context));
 }
 
 /** `rowsByKeys` outside a question: own transfers are paired only around the days of these lines. */

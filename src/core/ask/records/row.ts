@@ -3,10 +3,11 @@ import { stationCategory } from '#core/ledger/categorize/rules';
 import { STATION_SOURCE } from '#shared/categories';
 import { sumBy } from '#shared/collections';
 import { exactCents, roundMoney } from '#shared/money';
-import { categoryParts } from '#shared/spending';
+import { categoryParts, scaleParts } from '#shared/spending';
 import { compareText } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { isOneOf, isPresent, list, oneOf, parseJson, records, text, trimmedOrNull } from '#shared/values';
+import type { AskContext } from '.';
 import { OWN, UNCLASSIFIED } from './filter';
 
 export interface CategoryPart {
@@ -39,6 +40,8 @@ export interface AskRow {
   docNumber: string | null;
   docs: number;
   own: boolean;
+  /** What the banks kept of a payment that came back, which alone counts. Null for any other line. */
+  keptCents: number | null;
   /** Largest first. */
   parts: CategoryPart[];
   /** Why the category is only a guess. */
@@ -117,12 +120,13 @@ function stationDoubt(names: (string | null)[]): string {
   return `it is a fuel station (${reason})`;
 }
 
-export function toRow(stored: SourceRow, ownMoves: ReadonlySet<string>, banks: ReadonlyMap<number, string>): AskRow {
+export function toRow(stored: SourceRow, { ownMoves, kept, banks }: Omit<AskContext, 'mcId'>): AskRow {
   const facts = list(JSON.parse(stored.facts)).map(trimmedOrNull);
   const [partner = null, merchant = null, narrative = null, reference = null, typeLabel = null] = facts;
   const [card = null, city = null, country = null] = facts.slice(5);
   const key = txnKey(stored.mc, stored.id);
   const own = stored.category === OWN || ownMoves.has(key);
+  const keptOfIt = own ? undefined : kept.get(key);
   const parts = partsOf(stored, own);
   const isSplit = parts.length > 1 || parts[0]?.category !== (stored.category || UNCLASSIFIED);
   const documents = entriesOf(stored.documents);
@@ -151,6 +155,7 @@ export function toRow(stored: SourceRow, ownMoves: ReadonlySet<string>, banks: R
     docNumber: trimmedOrNull(documents[0]?.number),
     docs: documents.length,
     own,
+    keptCents: keptOfIt === undefined ? null : exactCents(keptOfIt),
     parts,
     uncertain: stored.source === STATION_SOURCE && !isSplit ? stationDoubt([merchant, partner, narrative]) : null,
     docState: docStateOf(stored, documents.length, own),
@@ -160,6 +165,13 @@ export function toRow(stored: SourceRow, ownMoves: ReadonlySet<string>, banks: R
 
 export function partsIn(row: AskRow, category: string | undefined): CategoryPart[] {
   return category ? row.parts.filter((part) => part.category === category) : row.parts;
+}
+
+/** What sums count of the row. */
+export function countedParts(row: AskRow, category: string | undefined): CategoryPart[] {
+  if (row.keptCents === null) return partsIn(row, category);
+  const parts = scaleParts(row.parts, row.keptCents);
+  return partsIn({ ...row, parts }, category).filter(({ cents }) => cents > 0);
 }
 
 /** The row's cents in one category, or all of them. */

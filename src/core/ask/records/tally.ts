@@ -2,7 +2,7 @@
 import { getOrCreate, sumBy } from '#shared/collections';
 import { dayParts } from '#shared/days';
 import { compareText } from '#shared/text';
-import { type AskRow, type CategoryPart, newestFirst, partsIn } from './row';
+import { type AskRow, type CategoryPart, countedParts, newestFirst } from './row';
 
 const DOCUMENT_WORDS = { present: 'has a document', missing: 'no document', not_needed: 'not needed' };
 export const NO_DATE = 'no date';
@@ -49,7 +49,7 @@ export class Tally {
 
   add(row: AskRow): void {
     const reached: AskGroup[] = [];
-    for (const part of partsIn(row, this.#category)) {
+    for (const part of countedParts(row, this.#category)) {
       const group = this.#groupOf(row, part);
       if (row.direction === 'in') group.inCents += part.cents;
       if (row.direction === 'out') group.outCents += part.cents;

@@ -31,6 +31,7 @@ function compact(row: AskRow, { banks }: AskContext, category?: string): JsonRec
     doc: row.docState === 'present' ? docWord(row.docType).toLowerCase() : row.docState.replace('_', ' '),
     ...(row.parts.length > 1 && { split: splitOf(row) }),
     ...(matched !== matchedCents(row) && { part: units(matched) }),
+    ...(row.keptCents !== null && { came_back: true }),
     ...(row.card && { card: row.card }),
     ...(banks.size > 1 && { bank: row.bank }),
     ...(row.uncertain && { uncertain: row.uncertain }),

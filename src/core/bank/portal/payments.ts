@@ -31,6 +31,9 @@ const CLOCK_MARGIN_DAYS = 7;
 const LONGEST = { name: 70, address: 70, city: 35, narrative: 140 };
 const NOT_FOUND =
   'The bank does not find this transfer. If that does not change, and nobody released it on the bank’s site or in its app, cancel it under Payments and pay it anew.';
+/** Its key came with another address of the payee, which only the device that sent it knows. */
+const BEGUN_OTHERWISE =
+  'The bank knows this transfer from an earlier attempt, and does not let it go on from here. If nobody released it on the bank’s site or in its app, cancel it under Payments and pay it anew.';
 /** The states of a transfer that was never authorised, or that came to nothing. */
 const UNPAID_STATE = /authori[sz]ation|draft|cancel|reject|declin|fail|expired/i;
 
@@ -209,7 +212,11 @@ async function create(mcId: number, draft: PaymentDraft, idempotencyKey: string)
     draft.type === 'internal'
       ? ['/api/client/transfer/internal', buildInternalCreateBody(senderId, draft)]
       : ['/api/client/v2/transfer/outgoing', await buildTransferCreateBody(mcId, senderId, draft)];
-  const answer = await write(mcId, 'POST', path, body, { 'Idempotency-Key': idempotencyKey });
+  const answer = await write(mcId, 'POST', path, body, { 'Idempotency-Key': idempotencyKey }).catch(
+    (error: unknown) => {
+      throw bankStatusOf(error) === 409 ? new WebbankError(BEGUN_OTHERWISE, 409) : error;
+    },
+  );
   const id = pickStr(answer, 'id', 'transferId', 'transfer_id');
   if (!id) throw refusal('Bank: transfer create returned no id', 'NO_TRANSFER_ID');
   noteNamedByBank(idempotencyKey, id);
@@ -254,7 +261,14 @@ function amountText({ amount, currency }: PaymentDraft): string {
   return amount.toFixed(Math.max(2, currencyDecimals(currency)));
 }
 
-/** The portal demands an address, so that of the payee's bank stands in where none was typed. */
+/**
+ * The portal demands an address, so that of the payee's bank stands in where none was typed. The sheet takes it over, so both are
+ * written alike: another device, which doesn't have the sheet's, then asks for the very same payment.
+ */
+function placeText(typed: string | null | undefined, ofBank: string, longest: number): string {
+  return bankSafeText(typed, longest) || bankSafeText(ofBank, longest) || ofBank;
+}
+
 function assembleTransferCreateBody(
   draft: PaymentDraft,
   { senderId, iban, bank, countryId }: { senderId: number; iban: string; bank: BankFacts; countryId: number },
@@ -262,8 +276,8 @@ function assembleTransferCreateBody(
   return {
     sender_account: { id: senderId },
     beneficiary_details: {
-      address: bankSafeText(draft.beneficiaryAddress, LONGEST.address) || bank.bankAddress,
-      city: bankSafeText(draft.beneficiaryCity, LONGEST.city) || bank.city,
+      address: placeText(draft.beneficiaryAddress, bank.bankAddress, LONGEST.address),
+      city: placeText(draft.beneficiaryCity, bank.city, LONGEST.city),
       country_id: countryId,
       zip_code: draft.beneficiaryZip || bank.zipCode,
       company: bankSafeText(draft.beneficiaryName, LONGEST.name),

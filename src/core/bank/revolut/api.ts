@@ -3,7 +3,7 @@ import { sign } from 'node:crypto';
 import { REVOLUT_ADDRESSES, REVOLUT_AUDIENCE } from '#shared/addresses';
 import { SingleFlights } from '#shared/async';
 import { now, sleep } from '#shared/clock';
-import { SECOND_MS } from '#shared/days';
+import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { numberOr, record, textOrNull } from '#shared/values';
 import { type ApiAnswer, apiError, assertAnswered, http, retryDelayMs } from '../api-connector/http';
 import { RequestChain } from '../api-connector/request-chain';
@@ -39,8 +39,8 @@ export function hosts({ environment }: RevolutSecrets): { api: string; consent: 
   return base ? { api: base, consent: `${base}/consent` } : REVOLUT_ADDRESSES[environment];
 }
 
-function clientAssertion({ issuer, clientId, privateKeyPem }: RevolutSection): string {
-  const exp = Math.floor(now() / SECOND_MS) + ASSERTION_LIFE_SECONDS;
+function clientAssertion({ issuer, clientId, privateKeyPem }: RevolutSection, time: number): string {
+  const exp = Math.floor(time / SECOND_MS) + ASSERTION_LIFE_SECONDS;
   const header = { alg: 'RS256', typ: 'JWT' };
   const claims = { iss: issuer, sub: clientId, aud: REVOLUT_AUDIENCE, exp };
   const signed = [header, claims].map((part) => Buffer.from(JSON.stringify(part)).toString('base64url')).join('.');
@@ -59,12 +59,19 @@ export async function tokenRequest(
   secrets: RevolutSecrets,
   grant: Record<string, string>,
 ): Promise<Tokens> {
-  const proof = { client_assertion_type: ASSERTION_TYPE, client_assertion: clientAssertion(secrets.revolut) };
-  const answer = await send(mcId, secrets, '/auth/token', {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/x-www-form-urlencoded', Accept: 'application/json' },
-    body: new URLSearchParams({ ...grant, ...proof }).toString(),
-  });
+  const ask = (time: number) => {
+    const assertion = clientAssertion(secrets.revolut, time);
+    const proof = { client_assertion_type: ASSERTION_TYPE, client_assertion: assertion };
+    return send(mcId, secrets, '/auth/token', {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/x-www-form-urlencoded', Accept: 'application/json' },
+      body: new URLSearchParams({ ...grant, ...proof }).toString(),
+    });
+  };
+  let answer = await ask(now());
+  // By a clock that is minutes behind, an assertion has expired when it arrives.
+  const theirTime = Date.parse(answer.headers.get('Date') ?? '');
+  if ([400, 401].includes(answer.status) && Math.abs(theirTime - now()) > MINUTE_MS) answer = await ask(theirTime);
   if (answer.status >= 400) throw apiError('Revolut authorisation', answer);
   const given = record(answer.json);
   const accessToken = textOrNull(given.access_token);

@@ -186,6 +186,13 @@ test('a voided token is refreshed, a 429 is waited out, and after a revocation n
   await core.clock.advance(10 * SECOND_MS);
 });
 
+test('access is renewed also where this computer’s clock is some minutes behind', async () => {
+  const { core, business, ping } = await connected();
+  core.sandbox.revolut.clockSkewMs = 4 * MINUTE_MS;
+  for (const client of business.state.clients) client.access = null;
+  expect(await ping()).toBe(true);
+});
+
 test('typed credentials keep the tokens only for the same identity', async () => {
   const { core, id } = await connected();
   const privateKeyPem = revolutSecrets(id)?.revolut.privateKeyPem;

@@ -36,6 +36,16 @@ test('a year that starts in April, and cents that do not divide', () => {
   expect(evenSplit(100)).toEqual([9, 9, 9, 9, 8, 8, 8, 8, 8, 8, 8, 8]);
 });
 
+test('a year without a plan begins in the month in which the others do', async () => {
+  const { mcId } = await startWithPayments(['2027-02-03', 10, 'Insurance']);
+  const startMonths = () => [2025, 2026, 2027, 2029].map((year) => getPlan(mcId, year).startMonth);
+  expect(startMonths()).toEqual([1, 1, 1, 1]);
+  savePlan(mcId, { ...PLAN, startMonth: 4 });
+  expect(startMonths()).toEqual([4, 4, 4, 4]);
+  savePlan(mcId, { ...PLAN, fiscalYear: 2028, startMonth: 7 });
+  expect(startMonths()).toEqual([4, 4, 4, 7]);
+});
+
 test.each([
   [1000, 116, 100, 'over'],
   [1000, 115, 100, 'watch'],

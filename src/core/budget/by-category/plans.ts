@@ -73,12 +73,22 @@ export function defaultCurrency(mcId: number): string {
   return commonest.pluck().get(...scope.args) ?? 'EUR';
 }
 
+/** As in the year before, or else in the next one that has a plan: the company's years leave no gap and share no month. */
+function usualStartMonth(mcId: number, fiscalYear: number): number {
+  const nearest = sql<number>(`
+    SELECT start_month FROM budget_plans WHERE managed_client_id = ?
+    ORDER BY fiscal_year > ?, abs(fiscal_year - ?) LIMIT 1
+  `).pluck();
+  return nearest.get(mcId, fiscalYear, fiscalYear) ?? 1;
+}
+
 /** A year without a plan answers an empty one. */
 export function getPlan(managedClientId: number, fiscalYear: number): CategoryPlan {
   const stored = storedPlan(managedClientId, fiscalYear);
   if (stored) return stored;
   const currency = defaultCurrency(managedClientId);
-  return { managedClientId, fiscalYear, currency, startMonth: 1, lines: [], updatedAt: null };
+  const startMonth = usualStartMonth(managedClientId, fiscalYear);
+  return { managedClientId, fiscalYear, currency, startMonth, lines: [], updatedAt: null };
 }
 
 function isCents(value: unknown): value is number {

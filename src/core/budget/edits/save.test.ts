@@ -83,6 +83,21 @@ test('a share follows its base through whatever adds, changes or removes a line'
   expect(share()).toBe(80_000);
 });
 
+test('a use that two computers have changed is in the line’s money before the owner is asked', async () => {
+  const { bridge, mcId, ids, sandbox, sync } = await startWithBudget(LINES);
+  const plan = planOf(mcId, 2026);
+  // Of two changed lines only one stands, while the plan keeps both uses.
+  logForAurelia(sandbox, 'rec.budget', plan?.qzid ?? '', { ...plan?.body, use: { crew_days: 200 } });
+  await sync();
+  expect(lineOf(mcId, ids.P03)?.body.annual_minor).toBe(300_000);
+  expect(await bridge.budget2Propose(mcId, 2026)).toMatchObject({
+    code: 2877,
+    error: expect.stringMatching(/^The planned use has changed.* The budget is €15,900 a year now/),
+  });
+  expect(await bridge.budget2Propose(mcId, 2026)).toMatchObject({ status: 'proposed' });
+  expect(lineOf(mcId, ids.P03)?.body.annual_minor).toBe(600_000);
+});
+
 test('a second line of a head takes no money from the first', async () => {
   const { bridge, mcId, ids, sandbox, sync } = await startWithBudget({ P09: { name: 'Winter works' } });
   logForAurelia(sandbox, 'bill', 'qz:bill:yard', {

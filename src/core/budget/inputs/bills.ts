@@ -89,6 +89,7 @@ function billItem(
     order,
     landed,
     invoice_number: money.invoiceNumber,
+    is_proforma: bill.kind === 'proforma',
     open: { bill: bareBill(target) },
   };
   return inPlan(item, money.currency, window.currency);

@@ -19,6 +19,7 @@ import { addDocument } from '#testing/fixtures/documents';
 import { FUEL_PAYMENT } from '#testing/fixtures/payments';
 import { insertRow } from '#testing/fixtures/store';
 import { bankTransaction } from '#testing/ledger';
+import { orderBody } from '#testing/order-rows';
 import type { SignedInCore } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
 import { overLines } from '../bill-check';
@@ -176,6 +177,44 @@ test('bills that were paid outside the app count once, be it less a discount or 
   expect(await core.bridge.budget2Report(mcId, 2026)).toMatchObject({ totals: { committed_minor: 60_000 + 70_000 } });
 });
 
+test('the invoice after a pro forma counts only with what it asks beyond it, or for the rest', async () => {
+  const core = await startWithBudget(LINES);
+  const { mcId, sandbox } = core;
+  const billed = async (order: string, ahead: string, asked: string) => {
+    const lines = [{ qty_milli: 1000, price_minor: 100_000, line: core.ids.P09 }];
+    const approvals = [{ at: '2026-06-01T08:00:00Z' }];
+    logForAurelia(sandbox, 'prov.order', `qz:prov:${order}`, orderBody(lines, { approvals, state: 'sent' }));
+    const bill = (amount: string) => ({
+      money: { amount, currency: 'EUR', issue_date: '2026-06-01' },
+      budget: { order: `qz:prov:${order}` },
+      payment: { method: 'outside' },
+    });
+    logBill(core, `${order} ahead`, 'paid', '2026-06-01', { ...bill(ahead), kind: 'proforma' });
+    logBill(core, `${order} invoice`, 'paid', '2026-06-01', bill(asked));
+    await core.sync();
+    return (await core.bridge.budget2Report(mcId, 2026))?.totals.committed_minor ?? 0;
+  };
+  const whole = await billed('whole', '100000', '96000');
+  expect(whole).toBe(100_000);
+  const dearer = await billed('dearer', '100000', '104000');
+  expect(dearer - whole).toBe(104_000);
+  const inTwoParts = await billed('parts', '30000', '70000');
+  expect(inTwoParts - dearer).toBe(100_000);
+  const before = await billed('deposit', '30000', '100000');
+  expect(before - inTwoParts).toBe(100_000);
+
+  // The invoice is the one that was paid, and nobody owes the pro forma any more.
+  logForAurelia(sandbox, 'prov.order', 'qz:prov:late', orderBody(100_000, { state: 'sent' }));
+  const budget = { order: 'qz:prov:late' };
+  logBill(core, 'late ahead', 'approved', '2026-06-01', { kind: 'proforma', budget });
+  logBill(core, 'late invoice', 'paid', '2026-06-01', { budget, payment: { txn: 'late' } });
+  pay(core, 'late', REPAIRS, { amount: -1000 });
+  await core.sync();
+  expect(await core.bridge.budget2Report(mcId, 2026)).toMatchObject({
+    totals: { paid_minor: 100_000, committed_minor: before },
+  });
+});
+
 test('a budget kept in yen counts hundredths too, whatever it was paid in', async () => {
   const core = await startWithBudget({ P09: { annual_minor: 10_000_000 } }, { currency: 'JPY' });
   keepRates({ latest: null, tables: { '2026-06-10': { JPY: '160' } } });
@@ -210,7 +249,9 @@ test('a bank line is split as its documents are, unless a person chose otherwise
   ]);
   // What the service answers is kept and what the vault has is noted, and neither changes money.
   expect(await core.bridge.b0250Facts(core.mcId, 2026)).toMatchObject({ ok: true });
-  await recordShadow(AURELIA, [{ tbl: 'bank_transactions', rkey: 'mixed', hash: 'pushed', bank: null }]);
+  await recordShadow({ uid: AURELIA, mcIds: [] }, [
+    { tbl: 'bank_transactions', rkey: 'mixed', hash: 'pushed', bank: null },
+  ]);
   expect(await moneyOf(core)).toBe(parts);
   placeAt(core.mcId, parts[0]?.target ?? '', core.ids.P03, null, 10_000, 'EUR');
   expect(await moneyOf(core)).toMatchObject([{ amount_minor: 10_000 }]);

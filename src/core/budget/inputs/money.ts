@@ -5,7 +5,7 @@ import { sentPay } from '#core/payroll/sent';
 import { primaryOf } from '#core/store/companies';
 import { fromSnapshot } from '#core/store/db';
 import type { LineRow, ReserveBody, Row } from '#shared/budget/plan/records';
-import { costAsPaid } from '#shared/budget/report/counting';
+import { costAsPaid, settledOf } from '#shared/budget/report/counting';
 import type { MoneyItem } from '#shared/budget/report/records';
 import { nowIso } from '#shared/clock';
 import { localDay } from '#shared/provisioning/zoned-time';
@@ -34,7 +34,8 @@ function* gather(primary: number, window: MoneyWindow, stored: StoredOrders): St
   const wages = paidWages(primary, window, pay);
   const bankLines = yield* txnsOf(primary, { window, billPaidBy, wages, boxed: cash.boxed });
   costAsPaid([...bills, ...bankLines, ...cash.moves]);
-  const orders = yield* ordersIn(primary, window, stored, bills, cash.moves, billPaidBy);
+  const paid = settledOf([...bankLines, ...cash.moves]);
+  const orders = yield* ordersIn(primary, window, stored, bills, cash.moves, { ...billPaidBy, paid });
   return [...bills, ...runs, ...bankLines, ...cash.moves, ...orders];
 }
 

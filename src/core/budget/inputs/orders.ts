@@ -7,6 +7,7 @@ import { LANDED_KINDS } from '#shared/bills/vocabulary';
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import { sortLines } from '#shared/budget/plan/bodies';
 import type { LineRow } from '#shared/budget/plan/records';
+import type { Settled } from '#shared/budget/report/counting';
 import { concerns } from '#shared/budget/report/days';
 import type { MoneyItem, OrderPart } from '#shared/budget/report/records';
 import { nowIso } from '#shared/clock';
@@ -14,12 +15,15 @@ import { indexBy } from '#shared/collections';
 import { bareBill } from '#shared/provisioning/ids';
 import {
   billedInPart,
+  countAheadOnce,
   fundingOf,
+  orderDay,
   orderForDate,
   orderMoney,
   orderPlacement,
   planLookups,
 } from '#shared/provisioning/order/budget-money';
+import { currencyOf } from '#shared/provisioning/order/rules';
 import { distinctReceipts, receivedFigures } from '#shared/provisioning/receiving';
 import type { OrderBody, OrderRow } from '#shared/provisioning/records';
 import { pw } from '#shared/provisioning/words/fill';
@@ -117,7 +121,7 @@ export function* ordersIn(
   { orders, items, receipts: stored }: StoredOrders,
   bills: MoneyItem[],
   cashMoves: MoneyItem[],
-  { billedOrders }: Pick<BillPaidBy, 'billedOrders'>,
+  { billedOrders, paid }: Pick<BillPaidBy, 'billedOrders'> & { paid: Settled },
 ): Steps<MoneyItem[]> {
   if (orders.length === 0) return [];
   const itemsById = indexBy(items, ({ qzid }) => qzid);
@@ -138,15 +142,19 @@ export function* ordersIn(
   };
 
   function moneyOfOrder({ qzid, body }: OrderRow): MoneyItem[] {
-    const context = { ...common, figures: figuresOf(body, receipts.get(qzid)) };
+    const delivered = receipts.get(qzid) ?? [];
+    const context = { ...common, figures: figuresOf(body, delivered) };
     const named = billsNaming.get(qzid) ?? [];
     for (const bill of named) markBill(bill, body, orderPlacement(body, context));
     for (const move of payments.get(qzid) ?? []) markPayment(move, body);
+    const ofGoods = named.filter((bill) => !isLanded(bill));
+    const estimate = common.toPlan(body.est_minor, currencyOf(body), orderDay(body, dayOf, common.today));
+    if (estimate !== null) countAheadOnce(ofGoods, estimate, paid);
     const billed = billedOrders.get(qzid);
-    const billedPart = billed ? billedInPart(body, billed, exchange) : null;
+    const deliveries = delivered.map((receipt) => receipt.body);
+    const billedPart = billed ? billedInPart(body, billed, deliveries, exchange) : null;
     if (billed && !billedPart) return [];
 
-    const ofGoods = named.filter((bill) => !isLanded(bill));
     const [bill] = ofGoods;
     const periodStart = periods.get(body.for?.period ?? '')?.body.starts_on;
     return orderMoney(qzid, body, {

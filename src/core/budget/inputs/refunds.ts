@@ -34,11 +34,11 @@ export function tieRefunds(
 ): MoneyItem[] {
   if (refunds.length === 0) return [];
   const known = new Set(refunds.map(supplierOf).filter(Boolean));
-  // The oldest first.
+  // The oldest first, and those of one day in the same order on every computer.
   const bought = Map.groupBy(
     purchases
       .filter((item) => known.has(supplierOf(item)) && isCost(item))
-      .sort((one, other) => compareText(one.date, other.date)),
+      .sort((one, other) => compareText(one.date, other.date) || compareText(one.target, other.target)),
     supplierOf,
   );
   return refunds.flatMap((refund) => {
@@ -52,6 +52,8 @@ export function tieRefunds(
   });
 }
 
+const placeInTime = ({ row }: PaymentOut) => `${row.date} ${row.qzid ?? row.transfer_id}`;
+
 /** The last purchase of the year before from each supplier of these refunds. */
 export function* boughtBefore(
   primary: number,
@@ -62,8 +64,9 @@ export function* boughtBefore(
   const last = new Map<string, PaymentOut>();
   yield* eachPaymentOut(primary, { from: addMonths(from, -12), to: addDays(from, -1) }, (payment) => {
     const supplier = nameKey(partyName(payment.txn));
-    // The company's banks come one after the other.
-    const isLast = payment.row.date >= (last.get(supplier)?.row.date ?? '');
+    // The company's banks come one after the other, and on each computer in another order.
+    const known = last.get(supplier);
+    const isLast = !known || placeInTime(payment) > placeInTime(known);
     const isPurchase = !payment.stayedInCompany && isSpending(payment.row);
     if (wanted.has(supplier) && isLast && isPurchase) last.set(supplier, payment);
   });

@@ -217,7 +217,15 @@ test('edits made offline give way when the plan was approved meanwhile, and come
   as('captain').propose();
   phone.approve();
   sandbox.setOffline(false);
-  expect(await sync()).toMatchObject({ pending: 0, refused: 3 });
+  expect(await sync()).toMatchObject({
+    pending: 0,
+    refused: 3,
+    refusedEntries: [
+      { name: 'Toys', wasDeletion: false },
+      { name: lineOf(mcId, ids.O07)?.body.name, wasDeletion: true },
+      { typed: expect.arrayContaining([{ path: ['annual_minor'], yours: 7_000_000, stands: 5_000_000 }]) },
+    ],
+  });
   expect(linesFingerprint(await lines())).toBe(linesFingerprint(budget.year(AURELIA, 2026).lines));
 
   as('captain').revise('The edits after all');
@@ -225,6 +233,32 @@ test('edits made offline give way when the plan was approved meanwhile, and come
   await bridge.syncLogRetry('all');
   expect(await sync()).toMatchObject({ pending: 0, refused: 0 });
   expect((await lines()).map(({ body }) => body.annual_minor)).toEqual([7_000_000, 2_000_000, 100_000]);
+});
+
+test('a use typed while the owner was asked stays out of the approved budget, and is told', async () => {
+  const driver = { components: [{ key: 'crew_days', qty: 100, rate_minor: 3000 }] };
+  const { bridge, mcId, ids, sync, sandbox } = await startWithBudget(
+    { P03: { method: 'driver', driver } },
+    { use: { crew_days: 100 } },
+  );
+  sandbox.network.budget.as(AURELIA, 2026, DEMO_PEOPLE.captain.uid).propose();
+  expect(await bridge.budget2SaveUse(mcId, 2026, { crew_days: 200 }, { crew_days: 100 })).toEqual({ ok: true });
+  sandbox.network.budget.ownersPhone(AURELIA, 2026).approve();
+  const told = await sync();
+  expect(told).toMatchObject({
+    refusedEntries: [{ typed: expect.arrayContaining([{ path: ['annual_minor'], yours: 600_000, stands: 300_000 }]) }],
+    lostEntries: [{ type: 'rec.budget', fields: [{ path: ['use', 'crew_days'], yours: 200, stands: 100 }] }],
+  });
+  expect(planOf(mcId, 2026)?.body).toMatchObject({ status: 'approved', use: { crew_days: 100 } });
+  expect(lineOf(mcId, ids.P03)?.body.annual_minor).toBe(300_000);
+
+  const sendAgain = () => bridge.syncLostAgain(told.lostEntries[0]?.id ?? 0);
+  await expect(sendAgain()).rejects.toThrow('in a revision of the budget');
+  await bridge.budget2Revise(mcId, 2026, 'More crew');
+  await sync();
+  expect(await sendAgain()).toMatchObject({ lostEntries: [] });
+  expect(await bridge.budget2Propose(mcId, 2026)).toMatchObject({ code: 2877 });
+  expect(lineOf(mcId, ids.P03)?.body.annual_minor).toBe(600_000);
 });
 
 test('a year that was only just started takes a copy of last year’s trips', async () => {

@@ -96,8 +96,9 @@ export function movesOf(mcId: number, planQzid: string): Row<MoveBody>[] {
   return rowsOf('rec.budget_move', mcId, 'AND plan_qzid = ? ORDER BY updated_at DESC, rowid DESC', planQzid);
 }
 
+/** Money of a day that several hold goes with the first of them, which has to be the same on every computer. */
 export function periodsOf(mcId: number): PeriodRow[] {
-  return rowsOf('rec.period', mcId, 'AND deleted_at IS NULL ORDER BY starts_on');
+  return rowsOf('rec.period', mcId, 'AND deleted_at IS NULL ORDER BY starts_on, qzid');
 }
 
 /** By target. */

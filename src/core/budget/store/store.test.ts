@@ -59,6 +59,14 @@ test('a year has one plan, a version its first body, and a move its last', async
   expect(movesOf(mcId, 'plan')).toMatchObject([{ body: { captain_limit_minor: null } }]);
 });
 
+test('two periods of the same days have one order, whichever a computer heard of first', async () => {
+  const { mcId } = await startCompany();
+  for (const id of ['b', 'a']) {
+    applyPeriod(mcId, entry(id, 1), { kind: 'charter', starts_on: '2026-06-01', ends_on: '2026-06-08' });
+  }
+  expect(periodsOf(mcId).map(({ qzid }) => qzid)).toEqual(['a', 'b']);
+});
+
 test('an entry that makes no sense leaves what stood before, and a field of the wrong kind reads as empty', async () => {
   const { mcId } = await startCompany();
   const period = { kind: 'charter', starts_on: '2026-06-01', ends_on: '2026-06-08' };

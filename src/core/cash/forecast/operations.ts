@@ -43,12 +43,13 @@ async function asMember<Result, Outsider>(
 }
 
 function basisOf(answer: unknown): DraftBasis | null {
-  const { inputs_sha, floor_minor, as_of, series, currency } = record(answer);
+  const { inputs_sha, floor_minor, as_of, as_of_at, series, currency } = record(answer);
   if (typeof inputs_sha !== 'string' || !FINGERPRINT.test(inputs_sha)) return null;
   return {
     inputs_sha,
     floor_minor: integerOrNull(floor_minor),
     as_of: text(as_of),
+    as_of_at: textOrNull(as_of_at),
     series: parseSeries(series),
     currency: text(currency) || 'EUR',
   };

@@ -4,11 +4,12 @@ import { background } from '#core/base/background';
 import { type Refusal, refusal } from '#core/base/refusal';
 import { type ConfirmationWay, confirm, type KeyStepWhy, onRefusal } from '#core/identity/payment-key';
 import { act } from '#core/identity/payment-key/act';
+import { serverNow } from '#core/identity/session-store';
 import { SIGN_IN_FIRST } from '#core/identity/sign-in-words';
 import { isOnline } from '#core/network/installation';
 import { SERVICE_NAME } from '#shared/addresses';
 import type { CashCall, CashTopUp } from '#shared/cash/forecast';
-import { now } from '#shared/clock';
+import { parseStamp } from '#shared/stamps';
 import { record, textOrNull } from '#shared/values';
 import { parseCashCall } from '../forecast/records';
 import { seat } from '../forecast/seat';
@@ -23,8 +24,8 @@ import {
   WORDS,
   wordsOf,
 } from '../forecast/service';
-import { askedSinceRefusal, cancelEarlierDrafts, pathOf } from './earlier-drafts';
-import { cancelQueued, type DraftBasis, draftBody, QUEUED_PREFIX, queueDraft } from './queue';
+import { askedMeanwhile, askedSinceRefusal, cancelEarlierDrafts, pathOf } from './earlier-drafts';
+import { cancelQueued, type DraftBasis, draftBody, needOf, QUEUED_PREFIX, queueDraft } from './queue';
 import { cashcalls, storedCalls } from './requests';
 
 const NOT_MANAGER = 'Funding requests are prepared and sent by the yacht’s manager.';
@@ -79,11 +80,16 @@ export function draft(mcId: number, topup: CashTopUp, basis: DraftBasis) {
   return asManager<{ queued?: true }>(mcId, async (company) => {
     const body = draftBody(topup, basis);
     if (!isOnline()) {
-      const call = queueDraft(company, body, basis.currency);
+      const call = queueDraft(company, body, basis);
       announceChange(mcId);
       return call ? { ok: true, call, queued: true } : unreachable();
     }
-    const at = now();
+    const asked = await askedMeanwhile(company.uid, needOf(body), parseStamp(basis.as_of_at));
+    if (asked) {
+      readLater(mcId);
+      return refusal(asked);
+    }
+    const at = serverNow();
     const result = resultOf(await callService('POST', company.uid, 'budget/cashcalls', { body }));
     if (result.ok) await cancelEarlierDrafts(company.uid, result.call, at);
     readLater(mcId);

@@ -1,13 +1,13 @@
 /** Drafts made without a network. They wait on this Mac, and every read offers them to the service first. */
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
-import { currentPersonUid } from '#core/identity/session-store';
+import { currentPersonUid, serverNow } from '#core/identity/session-store';
 import { mayPassLater } from '#core/network/client';
 import { isOnline } from '#core/network/installation';
 import { bestEffort, jsonSetting } from '#core/store/settings';
 import { SingleFlights } from '#shared/async';
 import { type CashAnswer, type CashCall, type CashTopUp, callFor, isSameDues, isSameNeed } from '#shared/cash/forecast';
-import { now } from '#shared/clock';
+import { parseStamp } from '#shared/stamps';
 import { isRecord, list, record } from '#shared/values';
 import { parseCashCall } from '../forecast/records';
 import { announceChange, type CashCompany, callService } from '../forecast/service';
@@ -17,7 +17,7 @@ const QUEUE = 'cash0250:queue';
 export const QUEUED_PREFIX = 'queued:';
 
 /** What a draft keeps of the forecast that proposed it. */
-export type DraftBasis = Pick<CashAnswer, 'inputs_sha' | 'floor_minor' | 'as_of' | 'series' | 'currency'>;
+export type DraftBasis = Pick<CashAnswer, 'inputs_sha' | 'floor_minor' | 'as_of' | 'as_of_at' | 'series' | 'currency'>;
 
 type DraftBody = ReturnType<typeof draftBody>;
 
@@ -26,7 +26,10 @@ interface QueuedDraft {
   body: DraftBody;
   /** The service knows the plan's currency, and the body does not name it. */
   currency?: string;
+  /** By the service's clock, as its drafts are dated. */
   at: number;
+  /** When its forecast was made. */
+  forecastAt?: number | null;
   person: string;
 }
 
@@ -46,8 +49,8 @@ export function draftBody(topup: CashTopUp, { inputs_sha, floor_minor, as_of, se
   };
 }
 
-function needOf({ due_on, topup: { covers } }: DraftBody) {
-  return { due_on, covers };
+export function needOf({ due_on, amount_minor, topup: { covers } }: DraftBody) {
+  return { due_on, amount_minor, covers };
 }
 
 function isQueuedDraft(value: unknown): value is QueuedDraft {
@@ -84,10 +87,14 @@ export function withQueued(uid: string, calls: readonly CashCall[]): CashCall[] 
 }
 
 /** Replaces an earlier draft for the same need. Null when it could not be kept. */
-export function queueDraft({ uid, person }: CashCompany, body: DraftBody, currency: string): CashCall | null {
+export function queueDraft(
+  { uid, person }: CashCompany,
+  body: DraftBody,
+  { currency, as_of_at }: DraftBasis,
+): CashCall | null {
   const isReplaced = (draft: QueuedDraft) => draft.uid === uid && isSameNeed(needOf(draft.body), needOf(body));
   const others = queued().filter((draft) => !isReplaced(draft));
-  queueSetting().set([...others, { uid, body, currency, at: now(), person }]);
+  queueSetting().set([...others, { uid, body, currency, at: serverNow(), forecastAt: parseStamp(as_of_at), person }]);
   return callFor(body, withQueued(uid, []));
 }
 
@@ -104,8 +111,8 @@ async function offer(draft: QueuedDraft): Promise<boolean> {
     other.uid === draft.uid && other.at === draft.at && isSameDues(other.body, draft.body);
   // It may have been cancelled while an earlier one was on its way.
   if (draft.person !== currentPersonUid() || !queued().some(isThis)) return false;
-  const { amount_minor } = draft.body;
-  const isLate = await isOvertaken(draft.uid, { ...needOf(draft.body), amount_minor }, draft.at);
+  const since = { drafted: draft.at, forecast: draft.forecastAt ?? draft.at };
+  const isLate = await isOvertaken(draft.uid, needOf(draft.body), since);
   if (isLate === null) return false;
   if (isLate) {
     log.info('[cash] queued draft dropped: there is a newer request for the same weeks');

@@ -1,6 +1,7 @@
 /** Keeps this Mac's picture of the signed-in person's companies in step with the network service. */
 
 import { EVERY_COMPANY, emit } from '#bridge/events';
+import { checkLeasesAfterSignIn } from '#core/bank/lease';
 import { background, backgroundAfter } from '#core/base/background';
 import { host } from '#core/base/host';
 import { onStop, perRun } from '#core/base/lifecycle';
@@ -200,7 +201,12 @@ export async function refreshCompanies(): Promise<CompanyRefreshResult> {
   } catch (error) {
     return failedRefresh(`${SERVICE_NAME} could not be reached (${errorText(error, 80)})`);
   }
-  return answer.status === 200 && isRecord(answer.data) ? takeAnswer(answer.data) : failedRefresh(refusalWords(answer));
+  if (answer.status !== 200 || !isRecord(answer.data)) return failedRefresh(refusalWords(answer));
+  const isFirst = !loadSession()?.lastMeAt;
+  const result = await takeAnswer(answer.data);
+  // Only now is it known which open banks the person who has signed in may hold.
+  if (isFirst && result.ok) background('[bankLease] after the sign-in', checkLeasesAfterSignIn);
+  return result;
 }
 
 /** Half an hour after an answer, but soon after a failure: nobody may act on access that was last confirmed days ago. */

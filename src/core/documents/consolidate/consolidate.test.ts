@@ -2,6 +2,7 @@ import { existsSync, readdirSync, writeFileSync } from 'node:fs';
 import { beforeEach, expect, test } from 'vitest';
 import { backgroundIdle } from '#core/base/background';
 import { userDataPath } from '#core/base/files';
+import { sha256Hex } from '#core/base/hash';
 import { readDraft } from '#core/payments/read-draft';
 import { databaseNow } from '#core/store/db';
 import { startOfflineCore } from '#testing/core';
@@ -148,6 +149,20 @@ test('what a person does to a paper that was folded while it was open counts for
   expect(readDraft({ ...FUEL_PAYMENT, sourceInvoiceId: first })).toMatchObject({ sourceInvoiceId: third });
   // Whoever deletes one of two copies wants to keep the other.
   expect(deletableDocument(first)).toBe(first);
+});
+
+test('papers of which one link was handed on twice come apart again, each with a link of its own', async () => {
+  // The paper with the lowest hash stays, so each takes the place of the one before.
+  const byHash = ['a', 'b', 'c'].sort((one, other) => (sha256Hex(one) > sha256Hex(other) ? -1 : 1));
+  for (const bytes of byHash) {
+    addDocument(mcId, { bytes, invoice_number: '2026-17', supplier_vat_id: 'MT12345678' });
+    if (bytes === byHash[0]) ensureCapabilities();
+    await consolidateNow();
+  }
+  const [kept] = column('SELECT id FROM parsed_invoices');
+  for (const { foldId } of foldedPapers(Number(kept)).toReversed()) undoFold(Number(kept), foldId);
+  ensureCapabilities();
+  expect(column('SELECT count(capability_id) FROM parsed_invoices')).toEqual([3]);
 });
 
 test('what merely repeats an invoice’s facts, or bears its number in another year, is no copy of it', async () => {

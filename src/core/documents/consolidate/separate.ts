@@ -1,8 +1,10 @@
 /** Lets a person take a document out again that was folded into another. No pass folds it a second time. */
+import { existsSync } from 'node:fs';
 import { docIsSql, docKeyOf, docKeySql, queueDoc } from '#core/sharing/outbox/hooks/documents';
 import { sql, transaction } from '#core/store/db';
 import { unique } from '#shared/collections';
 import { isOneOf, isRecord, parseJson, record, records, text } from '#shared/values';
+import { ensureCapabilities, publishAgain, unlessTaken } from '../hosting';
 import { shareReading } from '../ingest/figures';
 import { syncAliasColumns } from '../links';
 import { type DecisionRow, recordDecision } from '../links/decisions';
@@ -130,7 +132,7 @@ function restoreReferences({ keeper_id: keeperId, moved }: FoldRow, merged: Docu
 }
 
 /** Answers its id, which is a new one where the log has told of the document again since the fold. */
-function restoreRow(row: DocumentRow, keeperId: number): number {
+function restoreRow(row: DocumentRow): number {
   const key = docKeyOf(row);
   const told = sql<DocumentRow>(`SELECT * FROM parsed_invoices p WHERE managed_client_id = ? AND ${docIsSql()}`);
   const arrived = told.get(row.managed_client_id, key, key);
@@ -138,9 +140,16 @@ function restoreRow(row: DocumentRow, keeperId: number): number {
     takeFileAndReading(arrived, row);
     return arrived.id;
   }
-  const isAddressTaken = row.capability_id !== null && documentRow(keeperId)?.capability_id === row.capability_id;
-  insertAgain('parsed_invoices', isAddressTaken ? { ...row, capability_id: null, capability_url: null } : row);
+  const isAddressFree = unlessTaken(row.capability_id) !== null;
+  insertAgain('parsed_invoices', isAddressFree ? row : { ...row, capability_id: null, capability_url: null });
   return row.id;
+}
+
+/** Both rows are as they were at the fold, and a file that was on its way then may have come since. */
+function noteArrivedFile(id: number): void {
+  const document = documentRow(id);
+  if (document?.download_status !== 'pending' || !existsSync(document.file_path)) return;
+  updateDocument(id, { download_status: 'ok' });
 }
 
 /** `separate` names the document that no pass folds again. */
@@ -150,8 +159,9 @@ function undo(fold: FoldRow, separate: 'merged' | 'keeper' | null = 'merged'): n
   if (!keeper) throw new Error('That document has been deleted or joined with another since.');
   if (!isRecord(merged)) throw new Error('What was kept of that document cannot be read.');
   const kept = merged as unknown as DocumentRow;
+  const hadItsLink = kept.capability_id !== null && keeper.capability_id === kept.capability_id;
   restoreKeeper(keeper, (parseJson(fold.keeper_row) ?? keeper) as DocumentRow, kept);
-  const row = { ...kept, id: restoreRow(kept, keeper.id) };
+  const row = { ...kept, id: restoreRow(kept) };
   restoreLinks(fold, row.id);
   restoreReferences(fold, row);
   for (const decision of records(parseJson(fold.lifted)) as unknown as DecisionRow[]) {
@@ -163,8 +173,14 @@ function undo(fold: FoldRow, separate: 'merged' | 'keeper' | null = 'merged'): n
     recordDecision({ managed_client_id, invoice_id, transfer_id: '', decision: 'separate' });
   }
   for (const id of [keeper.id, row.id]) {
+    noteArrivedFile(id);
     syncAliasColumns(id);
     queueDoc(id);
+  }
+  if (hadItsLink) {
+    // The keeper's file may have been published under that link since. Now the keeper needs another.
+    publishAgain([row]);
+    ensureCapabilities(keeper.managed_client_id);
   }
   return row.id;
 }

@@ -6,6 +6,9 @@
 import { randomUUID } from 'node:crypto';
 import { base64url, randomHex, sha256 } from '#core/base/hash';
 import { renderQrSvg } from '#core/base/qr';
+import { signals } from '#core/base/signals';
+import { syncLogEnabled } from '#core/network/registry';
+import { docKeySql } from '#core/sharing/outbox/hooks/documents';
 import { sql, transaction } from '#core/store/db';
 import { LABELS } from '#shared/labels';
 import { stripTrailingSlashes } from '#shared/text';
@@ -37,10 +40,37 @@ export function capabilityUrlFor(base: string, capabilityId: string): string {
   return `${stripTrailingSlashes(base)}/d.php?id=${capabilityId}`;
 }
 
+/** Null when another document has it: one keeps the link of a copy that was folded into it, and the copy may be there again. */
+export function unlessTaken(capabilityId: string | null): string | null {
+  const isTaken = sql('SELECT 1 FROM parsed_invoices WHERE capability_id = ?').get(capabilityId) !== undefined;
+  return isTaken ? null : capabilityId;
+}
+
+/** Puts the documents' files back into the upload queue, and answers how many upload records that changed. */
+export function archiveRequeued(invoiceIds: readonly number[]): number {
+  const ids = invoiceIds.filter(Number.isInteger);
+  if (ids.length === 0) return 0;
+  const { changes } = sql(
+    `UPDATE sync_blobs SET uploaded_at = NULL, next_at = NULL, attempts = 0, last_error = 're-upload: the archive check'
+     WHERE (company_uid, sha256) IN (
+       SELECT lower(trim(bank.tolvik_uid)), ${docKeySql()}
+       FROM parsed_invoices p JOIN managed_clients bank ON bank.id = p.managed_client_id
+       WHERE p.id IN (SELECT value FROM json_each(?)))`,
+  ).run(JSON.stringify(ids));
+  signals().filesWaiting();
+  return changes;
+}
+
+/** A file that went up before its document had this link is not served under it. Colleagues' files are theirs to publish. */
+export function publishAgain(documents: readonly Pick<DocumentRow, 'id' | 'source'>[]): void {
+  const own = documents.filter(({ source }) => source !== 'network' && source !== 'varnholt');
+  if (syncLogEnabled()) archiveRequeued(own.map(({ id }) => id));
+}
+
 /** Gives a link and a place in the queue to each document whose file is here, and answers how many lacked them. */
 export function ensureCapabilities(mcId?: number | null): number {
-  const documents = sql<Pick<DocumentRow, 'id' | 'managed_client_id' | 'vault_uid'>>(`
-    SELECT id, managed_client_id, vault_uid FROM parsed_invoices
+  const documents = sql<Pick<DocumentRow, 'id' | 'managed_client_id' | 'vault_uid' | 'source'>>(`
+    SELECT id, managed_client_id, vault_uid, source FROM parsed_invoices
     WHERE capability_id IS NULL AND download_status = 'ok' AND (@mcId IS NULL OR managed_client_id = @mcId)
   `).all({ mcId: mcId ?? null });
   if (documents.length === 0) return 0;
@@ -48,7 +78,7 @@ export function ensureCapabilities(mcId?: number | null): number {
   transaction(() => {
     for (const document of documents) {
       const vaultUid = document.vault_uid ?? randomUUID();
-      const capabilityId = capabilityIdFor(vaultUid);
+      const capabilityId = unlessTaken(capabilityIdFor(vaultUid)) ?? capabilityIdFor(randomUUID());
       updateDocument(document.id, {
         vault_uid: vaultUid,
         capability_id: capabilityId,
@@ -62,6 +92,7 @@ export function ensureCapabilities(mcId?: number | null): number {
       );
     }
   });
+  publishAgain(documents);
   return documents.length;
 }
 

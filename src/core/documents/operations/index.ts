@@ -15,7 +15,7 @@ import type { TypedFigures } from '../ingest/figures';
 import { getInvoice } from '../ingest/stored';
 import { listBriefs, listInvoicesCompany, newestBriefs } from '../lists';
 import { previewDocument, previewFile } from '../preview';
-import { deletableDocument, linkableDocument, papersShown, shownDocument } from '../rights';
+import { deletableDocument, linkableDocument, NOT_SHOWN, papersShown, shownDocument } from '../rights';
 import { openInQuickLook } from '../transaction-links';
 import { keptMeanwhile } from '../unfinished';
 import { bankDocumentOperations } from './bank';
@@ -82,8 +82,10 @@ export const documentOperations = {
     undoFold(linkableDocument(invoiceId), idOf(foldId)),
   invoiceDelete: (_sender: Sender, invoiceId: number) => deleteInvoice(deletableDocument(invoiceId)),
   invoiceOpenInQuickLook: async (_sender: Sender, invoiceId: number) => {
-    const stored = getInvoice(shownDocument(invoiceId));
-    return stored ? openInQuickLook(stored.filePath) : ({ ok: false, error: 'not found' } as const);
+    const shown = shownDocument(invoiceId);
+    const stored = getInvoice(shown);
+    if (stored) return openInQuickLook(stored.filePath);
+    return { ok: false, error: shown ? 'not found' : NOT_SHOWN } as const;
   },
   docPreview: (_sender: Sender, invoiceId: number) => previewDocument(shownDocument(invoiceId)),
   docPreviewPath: (_sender: Sender, filePath: string) => previewFile(text(filePath)),

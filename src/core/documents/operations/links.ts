@@ -12,7 +12,9 @@ import {
   attachableBank,
   changeableAttachment,
   changeableLink,
+  isClosedCopy,
   linkableDocument,
+  NOT_SHOWN,
   openableBank,
   shownAttachment,
   withoutPayslipAddresses,
@@ -21,9 +23,11 @@ import { LINK_CREATORS, type LinkRole, ROLE_ORDER } from '../rows';
 import {
   attachLocalFile,
   type BackOfficeInvoice,
+  ensureBankAttachmentCached,
+  type FileResult,
   linkCrmInvoice,
   listLinks,
-  openBankAttachmentInQuickLook,
+  openInQuickLook,
   openLinkInQuickLook,
   removeLink,
   type TransactionLink,
@@ -43,6 +47,12 @@ function linkOptions(opts: LinkOptions | null | undefined): LinkOptions {
     allocatedAmount: numberOrNull(opts?.allocatedAmount),
     allocatedCurrency: trimmedOrNull(opts?.allocatedCurrency),
   };
+}
+
+async function openBankFile(mcId: number, transferId: string, attachmentId: string, name: string): Promise<FileResult> {
+  const cached = await ensureBankAttachmentCached(mcId, transferId, attachmentId, name);
+  if (!cached.ok) return cached;
+  return isClosedCopy(mcId, cached.path) ? { ok: false, error: NOT_SHOWN } : openInQuickLook(cached.path);
 }
 
 /** Opens the folder of the company's files in the file manager. */
@@ -78,9 +88,12 @@ export const linkOperations = {
     supersedeProforma(linkableDocument(proformaId), idOf(finalId), transferIds && list(transferIds).map(text)),
 
   linksList: (_sender: Sender, id: number, transferId: BankId) => listLinks(idOf(id), text(transferId)),
-  linksOpen: (_sender: Sender, linkId: number) => openLinkInQuickLook(shownAttachment(linkId)),
+  linksOpen: async (_sender: Sender, linkId: number) => {
+    const shown = shownAttachment(linkId);
+    return shown ? openLinkInQuickLook(shown) : ({ ok: false, error: NOT_SHOWN } as const);
+  },
   linksOpenBankAttachment: (_sender: Sender, id: number, transferId: BankId, attachmentId: BankId, name?: string) =>
-    openBankAttachmentInQuickLook(idOf(id), text(transferId), text(attachmentId), text(name)),
+    openBankFile(idOf(id), text(transferId), text(attachmentId), text(name)),
   linksAttachLocal: (sender: Sender, id: number, transferId: BankId) =>
     chooseAndAttach(sender, attachableBank(id), text(transferId)),
   linksLinkInvoice: (_sender: Sender, id: number, transferId: BankId, invoice: BackOfficeInvoice) =>

@@ -171,13 +171,21 @@ function comingTo(mcId: number, coming: readonly ComingItem[]): ComingItem[] {
   });
 }
 
+/** What was spent and earned, without what the banks hold. */
+function movesOnly(charts: ChartFacts): ChartFacts {
+  return {
+    ...charts,
+    banks: charts.banks.map((bank) => ({ ...bank, balances: {} })),
+    days: charts.days.map((day) => ({ ...day, net: 0 })),
+  };
+}
+
 /** The pieces of which the person's role sees nothing, as if they could not be read. */
-function withheld(mcId: number): Partial<DashboardSummary> {
-  const money = { charts: null, balance: null };
+function withheld(mcId: number, charts: ChartFacts | null): Partial<DashboardSummary> {
   const moves = { month: null, flow: null, spend: null, vat: null, needs: null, documentation: null, taxGaps: null };
   return {
-    ...(!mayStillRead(mcId, 'bank.read') && { ...money, cash: null }),
-    ...(!mayStillRead(mcId, 'txn.read') && { ...money, ...moves }),
+    ...(!mayStillRead(mcId, 'bank.read') && { charts: charts && movesOnly(charts), balance: null, cash: null }),
+    ...(!mayStillRead(mcId, 'txn.read') && { ...moves, charts: null, balance: null }),
     ...(!mayStillRead(mcId, 'docs.read') && { today: null, documentsTotal: 0 }),
     ...(!mayStillRead(mcId, 'budget.read') && { budget: null }),
     ...(!mayRead(mcId, 'payroll.read') && { payroll: null }),
@@ -207,6 +215,6 @@ export async function dashboardSummary(anyMcId: number): Promise<DashboardSummar
     company: registeredFacts(mcId),
     vessel: editableParticulars(mcId),
     assets: listRecords(mcId, 'asset').map(({ recordId, body }) => ({ ...body, recordId })),
-    ...withheld(mcId),
+    ...withheld(mcId, charts),
   };
 }

@@ -1,7 +1,7 @@
 /** The operator's home: what there is to do today. */
 import { promptly, type Steps } from '#core/base/steps';
 import { lastQuarter } from '#core/company/overview/needs';
-import { hasDecider } from '#core/payments/approval/deciders';
+import { hasDeciderByRole } from '#core/payments/approval/deciders';
 import { receiptNumber } from '#core/reconcile/receipt-match/payload';
 import { databaseTime, fromSnapshot, placeholders, sql } from '#core/store/db';
 import { guarded, guardedSteps } from '#core/store/guarded';
@@ -99,7 +99,7 @@ function* companyFacts(company: HomeCompany, time: number, since: number | null)
     mcId,
     label,
     ...arrivalOf(mcId),
-    ...(!hasDecider(mcId) && { hasNoDecider: true }),
+    ...(!hasDeciderByRole(mcId) && { hasNoDecider: true }),
     toPay: yield* toPayOf(ids, today),
     crew: crewReceipts(ids, today),
     payroll: payrollOf(ids, time),

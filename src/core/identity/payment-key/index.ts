@@ -8,8 +8,6 @@ import { type Refusal, refusal } from '#core/base/refusal';
 import type { Answer } from '#core/network/client';
 import { isOnline } from '#core/network/installation';
 import { SERVICE_NAME } from '#shared/addresses';
-import { now } from '#shared/clock';
-import { SECOND_MS } from '#shared/days';
 import { errorCode, errorText } from '#shared/errors';
 import { isoSecond } from '#shared/stamps';
 import { clip } from '#shared/text';
@@ -17,7 +15,7 @@ import { isKeyOf, record, textOrNull } from '#shared/values';
 import { actProof } from '../passkeys/act-proof';
 import { callAsPerson, sessionView } from '../passkeys/calls';
 import { nativeReady } from '../passkeys/sheet';
-import { currentPersonUid, serverOffsetSec } from '../session-store';
+import { currentPersonUid, serverNow } from '../session-store';
 import { SIGN_IN_CODES, SIGN_IN_FIRST } from '../sign-in-words';
 import { type Act, actMessage } from './act';
 import {
@@ -72,10 +70,6 @@ export interface PaymentKeyStatus {
 }
 
 export type SetUpRefusal = Refusal & { blocked?: 'unsupported' | 'no_touch_id' | 'unentitled'; needsProof?: true };
-
-function serviceNow(): number {
-  return now() + serverOffsetSec() * SECOND_MS;
-}
 
 /** The kept record, if the keychain still holds its key. It is forgotten when the key has certainly gone. */
 function countedKey(personUid: string, backend: Backend): KeptKey | null {
@@ -157,7 +151,7 @@ export async function setUp(): Promise<({ ok: true } & Pick<KeptKey, 'key_fp' | 
   if ((textOrNull(registered.key_fp) ?? key.key_fp) !== key.key_fp) {
     return refusal(`${SERVICE_NAME} registered another key — set it up again.`);
   }
-  const registeredAt = textOrNull(registered.registered_at) ?? new Date(serviceNow()).toISOString();
+  const registeredAt = textOrNull(registered.registered_at) ?? new Date(serverNow()).toISOString();
   keepKey(personUid, { ...key, registered_at: registeredAt });
   log.info(`[payment-key] set up (${key.kind}, ${key.key_fp.slice(0, 8)}…)`);
   return { ok: true, ...key };
@@ -222,7 +216,7 @@ export async function confirm(act: Act, what: string): Promise<Confirmed> {
   const backend = nativeBackend();
   const key = backend && countedKey(personUid, backend);
   if (!backend || !key) return confirmWithPasskey(act);
-  const at = isoSecond(serviceNow());
+  const at = isoSecond(serverNow());
   try {
     const request = { tag: tagOf(personUid), message: actMessage(act, at), reason: clip(what, REASON_MAX) };
     const { sig } = await backend.sign(request);

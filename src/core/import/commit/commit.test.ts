@@ -33,7 +33,7 @@ import { attachFile } from '../files/staging';
 import { decide, setUnpaidToPay } from '../sessions/decisions';
 import { lineView } from '../sessions/line-view';
 import { linesOf, stagingDir } from '../sessions/session';
-import { discardSession, listSessions } from '../sessions/start';
+import { discardSession, importsOnlyHere, listSessions } from '../sessions/start';
 import { summaryOf } from '../sessions/summary';
 import { commitSession, sendLeftReceipts } from '.';
 import { dropReceipts, undoSession } from './take-back';
@@ -441,6 +441,14 @@ describe('with the network service', () => {
     return session;
   }
 
+  test('whoever removes a company from this Mac is told of a colleague’s import', async () => {
+    const { core, mcId } = await startOnline();
+    await startMeal(mcId);
+    await signIn(core, core.sandbox, 'supplier');
+    expect(listSessions(null)).toEqual([]);
+    expect(importsOnlyHere(mcId)).toEqual({ unfinished: 1, receipts: 0 });
+  });
+
   test.each<
     [why: string, words: RegExp, before: (core: SignedInCore) => unknown, after: (core: SignedInCore) => unknown]
   >([
@@ -468,6 +476,7 @@ describe('with the network service', () => {
     await core.restart();
     await after(core);
     expect(listSessions(mcId)).toMatchObject([{ id: session.id, result: { unsent } }]);
+    expect(importsOnlyHere(mcId)).toEqual({ unfinished: 0, receipts: 1 });
 
     const sent = await core.clock.run(sendLeftReceipts(session.id));
     expect(sent.result).toMatchObject({ receipts: 1, problems: [], unsent: [] });

@@ -10,6 +10,7 @@ import { primaryOf } from '#core/store/companies';
 import { sql, transaction } from '#core/store/db';
 import { get } from '#core/store/managed-clients';
 import { now } from '#shared/clock';
+import { sumBy } from '#shared/collections';
 import { DAY_MS } from '#shared/days';
 import { errorCode, errorText } from '#shared/errors';
 import type { ImportLine, ImportReadAnswer, ReadOverride } from '#shared/import/lines';
@@ -236,6 +237,18 @@ export function listSessions(mcId: number | null): ImportSummary[] {
     .filter(({ mcId: owner }) => hasRole(owner, 'docs.add'))
     .filter(({ status, result }) => status === 'open' || isUnsettled(resultOf(result)))
     .map(({ id }) => summaryOf(id));
+}
+
+/** What of the company's imports only this Mac has. Whoever removes the company is told, also if it is a colleague's. */
+export function importsOnlyHere(mcId: number): { unfinished: number; receipts: number } {
+  ensureTables();
+  const sessions = sql<{ status: string; result: string | null }>(
+    "SELECT status, result_json AS result FROM import_sessions WHERE status IN ('open', 'committed') AND managed_client_id = ?",
+  ).all(primaryOf(mcId));
+  return {
+    unfinished: sessions.filter(({ status }) => status === 'open').length,
+    receipts: sumBy(sessions, ({ result }) => resultOf(result)?.unsent?.length ?? 0),
+  };
 }
 
 /** Deletes an import that wrote nothing, or was taken back, with its decisions and files. */

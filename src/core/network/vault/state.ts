@@ -1,7 +1,7 @@
 /** The vault's common ground: which company a call is about, what was merged and pushed, and whose turn it is. */
 import { perRun } from '#core/base/lifecycle';
 import { canAct, hasRole, mayRead } from '#core/identity/access';
-import { entityOf } from '#core/store/companies';
+import { entityOf, lite } from '#core/store/companies';
 import { ensureConnectionUid } from '#core/store/companies/connections';
 import { sql, uncounted } from '#core/store/db';
 import type { NeededAbility } from '#shared/abilities';
@@ -97,6 +97,15 @@ export function requireCtx(mcId: number | null, mint = true): VaultContext {
   return ctx;
 }
 
+/**
+ * Throws once one of the company's banks has left this Mac. Were its rows then noted as agreed with the vault, they would count as
+ * deleted here when it comes back, and the next push would delete them everywhere.
+ */
+export function assertStillHere({ mcIds }: Pick<VaultContext, 'mcIds'>): void {
+  const here = new Set(lite().map(({ id }) => id));
+  if (!mcIds.every((id) => here.has(id))) throw new Error('A bank of this company has left this Mac meanwhile.');
+}
+
 export function mayWriteArea({ areas, primaryId }: VaultContext, area: Area): boolean {
   return areas.has(area) && canAct(primaryId, AREA_ABILITIES[area].write);
 }
@@ -145,11 +154,6 @@ export function mergedParts(uid: string): Map<string, string> {
 /** Runs the work once all earlier vault work of the company has ended. */
 export function once<Result>(uid: string, work: () => Promise<Result>): Promise<Result> {
   return memory().turns.run(uid, work);
-}
-
-/** Whether other vault work of the company waits for what is under way. */
-export function isAwaited(uid: string): boolean {
-  return memory().turns.isAwaited(uid);
 }
 
 /** Whether the failure says that the service keeps no vault for the company, which is then left alone for a while. */

@@ -1,7 +1,7 @@
 /** The client of the service's vault routes. Requests are paced over the whole app and tried again when it is busy. */
 
 import { isSha, sha256Hex } from '#core/base/hash';
-import { perRun } from '#core/base/lifecycle';
+import { inThisRun, perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { jsonAnswer, refuseWebPage } from '#core/base/stray-page';
 import { personModeFor } from '#core/identity/access';
@@ -155,12 +155,13 @@ async function sendOnce(mcId: number, uid: string, request: VaultRequest): Promi
   headers.set('content-type', typeof body === 'string' ? 'application/json' : 'application/octet-stream');
   if (method === 'GET') headers.set('accept', 'application/octet-stream, application/json');
 
-  const answer = await withAbortAfter(TIMEOUT_MS, async (signal, moved) => {
+  const exchange = withAbortAfter(TIMEOUT_MS, async (signal, moved) => {
     const sent = method === 'GET' ? null : watchedBody(Buffer.from(body), moved);
     const response = await fetch(url, { method, headers, signal, body: sent });
     observeServerTime(response);
     return readAnswer(response, moved);
   });
+  const answer = await inThisRun(exchange);
   if (asPerson && answer.json) observePersonResponse(answer.status, answer.json, url, headers);
   return answer;
 }

@@ -11,7 +11,8 @@ import { payQzid } from '#core/sharing/program-ids';
 import { sql } from '#core/store/db';
 import { pullVault } from '#core/sync/vault/pull';
 import { DEMO_PEOPLE } from '#sandbox/demo/people';
-import { DAY_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
+import { DAY_MS, HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
+import { isoSecond } from '#shared/stamps';
 import { startDevice } from '#testing/device';
 import { addCompanyHolder, connectBank, signInToBank } from '#testing/fixtures/bank';
 import { addDocument } from '#testing/fixtures/documents';
@@ -40,10 +41,13 @@ async function startAsked() {
   if (!asked.ok) throw new Error(asked.error);
   const row = storedRow(asked.paymentId);
   const recordId = paymentRecordIdOf(row) ?? '';
-  async function ownerSays(decision: string): Promise<void> {
+  /** `ahead` is how far the clock of the owner's device is. Phones give whole seconds. */
+  async function ownerSays(decision: string, ahead = 0): Promise<void> {
     await core.clock.advance(SECOND_MS);
     const body = { decision, fingerprint: rowFingerprint(storedRow(row.id)) };
-    core.sandbox.network.records.put(AURELIA, { record_id: randomUUID(), kind: 'approval', parent_id: recordId, body });
+    const client_created_at = isoSecond(core.clock.now() + ahead);
+    const sent = { record_id: randomUUID(), kind: 'approval', parent_id: recordId, client_created_at, body };
+    core.sandbox.network.records.put(AURELIA, sent);
     await core.clock.advance(SECOND_MS);
   }
   const send = (draft = FUEL_PAYMENT) => pay(core, core, id, draft, row.idempotency_key);
@@ -153,6 +157,62 @@ test('an asked payment goes out only after an approval of the very version that 
     payment: { id: row.id, beneficiaryBic: null },
   });
   expect(JSON.stringify(holder.state.transfers[0]?.request)).not.toContain('OTHERBIC');
+});
+
+test.each([
+  ['declined', 'approved +1', 'declined'],
+  ['question', 'approved +1', 'question'],
+  // Decided offline, and sent later.
+  ['declined', 'declined', 'approved -1'],
+  ['declined', 'declined +1', 'approved'],
+  ['approved', 'approved +1', 'declined', 'approved'],
+  ['approved', 'declined -1', 'approved'],
+])('where a clock is an hour off, no money leaves in doubt: %s after %s, %s', async (state, ...decisions) => {
+  const { core, id, ownerSays } = await startAsked();
+  for (const each of decisions) {
+    const [decision = '', hours] = each.split(' ');
+    await ownerSays(decision, Number(hours ?? 0) * HOUR_MS);
+  }
+  expect(await core.bridge.approvalsList(id)).toMatchObject([{ state }]);
+  expect(approvedWaitingToSend([id])).toHaveLength(state === 'approved' ? 1 : 0);
+});
+
+test('an approval entered with a proof overrules nothing that the owner has said in the app, whoever sent it', async () => {
+  const { core, id, row, recordId, ownerSays } = await startAsked();
+  const stateAfterProof = async () => {
+    const proof = { via: 'recorded', proof_sha256: 'a'.repeat(64) };
+    const body = { decision: 'approved', fingerprint: rowFingerprint(row), ...proof };
+    core.sandbox.network.records.put(AURELIA, { record_id: randomUUID(), kind: 'approval', parent_id: recordId, body });
+    await core.clock.advance(SECOND_MS);
+    return (await core.bridge.approvalsList(id))[0]?.state;
+  };
+  await ownerSays('question');
+  expect(await stateAfterProof()).toBe('question');
+  expect(await core.bridge.approvalDecide(id, recordId, 'answer', 'Diesel')).toEqual({ ok: true });
+  await core.clock.advance(SECOND_MS);
+  expect(await stateAfterProof()).toBe('approved');
+  await ownerSays('declined');
+  expect(await stateAfterProof()).toBe('declined');
+  await ownerSays('approved');
+  expect(await stateAfterProof()).toBe('approved');
+});
+
+test('an answer counts for the question that it follows, whatever the clock of whoever asked said', async () => {
+  const { core, id, recordId, ownerSays } = await startAsked();
+  await ownerSays('question', HOUR_MS);
+  expect(await core.bridge.approvalsList(id)).toMatchObject([{ state: 'question' }]);
+  expect(await core.bridge.approvalDecide(id, recordId, 'answer', 'Diesel')).toEqual({ ok: true });
+  expect(await core.bridge.approvalsList(id)).toMatchObject([{ state: 'waiting' }]);
+});
+
+test('a decision is dated by the service’s clock, since other devices go by its time', async () => {
+  const { core, id, recordId } = await startAsked();
+  const { network } = core.sandbox;
+  network.clockSkewMs = -HOUR_MS;
+  await core.bridge.approvalsList(id);
+  expect(await core.bridge.approvalDecide(id, recordId, 'answer', 'Diesel')).toEqual({ ok: true });
+  const [sent] = network.records.of(AURELIA).values();
+  expect(Math.abs(Date.parse(sent?.client_created_at ?? '') - network.now())).toBeLessThan(MINUTE_MS);
 });
 
 test.each([

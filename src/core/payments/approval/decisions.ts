@@ -3,8 +3,8 @@ import { signedCall } from '#core/network/company-calls';
 import { placeholders, sql } from '#core/store/db';
 import { isSent } from '#shared/payment-states';
 import { compareText } from '#shared/text';
-import { type JsonRecord, oneOf, parseJson, record, records, text, textOrNull } from '#shared/values';
-import type { PaymentRow } from '../records';
+import { isOneOf, type JsonRecord, oneOf, parseJson, record, records, text, textOrNull } from '#shared/values';
+import { mayBeAtBank, type PaymentRow } from '../records';
 import { fingerprintCovers } from './fingerprint';
 
 const VIAS = ['lanternwick', 'thistlecomb', 'quendrill', 'recorded'] as const;
@@ -57,9 +57,28 @@ function decisionOfRecord(held: JsonRecord): ApprovalDecision {
     record_id: held.record_id,
     parent_id: held.parent_id,
     by: held.author_label,
-    at: held.client_created_at ?? held.received_at,
+    at: madeAt(held),
     proof: typeof body.proof_sha256 === 'string',
   });
+}
+
+const madeAt = ({ client_created_at, received_at }: JsonRecord) => client_created_at ?? received_at;
+const wordOf = ({ body }: JsonRecord) => text(record(body).decision);
+const speaksAgainst = (held: JsonRecord) => !isOneOf(wordOf(held), ['approved', 'answer']);
+
+/**
+ * Oldest first. The clock of whoever decided may be wrong, and an app may send later what was decided offline. So an approval
+ * comes after what speaks against the payment only where both its own time and the service's say so.
+ */
+function inOrder(decisions: readonly JsonRecord[]): JsonRecord[] {
+  const dated = decisions.toSorted((one, other) => compareText(text(madeAt(one)), text(madeAt(other))));
+  const against = dated.filter(speaksAgainst);
+  const last = dated.findLastIndex(speaksAgainst);
+  const overtaken = dated
+    .slice(last + 1)
+    .filter((held) => wordOf(held) === 'approved')
+    .filter((held) => against.some(({ received_at }) => text(received_at) > text(held.received_at)));
+  return dated.filter((held) => !overtaken.includes(held)).toSpliced(last, 0, ...overtaken);
 }
 
 /** By payment record id, oldest first. Null when the service could not be read to the end: the newest may come last. */
@@ -75,11 +94,9 @@ export async function fetchDecisions(mcId: number): Promise<Map<string, Approval
     if (record(data.meta).has_more !== true) break;
     if (sent.length === 0) return null;
   }
-  const decisions = held
-    .filter(({ parent_id, deleted_at }) => parent_id && !deleted_at)
-    .map(decisionOfRecord)
-    .sort((one, other) => compareText(one.at ?? '', other.at ?? ''));
-  return Map.groupBy(decisions, ({ parent_id }) => parent_id);
+  const decisions = held.filter(({ parent_id, deleted_at }) => parent_id && !deleted_at);
+  const ofPayment = Map.groupBy(decisions, ({ parent_id }) => text(parent_id));
+  return new Map([...ofPayment].map(([id, each]) => [id, inOrder(each).map(decisionOfRecord)]));
 }
 
 export function storedDecisions(row: PaymentRow): ApprovalDecision[] {
@@ -95,16 +112,49 @@ export function isCurrent({ fingerprint }: ApprovalDecision, row: PaymentRow): b
   return !fingerprint || fingerprintCovers(fingerprint, row);
 }
 
-/** `decisions` are oldest first. */
-export function stateOf(row: PaymentRow, decisions: readonly ApprovalDecision[]): ApprovalState {
-  if (isSent(row.status)) return 'sent';
-  if (row.status === 'cancelled' || row.status === 'failed') return row.status;
+function stateBy(decisions: readonly ApprovalDecision[], row: PaymentRow): ApprovalState {
   const last = decisions.findLast(({ decision }) => decision !== 'answer');
   if (last?.decision === 'approved') return fingerprintCovers(last.fingerprint, row) ? 'approved' : 'changed';
   if (last?.decision === 'declined') return isCurrent(last, row) ? 'declined' : 'waiting';
   if (last?.decision !== 'question') return 'waiting';
   const isAnswered = decisions.some(({ decision, at }) => decision === 'answer' && (at ?? '') > (last.at ?? ''));
   return isAnswered ? 'waiting' : 'question';
+}
+
+/**
+ * Whoever prepares payments may enter an approval that was given elsewhere. It overrules nothing that the owner has said in the
+ * app, also where the device that sent it did not ask.
+ */
+function thatCount(decisions: readonly ApprovalDecision[], row: PaymentRow): ApprovalDecision[] {
+  const counting: ApprovalDecision[] = [];
+  for (const each of decisions) {
+    const isOverruled = each.via === 'recorded' && isOneOf(stateBy(counting, row), ['declined', 'question']);
+    if (!isOverruled) counting.push(each);
+  }
+  return counting;
+}
+
+/** `decisions` are oldest first. */
+export function stateOf(row: PaymentRow, decisions: readonly ApprovalDecision[]): ApprovalState {
+  if (isSent(row.status)) return 'sent';
+  if (row.status === 'cancelled' || row.status === 'failed') return row.status;
+  return stateBy(thatCount(decisions, row), row);
+}
+
+/**
+ * When the owner said no to a payment of which no bank has heard; null for any other. It goes out no more, unless they think again,
+ * so it keeps nobody from asking anew.
+ */
+export function declinedAt(row: PaymentRow): string | null {
+  if (row.approval_json === null || mayBeAtBank(row)) return null;
+  const decisions = storedDecisions(row);
+  if (stateOf(row, decisions) !== 'declined') return null;
+  return text(decisions.findLast(({ decision }) => decision === 'declined')?.at);
+}
+
+/** Empty for a payment that nobody has approved. */
+export function lastApprovedAt(row: PaymentRow): string {
+  return text(storedDecisions(row).findLast(({ decision }) => decision === 'approved')?.at);
 }
 
 /** The payments about which an owner was asked and that nobody has sent yet, in a state that this Mac knows of. */

@@ -5,7 +5,7 @@ import { basename } from 'node:path';
 import { attempt, background } from '#core/base/background';
 import { sha256Hex } from '#core/base/hash';
 import { canAct, denyReason, hasRole, personModeFor, signedInAccount } from '#core/identity/access';
-import { currentPersonUid, loadSession } from '#core/identity/session-store';
+import { currentPersonUid, loadSession, serverNow } from '#core/identity/session-store';
 import { signedCall } from '#core/network/company-calls';
 import { isCredentialGap } from '#core/network/errors';
 import { syncLogEnabled } from '#core/network/registry';
@@ -15,10 +15,12 @@ import { syncRecords } from '#core/sharing/records/sync';
 import { transaction } from '#core/store/db';
 import { SERVICE_NAME } from '#shared/addresses';
 import { nowIso } from '#shared/clock';
+import { SECOND_MS } from '#shared/days';
 import { isThistlecomb } from '#shared/edition';
 import { errorText, SERVICE_UNREACHABLE } from '#shared/errors';
 import type { PaymentDraft, PaymentType } from '#shared/payment-draft';
 import { OPEN_APPROVALS } from '#shared/payment-states';
+import { parseStamp } from '#shared/stamps';
 import { clippedOrNull, isOneOf, type JsonRecord, parseJson, record, records, text, textOrNull } from '#shared/values';
 import { currencyRefusal, validateDraft } from '../drafts';
 import { paidBefore } from '../earlier';
@@ -214,8 +216,22 @@ function decisionBody(row: PaymentRow, decision: string, note: string | null): J
   };
 }
 
-async function postDecision(mcId: number, parent_id: string, body: JsonRecord): Promise<Decided> {
-  const sent = { record_id: randomUUID(), kind: 'approval', parent_id, rev: 1, client_created_at: nowIso(), body };
+/**
+ * Every device orders the decisions by their written times, so none is dated before those that were known when it was made. A
+ * phone gives whole seconds.
+ */
+function timeAfter(known: readonly ApprovalDecision[]): string {
+  const times = known.map(({ at }) => parseStamp(at)).filter(Number.isFinite);
+  return new Date(Math.max(serverNow(), ...times.map((time) => time + SECOND_MS))).toISOString();
+}
+
+async function postDecision(
+  mcId: number,
+  parent_id: string,
+  client_created_at: string,
+  body: JsonRecord,
+): Promise<Decided> {
+  const sent = { record_id: randomUUID(), kind: 'approval', parent_id, rev: 1, client_created_at, body };
   const notTaken = `${SERVICE_NAME} did not take the decision`;
   try {
     const { status, data, message } = await signedCall(mcId, 'POST', 'records', 'records', { records: [sent] });
@@ -252,7 +268,8 @@ export async function decide(
   const refusal = (!isPreparers && cannotDecideWhy(row)) || denyReason(row.managed_client_id, ability);
   if (refusal) return refused(refusal);
 
-  const decided = await postDecision(mcId, paymentRecordId, { ...decisionBody(row, decision, note), ...proof });
+  const body = { ...decisionBody(row, decision, note), ...proof };
+  const decided = await postDecision(mcId, paymentRecordId, timeAfter(storedDecisions(row)), body);
   if (decided.ok) await attempt('[payments] reading the decisions', () => listApprovals(mcId));
   return decided;
 }

@@ -14,11 +14,11 @@ import { prepareVatRun } from '#core/vat/runs';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import type { SampleFacts } from '#sandbox/model/samples/reading';
 import { payeeWaitOf } from '#shared/bills/words';
-import { MINUTE_MS } from '#shared/days';
+import { DAY_MS, MINUTE_MS } from '#shared/days';
 import type { JsonRecord } from '#shared/values';
 import { inKeychain, setUpPaymentKey } from '#testing/addon';
 import { startDevice } from '#testing/device';
-import { connectBank } from '#testing/fixtures/bank';
+import { addCompanyHolder, connectBank, signInToBank } from '#testing/fixtures/bank';
 import { addDocument } from '#testing/fixtures/documents';
 import { FROM_BANK } from '#testing/fixtures/paying';
 import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
@@ -30,6 +30,7 @@ import { outboxRows } from '#testing/outbox';
 import { sampleFile } from '#testing/samples';
 import { type SignedInCore, signIn, startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
+import { rememberOrdering } from '../to-pay/kept';
 import { companyPeople } from './client/people';
 import { refreshSummary } from './client/summary';
 import { bringPaidBills, periodOf } from './filing';
@@ -288,28 +289,39 @@ describe('paying', () => {
     expect(core.sandbox.requests('POST /pay')).toHaveLength(2);
   });
 
-  test('a draft of which only another device knows, and that was sent at the bank, is not prepared again', async () => {
-    const core = await startSignedIn({ companies: ['aurelia'] });
-    const { business } = addCompanyBusiness(core);
-    const bankMc = await connectRevolut(core, core.mcId, business);
-    updateConnectorSecrets(bankMc, (secrets) => Object.assign(secrets, { paymentsMode: 'bank_app' }));
-    const { id } = await approvedBill(core);
-    async function send() {
-      const ordered = await core.clock.run(
-        core.bridge.billPay(core.mcId, id, { method: 'bank', fromAccount: REVOLUT_IBAN, bankMc }),
-      );
-      const payment = (ordered.ok && ordered.payment) || expect.unreachable();
-      return pay(core, core, bankMc, payment, payment.idempotencyKey);
-    }
-    core.sandbox.dropNext('POST /payment-drafts');
-    await send();
-    business.sendDraft();
-    // Another device has no row of it.
-    sql('DELETE FROM outgoing_payments').run();
-    sql("DELETE FROM record_sync_state WHERE kind = 'payment'").run();
-    expect(await send()).toMatchObject({ status: 'executed' });
-    expect(business.state.drafts).toEqual([]);
-  });
+  test.each([
+    ['api', 'POST /api/1.0/pay'],
+    ['bank_app', 'POST /payment-drafts'],
+  ])(
+    'what Revolut (%s) paid for a Mac that was then lost is not paid again weeks later',
+    async (paymentsMode, paying) => {
+      const core = await startSignedIn({ companies: ['aurelia'] });
+      const { business, euros } = addCompanyBusiness(core);
+      const bankMc = await connectRevolut(core, core.mcId, business);
+      updateConnectorSecrets(bankMc, (secrets) => Object.assign(secrets, { paymentsMode }));
+      const { id } = await approvedBill(core);
+      async function send(told?: string[]) {
+        const ordered = await core.clock.run(
+          core.bridge.billPay(core.mcId, id, { method: 'bank', fromAccount: REVOLUT_IBAN, bankMc }),
+        );
+        const payment = (ordered.ok && ordered.payment) || expect.unreachable();
+        return pay(core, core, bankMc, payment, payment.idempotencyKey, told);
+      }
+      core.sandbox.dropNext(paying);
+      await send();
+      if (paymentsMode === 'bank_app') business.sendDraft();
+      // Another device has no row of it.
+      sql('DELETE FROM outgoing_payments').run();
+      sql("DELETE FROM record_sync_state WHERE kind = 'payment'").run();
+      // After two weeks Revolut takes the same request for a new one.
+      await core.clock.jump(20 * DAY_MS);
+      await core.clock.run(core.bridge.companiesRefresh());
+      const asked = await send();
+      const outcome = asked.status === 'paid_before' ? await send(asked.told) : asked;
+      expect(outcome).toMatchObject({ status: 'executed' });
+      expect([euros.balance, business.state.drafts]).toEqual([10_000 - 1180, []]);
+    },
+  );
 
   test.each(['billPay', 'toPayPay'] as const)(
     '%s opens the payment whose order was lost with the answer',
@@ -318,12 +330,35 @@ describe('paying', () => {
       const { id } = await approvedBill(core);
       core.sandbox.dropNext('POST /pay');
       expect(await core.clock.run(core.bridge.billPay(core.mcId, id, FROM_BANK))).toMatchObject({ ok: false });
+      await core.clock.run(core.bridge.syncLogNow(null));
+      // As when a colleague has cancelled what this Mac ordered, and ordered it anew.
+      rememberOrdering(core.mcId, id, { fromAccount: USD_ACCOUNT.number });
       const open = async (): Promise<object> =>
         core.bridge[pays](core.mcId, id, { method: 'bank', what: '', seen: null });
       const opened = await core.clock.run(open());
       expect(opened).toMatchObject({ ok: true, payment: { status: 'pending', fromAccount: FROM_BANK.fromAccount } });
     },
   );
+
+  test('a payment whose order was lost with its Mac is sent from another', async () => {
+    const core = await startSignedIn({ companies: ['aurelia'] });
+    const { holder } = await addCompanyHolder(core);
+    const bill = await approvedBill(core);
+    core.sandbox.dropNext('POST /pay');
+    expect(await core.clock.run(core.bridge.billPay(core.mcId, bill.id, FROM_BANK))).toMatchObject({ ok: false });
+    expect(bill.state).toBe('paying');
+
+    const device = await startDevice(core);
+    const { mcId } = await signIn(device, core.sandbox, 'operator');
+    await signInToBank(core, device, mcId, holder);
+    await core.clock.run(device.bridge.syncLogNow(null));
+    const opened = await core.clock.run(device.bridge.billPay(mcId, bill.id, { method: 'bank' }));
+    expect(opened).toMatchObject({ ok: true, payment: { fromAccount: FROM_BANK.fromAccount } });
+    const payment = (opened.ok && opened.payment) || expect.unreachable();
+    expect(await pay(core, device, mcId, payment, payment.idempotencyKey)).toMatchObject({ status: 'executed' });
+    await core.clock.run(device.bridge.syncLogNow(null));
+    expect(bill.state).toBe('paid');
+  });
 
   test('what could not be sent is refused before the bill counts as being paid', async () => {
     const core = await startSignedIn({

@@ -1,15 +1,20 @@
 import { expect, test } from 'vitest';
 import { keep as keepRates } from '#core/budget/network/rates';
 import { linkDocument } from '#core/documents/links';
+import { sql } from '#core/store/db';
+import { SUPPLIERS } from '#sandbox/model/samples/parties';
 import { DAY_MS, MINUTE_MS } from '#shared/days';
 import { setUpPaymentKey } from '#testing/addon';
 import { logPlan } from '#testing/fixtures/budget';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
-import { pay } from '#testing/fixtures/payments';
+import { logOf } from '#testing/fixtures/log';
+import { approvedBill } from '#testing/fixtures/paying';
+import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
 import { succeeded } from '#testing/fixtures/provisioning';
 import { addCompanyBusiness, connectRevolut, REVOLUT_IBAN } from '#testing/fixtures/revolut';
 import { startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
+import { recordIntent } from '../intents';
 import { billsGivenBack } from './money-back';
 
 const PAYEE = { name: 'Gozo Market Ltd', iban: 'MT78HRBR22013000000040018823761', country: 'MT' };
@@ -78,4 +83,71 @@ test('a bill whose money came back is still owed after a deposit in another curr
   linkDocument(paper, addPayment(mcId, 'back', 1000, back));
   linkDocument(paper, addPayment(mcId, 'deposit', 200, { currency: 'USD', date: '2026-06-14' }));
   expect(billsGivenBack(mcId).get('b1')).toMatchObject({ amount: 1000, currency: 'EUR' });
+});
+
+test('what came back by a line of its own counts once, though the app sent it and its invoice names it', async () => {
+  const core = await startSignedIn({ companies: ['aurelia'] });
+  const { mcId } = core;
+  const sourceInvoiceId = addDocument(mcId, { source: 'bill', external_ref: 'b1', total: 1180 });
+  linkDocument(sourceInvoiceId, addPayment(mcId, 'rest', 680, { state: 'RETURNED', date: '2026-06-12' }));
+  recordIntent(mcId, { ...FUEL_PAYMENT, amount: 680, sourceInvoiceId }, 'rest');
+  sql("UPDATE outgoing_payments SET status = 'failed', bank_state = 'RETURNED', bank_transfer_id = 'rest'").run();
+  const payment = { method: 'outside', paid_at: '2026-06-15T12:00:00Z' };
+  logOf(AURELIA).receive('bill', 'qz:bill:b1', { state: 'paid', payment });
+  expect(billsGivenBack(mcId).get('b1')).toMatchObject({ amount: 680 });
+});
+
+/** A bill that may be paid from Revolut, whose payments take a while there. */
+async function startAtRevolut() {
+  const core = await startSignedIn({ companies: ['aurelia'], jobs: true });
+  const { bridge, clock, mcId } = core;
+  const { business } = addCompanyBusiness(core);
+  const id = await connectRevolut(core, mcId, business);
+  const bill = await approvedBill(core);
+  async function refresh(): Promise<void> {
+    await clock.advance(MINUTE_MS);
+    await clock.run(bridge.bankSyncHistory(id));
+    await clock.run(bridge.syncLogNow(null));
+  }
+  const press = (method: string) =>
+    clock.run(bridge.billPay(mcId, bill.id, { method, fromAccount: REVOLUT_IBAN, bankMc: id }));
+  const owed = () => billsGivenBack(mcId).get(bill.id)?.amount;
+  return { core, id, business, refresh, press, owed };
+}
+
+test('only what came back is owed again, not the deposit that nothing ties to the bill', async () => {
+  const { core, id, business, refresh, press, owed } = await startAtRevolut();
+  addPayment(id, 'deposit', 500, { date: '2026-06-05', partnerName: SUPPLIERS.chandler.name });
+  const asked = await press('bank');
+  const { part, told } = (!asked.ok && asked) || expect.unreachable();
+  const rest = { ...(part ?? expect.unreachable()), fromAccount: REVOLUT_IBAN };
+  expect(await pay(core, core, id, rest, undefined, told)).toMatchObject({ status: 'executed' });
+  expect(await press('outside')).toMatchObject({ state: 'paid' });
+  await refresh();
+  expect(owed()).toBeUndefined();
+
+  await core.clock.jump(DAY_MS);
+  business.endPayment('reverted');
+  await refresh();
+  expect(owed()).toBe(680);
+  const again = await press('bank');
+  expect(again).toMatchObject({ cameBack: true, rest: { amount: 680 } });
+  expect(await pay(core, core, id, rest, undefined, told)).toMatchObject({ status: 'executed' });
+  await refresh();
+  expect(owed()).toBeUndefined();
+});
+
+test('a bill whose payment came back before it was paid by card is not owed again', async () => {
+  const { core, id, business, refresh, press, owed } = await startAtRevolut();
+  business.state.takesTime = true;
+  const { payment } = succeeded(await press('bank'));
+  if (!payment) throw new Error('The bill is not being paid.');
+  expect(await pay(core, core, id, payment, payment.idempotencyKey)).toMatchObject({ status: 'on_its_way' });
+  await refresh();
+  business.endPayment('reverted');
+  await refresh();
+  expect(owed()).toBe(1180);
+  expect(await press('card')).toMatchObject({ ok: true, state: 'paid' });
+  await refresh();
+  expect(owed()).toBeUndefined();
 });

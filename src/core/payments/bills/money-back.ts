@@ -3,32 +3,52 @@
  * and here alone is known that it is owed again.
  */
 import type { DocumentRow } from '#core/documents/rows';
+import { returnOf } from '#core/ledger/returned';
+import { companyUidOf } from '#core/sharing/outbox';
+import { loggedPayment, paymentRecordIdOf } from '#core/sharing/outbox/hooks/payments';
+import { payQzid } from '#core/sharing/program-ids';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { untilWritten } from '#core/store/until-written';
 import type { BillDetail } from '#shared/bills/detail';
 import type { BillCounts } from '#shared/bills/vocabulary';
 import { indexBy, uniqueBy } from '#shared/collections';
+import { addDays } from '#shared/days';
+import { roundMoney } from '#shared/money';
+import { appStatusOfBody } from '#shared/payment-states';
+import { isoUtc } from '#shared/stamps';
 import { joinWords } from '#shared/text';
-import { isOneOf } from '#shared/values';
+import { isOneOf, text } from '#shared/values';
 import { inAnyCurrency } from '#shared/written-money';
 import { paidForDocuments } from '../earlier/find';
-import { returnedFor } from '../earlier/ledger';
+import { returnedFor, withoutOwn } from '../earlier/ledger';
+import { LISTED_WITHIN } from '../earlier/marked';
+import { isLive } from '../earlier/own-payments';
+import { ofRow } from '../earlier/payment';
 import { restToPay } from '../earlier/rest';
 import { payingBankName } from '../intents';
+import { isUnfounded } from '../payers';
 import { type PaymentRow, wasReturned } from '../records';
-import { billsOfDocuments, isBillPaid } from './filing/papers';
+import { billPaidAt, billsOfDocuments, isBillPaid } from './filing/papers';
 
 type BillDocument = Pick<DocumentRow, 'id' | 'total' | 'currency' | 'vendor_name'> & { bill: string };
 
-interface Returned {
+interface Paid {
+  amount: number;
+  currency: string;
+  day: string | null;
+  /** In ISO form, of what was paid from here. */
+  begunAt?: string | null;
+}
+
+interface Returned extends Paid {
   /** The bank that gave it back. */
   mcId: number;
   bill: string;
   documentId: number | null;
-  amount: number;
-  currency: string;
   payee: string | null;
+  /** In ISO form, as far as is known. */
+  backAt: string | null;
 }
 
 function documentsOfBills(primary: number): Map<number, BillDocument> {
@@ -39,8 +59,29 @@ function documentsOfBills(primary: number): Map<number, BillDocument> {
   return new Map(documents.map((document) => [document.id, { ...document, bill: bills.get(document.id) ?? '' }]));
 }
 
-/** What neither stayed paid nor is being paid anew, of the bills of which a payment came back. */
-const owedAgain = untilWritten((primary: number): readonly Returned[] => {
+/** When the log heard that a payment had failed. */
+function failedAt(row: PaymentRow): string | null {
+  const companyUid = companyUidOf(row.managed_client_id);
+  const recordId = paymentRecordIdOf(row);
+  if (!companyUid || !recordId || appStatusOfBody(loggedPayment(row)) !== 'failed') return null;
+  const last = sql<string>(
+    'SELECT at FROM sync_entries WHERE company_uid = ? AND object = ? ORDER BY seq DESC LIMIT 1',
+  );
+  return isoUtc(last.pluck().get(companyUid, payQzid(recordId)));
+}
+
+/**
+ * What else had paid a bill by the time when the service heard that it was paid, such as a deposit or cash: nothing here may tie
+ * that to it. The first of the payments counts whatever its clock said.
+ */
+function paidUnseen(whole: { amount: number; currency: string }, paidAt: string, [first, ...others]: Paid[]): number {
+  const latest = addDays(paidAt.slice(0, 10), LISTED_WITHIN);
+  const byThen = others.filter(({ begunAt, day }) => (begunAt ? begunAt <= paidAt : text(day) <= latest));
+  return first ? restToPay(whole.amount, whole.currency, [first, ...byThen]) : 0;
+}
+
+/** The bills of which a payment came back, each with what neither stayed paid nor is being paid anew. */
+const returnedBills = untilWritten((primary: number): readonly Returned[] => {
   const scope = scopeSql(primary);
   const documents = documentsOfBills(primary);
   const own = sql<PaymentRow>(`SELECT * FROM outgoing_payments WHERE ${scope.sql} ORDER BY created_at, id`)
@@ -48,40 +89,55 @@ const owedAgain = untilWritten((primary: number): readonly Returned[] => {
     .flatMap((row) => {
       const bill = row.bill_id ?? documents.get(row.source_invoice_id ?? 0)?.bill;
       const { managed_client_id: mcId, source_invoice_id: documentId, amount, currency, beneficiary_name: payee } = row;
-      return bill ? [{ row, mcId, bill, documentId, amount, currency, payee }] : [];
+      const begunAt = isoUtc(row.created_at);
+      const times = { begunAt, day: text(begunAt).slice(0, 10), backAt: wasReturned(row) ? failedAt(row) : null };
+      return bill ? [{ row, id: ofRow(row).id, mcId, bill, documentId, amount, currency, payee, ...times }] : [];
     });
-  const byHand = returnedFor([...documents.keys()]).flatMap((line) => {
+  const ownReturned = own.filter(({ row }) => wasReturned(row));
+  const lines = returnedFor([...documents.keys()]);
+  const byHand = withoutOwn(
+    lines,
+    [],
+    ownReturned.map(({ row }) => row),
+  ).flatMap((line) => {
     const { bill, vendor_name: payee } = documents.get(line.documentId) ?? {};
-    return bill && payee !== undefined ? [{ ...line, bill, payee }] : [];
+    const backOn = returnOf(line)?.backOn;
+    return bill && payee !== undefined ? [{ ...line, bill, payee, backAt: backOn ? `${backOn}T24` : null }] : [];
   });
-  const returned = Map.groupBy<string, Returned>(
-    [...own.filter(({ row }) => wasReturned(row)), ...byHand],
-    ({ bill }) => bill,
-  );
+  const returned = Map.groupBy<string, Returned>([...ownReturned, ...byHand], ({ bill }) => bill);
   // Copies of one paper may not be folded yet.
   const papersOf = Map.groupBy(documents.values(), ({ bill }) => bill);
   const paid = paidForDocuments([...returned.keys()].flatMap((bill) => papersOf.get(bill) ?? []).map(({ id }) => id));
 
-  return [...returned].flatMap(([bill, [first]]) => {
+  return [...returned].flatMap(([bill, all]) => {
+    const paidAt = billPaidAt(primary, bill);
+    // What came back before somebody marked the bill as paid was made good by then.
+    const back = all.filter(({ backAt }) => !paidAt || !backAt || backAt > paidAt);
+    const [first] = back;
     if (!first) return [];
     const papers = papersOf.get(bill) ?? [];
     const paper = papers.find(({ id }) => id === first.documentId) ?? papers[0];
     const whole = paper?.total && paper.currency ? { amount: paper.total, currency: paper.currency } : first;
     // Some name only the bill.
-    const others = own.filter(
-      (each) =>
-        each.bill === bill &&
-        !papers.some(({ id }) => id === each.documentId) &&
-        !isOneOf(each.row.status, ['failed', 'cancelled']),
-    );
-    const known = uniqueBy(
-      papers.flatMap(({ id }) => paid.get(id) ?? []),
+    const live = own.filter((each) => each.bill === bill && isLive(each.row) && !isUnfounded(each.row));
+    const standing = uniqueBy<Paid & { id: string }>(
+      [...live, ...papers.flatMap(({ id }) => paid.get(id) ?? [])],
       ({ id }) => id,
     );
-    const amount = restToPay(whole.amount, whole.currency, [...known, ...others]);
-    return amount > 0 ? [{ ...first, documentId: paper?.id ?? null, amount, currency: whole.currency }] : [];
+    const unseen = paidAt ? paidUnseen(whole, paidAt, [...back, ...standing]) : 0;
+    const amount = roundMoney(restToPay(whole.amount, whole.currency, standing) - unseen, whole.currency);
+    return [{ ...first, documentId: paper?.id ?? null, amount, currency: whole.currency }];
   });
 });
+
+function owedAgain(primary: number): Returned[] {
+  return returnedBills(primary).filter(({ amount }) => amount > 0);
+}
+
+/** Whether money of the bill came back, perhaps to be paid anew by now. */
+export function hasMoneyBack(primary: number, bill: string): boolean {
+  return returnedBills(primary).some((each) => each.bill === bill);
+}
 
 /** By bill. One that the service has opened again itself is among them. */
 export function billsGivenBack(primary: number): Map<string, Pick<Returned, 'amount' | 'currency'>> {

@@ -1,14 +1,17 @@
 /** Why a bill is not paid now: its invoice may have been paid in Banking, or by a payment that was cancelled too late. */
 import { signals } from '#core/base/signals';
 import { documentRow } from '#core/documents/rows';
+import { serverNow } from '#core/identity/session-store';
 import { type BillPaymentDraft, billPaymentDraft, paperTypeOf } from '#shared/bills/conversions';
 import type { BillDetail } from '#shared/bills/detail';
-import { UNDECIDED_BILLS } from '#shared/bills/vocabulary';
-import { payableFromWords } from '#shared/bills/words';
-import { now } from '#shared/clock';
+import { DROPPED_BILLS, UNDECIDED_BILLS } from '#shared/bills/vocabulary';
+import { billCodeSentence, DECIDED_MEANWHILE, payableFromWords } from '#shared/bills/words';
 import { DAY_MS } from '#shared/days';
+import { parseStamp } from '#shared/stamps';
+import { joinPresent } from '#shared/text';
 import { isOneOf, text } from '#shared/values';
 import { cancelledBefore, paidBefore } from '../earlier';
+import { declinedRefusal } from '../earlier/declined';
 import { moneyWords } from '../earlier/words';
 import { type Failure, failed } from './client/transport';
 import { tryFilingBillDocument } from './filing/documents';
@@ -29,7 +32,7 @@ function ifPartOf({ payreq }: BillDetail, { amount, currency }: BillPaymentDraft
 /** The rest is paid from Banking, where the service is not asked whether the bill may be paid. */
 function whyRestWaits({ state, trust, approvals, updatedAt }: BillDetail): string | null {
   if (isOneOf(state, UNDECIDED_BILLS)) return 'The rest can be paid once the bill is approved.';
-  if (trust !== 'new') return null;
+  if (!isOneOf(trust, ['new', 'iban_changed'])) return null;
   // Only whoever orders the bill is told when its payee was added. It was no later than the approval, which covers the payee.
   const approvedAt =
     approvals
@@ -37,7 +40,7 @@ function whyRestWaits({ state, trust, approvals, updatedAt }: BillDetail): strin
       .toSorted()
       .at(-1) || text(updatedAt);
   const payableAt = Date.parse(approvedAt) + DAY_MS;
-  return payableAt > now() ? `${payableFromWords(new Date(payableAt).toISOString())}.` : null;
+  return payableAt > serverNow() ? `${payableFromWords(new Date(payableAt).toISOString())}.` : null;
 }
 
 export async function paidBeforeRefusal(
@@ -46,7 +49,8 @@ export async function paidBeforeRefusal(
   told: readonly string[] = [],
 ): Promise<Failure | null> {
   const draft = billPaymentDraft(bill);
-  if (!draft) return null;
+  // Once it is ordered, only its payment can end that. The payment sheet asks before it sends it.
+  if (!draft || bill.state === 'paying') return null;
   // The service opens a bill again when its payment is cancelled, also when that came too late to stop the bank.
   if (bill.history.some(({ from }) => from === 'paying')) await signals().syncWanted(primary);
   const sourceInvoiceId = documentOfBill(primary, bill);
@@ -58,6 +62,9 @@ export async function paidBeforeRefusal(
   const moneyBack = moneyBackReader(primary)(bill);
   const left = billsGivenBack(primary).get(bill.bill)?.amount ?? draft.amount;
   if (moneyBack) return { ...failed(`${moneyBack}.`), rest: fromBanking(left), cameBack: true };
+  // Of what a colleague has decided since it was shown, only the service would tell, and a rest is not paid by way of it.
+  if (isOneOf(bill.state, ['paid', 'filed', ...DROPPED_BILLS]))
+    return failed(billCodeSentence(DECIDED_MEANWHILE, 409), DECIDED_MEANWHILE);
   const owed = {
     ...draft,
     mcId: primary,
@@ -67,19 +74,24 @@ export async function paidBeforeRefusal(
     paper: { ...invoiceOf(bill), document_type: paperTypeOf(bill) },
   };
   const verdict = (await cancelledBefore(owed, told)) ?? paidBefore(owed, told);
-  if (!verdict) return null;
-  if ('refusal' in verdict) return failed(verdict.refusal);
-  const { earlier, rest: amount, mayBePart, mayBeLeft, told: nowTold } = verdict;
+  if (verdict && 'refusal' in verdict) return failed(verdict.refusal);
+  const approvedAt = Math.max(...bill.approvals.map(({ at }) => parseStamp(at)));
+  const declined = await declinedRefusal(owed, approvedAt);
   const waits = whyRestWaits(bill);
+  if (declined) {
+    const why = failed(joinPresent([`${declined}.`, verdict?.earlier, waits], ' '));
+    const rest = fromBanking(verdict?.rest || draft.amount);
+    return waits ? why : { ...why, rest, told: [...told], isDeclined: true };
+  }
+  if (!verdict) return null;
+  const { earlier, rest: amount, mayBePart, mayBeLeft, told: nowTold } = verdict;
   if (amount === 0 || amount >= draft.amount) {
     if (!mayBePart) return { ...failed(`${earlier} ${IF_PAID}`), told: nowTold };
     const ifPart = `${earlier} ${ifPartOf(bill, draft)}`;
     if (waits) return { ...failed(`${ifPart} ${waits}`), told: nowTold };
     // By the bill and its invoice To Pay knows what is left, and the budget doesn't count the payment beside the bill.
     const invoiceId = sourceInvoiceId ?? (await tryFilingBillDocument(primary, bill));
-    // The paper may ask for more than a bill that was corrected.
-    const part = fromBanking(Math.min(mayBeLeft, draft.amount), invoiceId);
-    return { ...failed(ifPart), told: nowTold, part };
+    return { ...failed(ifPart), told: nowTold, part: fromBanking(mayBeLeft, invoiceId) };
   }
   const way = mayBePart ? 'Pay what is left, and then mark the bill as paid.' : IF_WHOLE;
   if (waits) return failed(`${earlier} ${way} ${waits}`);

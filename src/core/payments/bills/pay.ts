@@ -4,9 +4,11 @@ import { denyReason } from '#core/identity/access';
 import type { Confirmation } from '#core/identity/payment-key';
 import { paymentLimitRefusal } from '#core/ledger/company-rules';
 import { otherCurrencyOf } from '#core/ledger/wallets';
+import { priorState } from '#core/sharing/objects';
+import { companyUidOf } from '#core/sharing/outbox';
 import { catchUpWithLog } from '#core/sharing/outbox/hooks/payments';
 import { blankState, holderOf, saveRecordState } from '#core/sharing/records/state';
-import { primaryOf } from '#core/store/companies';
+import { primaryOf, scopeIds } from '#core/store/companies';
 import { transaction } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import { SERVICE_NAME } from '#shared/addresses';
@@ -23,12 +25,13 @@ import {
 } from '#shared/bills/words';
 import { nowIso } from '#shared/clock';
 import { errorText } from '#shared/errors';
-import type { JsonRecord } from '#shared/values';
+import { maxIso } from '#shared/stamps';
+import { type JsonRecord, textOrNull } from '#shared/values';
 import { validateDraft } from '../drafts';
 import { movePayment } from '../from-log';
-import { getOutgoing, insertIntent, markInDoubt, nameBill, paymentRowOfKey } from '../intents';
+import { getOutgoing, insertIntent, markInDoubt, nameBill, noteBegunAt, paymentRowOfKey } from '../intents';
 import { type OutgoingPayment, toOutgoing } from '../records';
-import { orderedFrom, rememberOrdering } from '../to-pay/kept';
+import { type OrderedFrom, orderedFrom, rememberOrdering } from '../to-pay/kept';
 import { getBill, payBill } from './client';
 import { failed, type Result } from './client/transport';
 import { fileForBill, putInVault } from './file-rules';
@@ -79,8 +82,11 @@ export function orderRow(
     const intent = { ...draft, fromAccount, sourceInvoiceId: invoiceId, documentPath };
     const payment = insertIntent(payMc, intent, order.idempotencyKey);
     nameBill(payment.id, bill.bill);
-    // Whoever ordered it before may have taken it to the bank.
-    if (bill.state === 'paying') markInDoubt(payment.id, BEGUN_BEFORE);
+    // Whoever ordered it before may have taken it to the bank, which is asked for what it made since then.
+    if (bill.state === 'paying') {
+      noteBegunAt(payment.id, maxIso(...bill.history.map(({ to, at }) => (to === 'paying' ? at : null))));
+      markInDoubt(payment.id, BEGUN_BEFORE);
+    }
     const key = { managed_client_id: payMc, kind: 'payment', local_id: String(payment.id), record_id: order.recordId };
     const at = nowIso();
     saveRecordState({ ...blankState(key, at), rev: 1, synced_rev: 1, synced_at: at });
@@ -98,12 +104,24 @@ export function paymentUnderWay(bill: BillDetail): OutgoingPayment | null {
   return bill.state === 'paying' ? heldPayment(bill) : null;
 }
 
+/** From where the service was told to pay, perhaps by another device. Null while the log has not told at which bank. */
+function toldOrder(primary: number, { payment }: BillDetail): OrderedFrom | null {
+  const companyUid = companyUidOf(primary);
+  const told = companyUid && payment?.pay ? priorState(companyUid, payment.pay) : null;
+  const uid = told && textOrNull(told.connection_uid);
+  const bankMc = uid && scopeIds(primary).find((id) => managed.get(id)?.connection_uid === uid);
+  return bankMc && payment?.fromAccount ? { fromAccount: payment.fromAccount, bankMc } : null;
+}
+
 /**
  * When the answer to an order was lost, no device has the payment yet. The service gives the order again, but only for
  * the account that was named then, and whoever opens the payment names none.
  */
 export function asOrdered<Input extends PayInput>(primary: number, bill: BillDetail, input: Input): Input {
-  return bill.state === 'paying' ? { ...input, ...orderedFrom(primary, bill.bill) } : input;
+  if (bill.state !== 'paying') return input;
+  const [own, told] = [orderedFrom(primary, bill.bill), toldOrder(primary, bill)];
+  // A colleague may have cancelled what was ordered here, and ordered it anew.
+  return { ...input, ...(told && told.fromAccount !== own?.fromAccount ? told : own) };
 }
 
 function payingBank(primary: number, { method, bankMc }: PayInput): number {

@@ -2,11 +2,14 @@
  * Payments that were cancelled. Cancelling stops nothing at a bank that has heard of the payment, and a colleague's
  * device may have been sending it at that moment. So before the same thing is paid anew, the bank is asked.
  */
+import { isPortalBank } from '#core/bank/capabilities';
 import type { PaymentTrace } from '#core/bank/records';
 import { cancelWaitingPayment, tracePayment } from '#core/bank/router';
+import { perRun } from '#core/base/lifecycle';
 import { markDirtyLazy } from '#core/sharing/changed';
+import { SingleFlights } from '#shared/async';
 import { errorText } from '#shared/errors';
-import { markCancelledAtBank, markExecuted } from '../intents';
+import { endCancelledDoubt, markCancelledAtBank, markExecuted } from '../intents';
 import { linkDocumentOnce } from '../link-document';
 import { type PaymentRow, toOutgoing } from '../records';
 
@@ -18,8 +21,17 @@ export interface Fate<Row = PaymentRow> {
   error?: string;
 }
 
-/** What waits at the bank is withdrawn there, and what was paid all the same is kept as executed. */
+const ending = perRun(() => new SingleFlights<number, Omit<Fate, 'row'>>());
+
+/**
+ * What waits at the bank is withdrawn there, and what was paid all the same is kept as executed. Of two who withdrew it at once,
+ * the bank would refuse one.
+ */
 export async function endAtBank<Row extends PaymentRow>(row: Row): Promise<Fate<Row>> {
+  return { row, ...(await ending().run(row.id, () => end(row))) };
+}
+
+async function end(row: PaymentRow): Promise<Omit<Fate, 'row'>> {
   const { id, managed_client_id: mcId } = row;
   let trace: PaymentTrace | undefined;
   try {
@@ -36,14 +48,16 @@ export async function endAtBank<Row extends PaymentRow>(row: Row): Promise<Fate<
       trace = { state: 'unpaid' };
     }
   } catch (error) {
-    return { row, state: trace?.state ?? 'unknown', error: errorText(error) };
+    return { state: trace?.state ?? 'unknown', error: errorText(error) };
   }
   if (trace.state === 'paid') {
     markExecuted(id, trace.transferId);
     linkDocumentOnce(toOutgoing(row), trace.transferId);
     markDirtyLazy(mcId, 'payments');
   }
-  return { row, state: trace.state };
+  // A portal may not have listed yet what somebody has just released there.
+  if (trace.state === 'unpaid' && !isPortalBank(mcId)) endCancelledDoubt(id);
+  return { state: trace.state };
 }
 
 export async function fatesOf<Row extends PaymentRow>(cancelled: readonly Row[]): Promise<Fate<Row>[]> {

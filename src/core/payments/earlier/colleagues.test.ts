@@ -3,6 +3,7 @@ import { linkDocument } from '#core/documents/links';
 import { saveCursor } from '#core/sharing/cursors';
 import { sql } from '#core/store/db';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
+import { SUPPLIERS } from '#sandbox/model/samples/parties';
 import { ANSWER_CODES } from '#shared/answer-codes';
 import { DAY_MS, HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
 import { startDevice } from '#testing/device';
@@ -73,6 +74,22 @@ test('an invoice that a colleague began to pay a moment ago is not paid from ano
   expect(await device.bridge.paymentAskOwner(mcId, invoice)).toMatchObject({ ok: true });
   await core.clock.run(device.bridge.syncLogNow(null));
   expect(await pay(core, core, id, invoice)).toMatchObject({ problems: [expect.stringContaining('another device')] });
+  expect(sent()).toEqual([]);
+});
+
+test('the rest of a bill is not paid while a colleague pays it, though a deposit of more than half is tied to nothing', async () => {
+  const { core, id, sent } = await startPaying();
+  const bill = await approvedBill(core);
+  addPayment(id, 'deposit', 700, { date: '2026-06-05', partnerName: SUPPLIERS.chandler.name });
+  const asked = await core.clock.run(core.bridge.billPay(id, bill.id, FROM_BANK));
+  const { part, told } = (!asked.ok && asked) || expect.unreachable();
+  const rest = { ...(part ?? expect.unreachable()), fromAccount: FROM_BANK.fromAccount };
+  const { amount, currency, reference, beneficiaryIban: beneficiary_iban } = rest;
+  const theirs = { amount, currency, reference, beneficiary_iban, state: 'approved', idempotency_key: 'theirs' };
+  logOf(DEMO_COMPANIES.aurelia.uid).receive('pay', 'qz:pay:theirs', theirs, BY_OPERATOR);
+  expect(await pay(core, core, id, rest, undefined, told)).toMatchObject({
+    problems: [expect.stringContaining('another device')],
+  });
   expect(sent()).toEqual([]);
 });
 

@@ -185,6 +185,21 @@ describe('an invoice that was paid', () => {
     });
   });
 
+  test('beside a deposit, as somebody chose to, can be finished though the answer to its order was lost', async () => {
+    const { core, id, sent } = await startPaying();
+    const bill = await approvedBill(core);
+    addPayment(id, 'deposit', 500, { date: '2026-06-05', partnerName: SUPPLIERS.chandler.name });
+    const press = (input: object) => core.clock.run(core.bridge.billPay(id, bill.id, { method: 'bank', ...input }));
+    const asked = await press(FROM_BANK);
+    core.sandbox.dropNext('POST /pay');
+    await press({ ...FROM_BANK, told: asked.ok ? [] : asked.told });
+    const opened = await press({});
+    const payment = (opened.ok && opened.payment) || expect.unreachable();
+    const told = toldOf(await pay(core, core, id, payment, payment.idempotencyKey));
+    expect(await pay(core, core, id, payment, payment.idempotencyKey, told)).toMatchObject({ status: 'executed' });
+    expect(sent()).toEqual([1180]);
+  });
+
   test('by hand, and marked as paid, accounts for that payment, not for a deposit of its sum', async () => {
     const { core, id } = await startPaying();
     const vendor_name = SUPPLIERS.chandler.name;

@@ -80,8 +80,10 @@ function paidLessBy(mcId: number, credit: Credit): number[] {
 
 /** What the payee has credited is told like money that they hold, unless it is just what was or is taken off. */
 export function creditedBy(owed: Wanted, own: readonly Recorded[]): Sent[] {
+  // A bill may have been lowered by it, which its document does not tell.
+  const totals = [owed.whole, owed.document?.total];
   const isTakenOffNow = ({ amount }: Credit) =>
-    isSameSum({ ...owed, amount: owed.whole }, { ...owed, amount: owed.amount + amount });
+    totals.some((total) => total && isSameSum({ ...owed, amount: total }, { ...owed, amount: owed.amount + amount }));
   const credits = owed.isPay ? [] : openCredits(owed.mcId, owed);
   const open = [...Map.groupBy(credits, ({ amount }) => amount).values()].flatMap((alike) =>
     alike.slice(alike[0] ? paidLessBy(owed.mcId, alike[0]).length : 0),

@@ -410,7 +410,15 @@ test('the rest of a bill is offered only once the service would let the bill be 
   const waits = await press();
   expect(waits).toMatchObject({ ok: false, error: expect.stringMatching(/€580\.00 .*Payable from/) });
   expect(waits).not.toHaveProperty('rest');
+  // Whoever writes a false invoice names an account of their own.
+  const [check, at] = [{ check: 'payee', verdict: 'stop', note: '' } as const, core.sandbox.network.nowIso()];
+  bill.body.review.ai = { verdict: 'stop', checks: [check], summary: '', at };
+  expect(await press()).not.toHaveProperty('rest');
+  // Only this Mac's clock is a day further.
+  core.sandbox.network.clockSkewMs = -DAY_MS;
   await core.clock.jump(DAY_MS);
+  expect(await press()).not.toHaveProperty('rest');
+  core.sandbox.network.clockSkewMs = 0;
   expect(await press()).toMatchObject({ rest: { amount: 580 } });
 
   // As when somebody corrects its account.
@@ -418,6 +426,60 @@ test('the rest of a bill is offered only once the service would let the bill be 
   const changed = await press();
   expect(changed).toMatchObject({ ok: false, error: expect.stringContaining('once the bill is approved') });
   expect(changed).not.toHaveProperty('rest');
+});
+
+test.each([
+  ['was rejected', 'denied'],
+  ['was marked as paid', 'paid'],
+  ['was changed', 'to_review'],
+  ['names another account', 'approved'],
+] as const)('the rest of a bill that %s meanwhile is not simply paid', async (why, state) => {
+  const { core, id, sent } = await startPaying();
+  const { id: billId, invoiceId } = await approvedBill(core);
+  linkDocument(invoiceId, addPayment(id, 'part', 600, { date: '2026-06-11' }));
+  const press = () => core.clock.run(core.bridge.billPay(id, billId, FROM_BANK));
+  const offered = await press();
+  const { rest, told } = (!offered.ok && offered) || expect.unreachable();
+  const { bills } = core.sandbox.network;
+  const bill = bills.find(DEMO_COMPANIES.aurelia.uid, billId) ?? expect.unreachable();
+  if (state === 'approved') bill.body.payee.iban = FUEL_PAYMENT.beneficiaryIban;
+  bills.move(bill, 'edit', state, DEMO_PEOPLE.manager);
+
+  const draft = { ...(rest ?? expect.unreachable()), fromAccount: EUR_ACCOUNT.number };
+  const asked = await pay(core, core, id, draft, undefined, told);
+  expect(asked).toMatchObject({ earlier: `The bill ${why} in To Pay. Look at it there first.` });
+  expect(sent()).toEqual([]);
+  if (state !== 'approved') expect(await press()).not.toHaveProperty('rest');
+  expect(await pay(core, core, id, draft, undefined, toldOf(asked))).toMatchObject({ status: 'executed' });
+});
+
+describe('a bill that was corrected after its file was read', () => {
+  async function corrected(total: number, amount: string) {
+    const paying = await startPaying();
+    const { core, id } = paying;
+    const { id: billId, invoiceId } = await approvedBill(core, { total });
+    const { bills } = core.sandbox.network;
+    const bill = bills.find(DEMO_COMPANIES.aurelia.uid, billId) ?? expect.unreachable();
+    bill.body.money.amount = amount;
+    bills.move(bill, 'edit', 'approved', DEMO_PEOPLE.manager);
+    return { id, invoiceId, press: () => core.clock.run(core.bridge.billPay(id, billId, FROM_BANK)) };
+  }
+
+  test('offers only what is left of it', async () => {
+    const { id, invoiceId, press } = await corrected(11_800, '118000');
+    linkDocument(invoiceId, addPayment(id, 'part', 600, { date: '2026-06-11' }));
+    expect(await press()).toMatchObject({
+      error: expect.stringContaining('€580.00 of €1,180.00'),
+      rest: { amount: 580 },
+    });
+  });
+
+  test('does not ask about the credit by which it was lowered', async () => {
+    const { id, press } = await corrected(1250, '100000');
+    const issue_date = '2026-06-12';
+    addDocument(id, { document_type: 'credit_note', total: -250, issue_date, vendor_name: SUPPLIERS.chandler.name });
+    expect(await press()).toMatchObject({ ok: true });
+  });
 });
 
 test('what was paid in the bank’s own app since it was last read here is not paid again', async () => {

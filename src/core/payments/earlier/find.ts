@@ -3,8 +3,8 @@ import type { DocumentRow } from '#core/documents/rows';
 import { matchedPayments } from '#core/payroll/sent';
 import { sql } from '#core/store/db';
 import { uniqueBy } from '#shared/collections';
-import { text } from '#shared/values';
-import { stateOf, storedDecisions } from '../approval/decisions';
+import { isOneOf, text } from '#shared/values';
+import { declinedAt, lastApprovedAt } from '../approval/decisions';
 import { isUnfounded } from '../payers';
 import { type PaymentRow, wasReturned } from '../records';
 import { creditedBy, creditsWith, creditTakenOff, ofCredit } from './credits';
@@ -12,16 +12,21 @@ import { returnedFor, withoutOwn } from './ledger';
 import { alikeLines, matchedLines } from './lines';
 import { loggedFor } from './logged';
 import { type Owed, type Wanted, wantedBy } from './owed';
-import { isCancelled, isLive, isUndone, type Recorded, recordedFor } from './own-payments';
+import { isCancelled, isDeclined, isLive, isUndone, type Recorded, recordedFor } from './own-payments';
 import { type EarlierPayment, ofLedger, ofRow } from './payment';
+import { isSameSum } from './same-invoice';
 import { sentTo } from './to-payee';
 import { toldSince, unexplained } from './unexplained';
 import { otherwisePaid, paidInCash, spentInCash } from './without-transfer';
 
+type Own = Recorded & Pick<EarlierPayment, 'isMerelyAlike'>;
+
 interface Found {
   earlier: EarlierPayment[];
   /** Those of which only their banks can say what became of them. */
-  cancelled: (PaymentRow & Pick<EarlierPayment, 'isMerelyAlike'>)[];
+  cancelled: Own[];
+  /** Those to which the owner said no, and has not said yes since. They pay nothing. */
+  declined: Own[];
 }
 
 export function earlierPayments(given: Owed): Found {
@@ -48,26 +53,30 @@ export function earlierPayments(given: Owed): Found {
   const known = new Set(certain.map(({ id }) => id));
   const others = uniqueBy(alike, ({ id }) => id).filter(({ id }) => !known.has(id));
   const likely = unexplained(owed, others);
-  const sure = [...certain, ...likely.filter(({ standing, isMerelyAlike }) => standing !== 'unsure' && !isMerelyAlike)];
+  const sure = [
+    ...certain,
+    ...likely.filter((each) => !isOneOf(each.standing, ['unsure', 'declined']) && !each.isMerelyAlike),
+  ];
   const credit = creditTakenOff(mcId, { ...owed, id: document?.id ?? null, amount: owed.whole }, sure);
 
-  const cancelled = own.filter(isCancelled).flatMap((row) => {
+  const forIt = (row: Recorded): Own[] => {
     const found = likely.find(({ id }) => id === row.sent.id);
-    return row.isForIt || found ? { ...row, isMerelyAlike: found?.isMerelyAlike } : [];
-  });
-  const askedAbout = new Set(cancelled.map(({ sent }) => sent.id));
-  const earlier = [...certain, ...credit, ...likely.filter(({ id }) => !askedAbout.has(id))];
+    return row.isForIt || found ? [{ ...row, isMerelyAlike: found?.isMerelyAlike }] : [];
+  };
+  const cancelled = own.filter(isCancelled).flatMap(forIt);
+  const declined = own.filter(isDeclined).flatMap(forIt);
+  const apart = new Set([...cancelled, ...declined].map(({ sent }) => sent.id));
+  const earlier = [...certain, ...credit, ...likely.filter(({ id }) => !apart.has(id))];
+  const isLastWord = (no: Own) =>
+    !own.some((other) => other.isSure && isSameSum(other, no) && lastApprovedAt(other) > text(declinedAt(no)));
   const isSilent = !earlier.some(({ standing, isMerelyAlike }) => standing === 'paid' && !isMerelyAlike);
   const said = isSilent && !cameBack(owed, own) ? documents.flatMap(otherwisePaid) : [];
-  return { earlier: uniqueBy([...earlier, ...said], ({ id }) => id), cancelled };
+  return { earlier: uniqueBy([...earlier, ...said], ({ id }) => id), cancelled, declined: declined.filter(isLastWord) };
 }
 
 function cameBack({ document }: Wanted, own: readonly Recorded[]): boolean {
   return own.some((row) => row.isSure && wasReturned(row)) || returnedFor(document ? [document.id] : []).length > 0;
 }
-
-/** It goes out no more, unless its owner thinks again. */
-const isDeclined = (row: PaymentRow) => stateOf(row, storedDecisions(row)) === 'declined';
 
 /** What is certain of that, for each of many documents. */
 export function paidForDocuments(documentIds: readonly number[]): Map<number, readonly EarlierPayment[]> {
@@ -86,7 +95,7 @@ export function paidForDocuments(documentIds: readonly number[]): Map<number, re
   return new Map(
     documents.map(({ id, managed_client_id: mcId, total, currency, vendor_name: beneficiaryName }) => {
       const own = ownOf.get(id) ?? [];
-      const live = own.filter((row) => isLive(row) && !isDeclined(row));
+      const live = own.filter(isLive);
       const known = [
         ...live.map(ofRow),
         ...withoutOwn(matchedOf.get(id) ?? [], live, own.filter(isUndone)).map(ofLedger),

@@ -8,6 +8,7 @@ import {
   UNDER_WAY_ELSEWHERE,
 } from '#core/payroll/left-to-pay';
 import { alikePay } from '#core/payroll/sent';
+import { doubtsOfPay } from '#core/payroll/sent/doubts';
 import { isToPayee, paidElsewhere } from '#core/payroll/sent/pay';
 import { primaryOf } from '#core/store/companies';
 import { unique, uniqueBy } from '#shared/collections';
@@ -16,9 +17,12 @@ import { groupIban } from '#shared/iban';
 import { joinPresent } from '#shared/text';
 import { isOneOf, numberOr, text } from '#shared/values';
 import { shortDayText } from '#shared/written-days';
+import { whyNotToPay } from '../bills/filing/papers';
+import { hasMoneyBack } from '../bills/money-back';
 import { payingBankName, paymentRowOfKey } from '../intents';
 import { mayBeAtBank, type PaidBefore, type PaymentRow, toOutgoing } from '../records';
 import { fatesOf } from './cancelled';
+import { declinedNews } from './declined';
 import { earlierPayments } from './find';
 import { paidByOthers } from './other-companies';
 import { type Owed, totalOnPaper, wholeOf } from './owed';
@@ -101,9 +105,14 @@ function alikeWages(owed: Owed): EarlierPayment[] {
 }
 
 /** What is of the same sum and has not ended, unless both are parts of one invoice, such as its halves. */
-function underWay(payments: readonly EarlierPayment[], owed: Owed): EarlierPayment[] {
+function underWay(payments: readonly EarlierPayment[], owed: Owed, told: readonly string[] = []): EarlierPayment[] {
   const certain = payments.filter(({ isMerelyAlike }) => !isMerelyAlike);
-  if (restToPay(wholeOf(owed), owed.currency, certain) >= owed.amount) return [];
+  const left = (parts: readonly EarlierPayment[]) => restToPay(wholeOf(owed), owed.currency, parts);
+  // Who pays just what a deposit has left of it has taken that for a part.
+  const taken = payments.filter(({ id, isMerelyAlike }) => isMerelyAlike && told.includes(id));
+  const paid = certain.filter(({ standing }) => standing === 'paid');
+  const isRest = isSameSum(owed, { ...owed, amount: left([...paid, ...taken]) });
+  if (left(isRest ? [...certain, ...taken] : certain) >= owed.amount) return [];
   return certain.filter((each) => isOneOf(each.standing, ['open', 'asked']) && isSameSum(each, owed));
 }
 
@@ -137,6 +146,18 @@ function unreadOf(owed: Owed): Told | null {
   return { id: `unread ${bank} ${day}`, words: `${read}. Make sure that this wasn’t paid there since` };
 }
 
+/** The rest of a bill is paid beside To Pay, where others may change or decide it until the sheet or the owner sends that. */
+function changeOfBill({ mcId, billId, paper, beneficiaryIban }: Owed, itself: PaymentRow | null): Told | null {
+  const bill = itself?.bill_id ?? billId;
+  const primary = primaryOf(mcId);
+  // To Pay has just read the bill itself, and money that came back is owed again.
+  if (!bill || paper || hasMoneyBack(primary, bill)) return null;
+  const why = whyNotToPay(primary, bill, beneficiaryIban);
+  return why === null
+    ? null
+    : { id: `bill ${bill} ${why}`, words: `The bill ${why} in To Pay. Look at it there first` };
+}
+
 function withTold(news: Told | null, verdict: PaidBefore | null, told: readonly string[]): PaidBefore | null {
   if (!news || told.includes(news.id)) return verdict;
   const { earlier, ...rest } = verdict ?? { earlier: null, rest: 0, mayBePart: false, mayBeLeft: 0, told };
@@ -162,16 +183,23 @@ export function paidBefore(owed: Owed, told: readonly string[] = []): EarlierVer
   const refusal = itself ? paidBesidesRefusal(itself) : paidMeanwhileRefusal(owed.mcId, owed);
   if (refusal) return { refusal };
   // Of two that the owner was asked about, the first to be sent does not wait for the other.
-  const all = [...earlierPayments(owed).earlier, ...alikeWages(owed), ...paidByOthers(owed)];
+  const { earlier, declined } = earlierPayments(owed);
+  const all = [...earlier, ...alikeWages(owed), ...paidByOthers(owed)];
   const found = uniqueBy(all, ({ id }) => id);
   const payments = found.filter(({ standing }) => !(itself && standing === 'asked'));
-  const [rival] = underWay(payments, owed);
+  const [rival] = underWay(payments, owed, told);
   if (rival) {
     const stopped = itself && stoppedWords(itself, rival);
     return { refusal: stopped ?? (rival.how === ELSEWHERE ? UNDER_WAY_ELSEWHERE : UNDER_WAY) };
   }
-  const verdict = withTold(unreadOf(owed), ask(owed, payments, told), told);
-  return withTold(accountOf(owed, itself), verdict, told);
+  const news = [
+    unreadOf(owed),
+    accountOf(owed, itself),
+    ...doubtsOfPay(owed.mcId, owed).map((words) => ({ id: words, words })),
+    changeOfBill(owed, itself),
+    declinedNews(owed, itself, declined),
+  ];
+  return news.reduce((verdict, each) => withTold(each, verdict, told), ask(owed, payments, told));
 }
 
 /** The same for a payment that was recorded a moment ago. Of what others began just then, only the log can tell. */

@@ -170,12 +170,17 @@ interface Move {
 type FlowSize = (move: Move) => number;
 
 /**
- * How much of each of the company's moves is money in or out: of a payment that came back only what the banks kept, and
- * nothing of the line by which it did. Balances need all of every move. Run it `fromSnapshot`.
+ * What counts as money in or out of the company's payments that came back, and of the lines by which they did, by `txnKey`: what
+ * the banks kept, and else nothing. Balances need all of them. Run it `fromSnapshot`.
  */
-export function* flowSizes(mcId: number): Steps<FlowSize> {
+export function* keptOfReturned(mcId: number): Steps<ReadonlyMap<string, number>> {
   const returns = (yield* guardedSteps('what came back', () => allReturns(primaryOf(mcId)))) ?? [];
-  const sizes = new Map(returns.flatMap(({ payment, back, fee }) => [[payment, fee] as const, [back, 0] as const]));
-  if (sizes.size === 0) return ({ amount }) => amount;
-  return ({ managed_client_id, transfer_id, amount }) => sizes.get(txnKey(managed_client_id, transfer_id)) ?? amount;
+  return new Map(returns.flatMap(({ payment, back, fee }) => [[payment, fee] as const, [back, 0] as const]));
+}
+
+/** How much of each of the company's moves is money in or out. */
+export function* flowSizes(mcId: number): Steps<FlowSize> {
+  const kept = yield* keptOfReturned(mcId);
+  if (kept.size === 0) return ({ amount }) => amount;
+  return ({ managed_client_id, transfer_id, amount }) => kept.get(txnKey(managed_client_id, transfer_id)) ?? amount;
 }

@@ -11,7 +11,7 @@ import { isLikelyPayee, isOfOneNumber, isSameSum } from './same-invoice';
 import type { Sent } from './unexplained';
 
 /** Days. Banks list some payments later than people mark their bills. */
-const LISTED_WITHIN = 3;
+export const LISTED_WITHIN = 3;
 
 /** The payee's, each with the payments that are matched to its document. Invoices come before pro formas. */
 function billsOf(payee: Wanted) {

@@ -48,9 +48,12 @@ export interface Wanted extends Owed {
   paperType: string | null | undefined;
 }
 
-/** What its paper comes to, of which it may be a part. Null where none says so: somebody may have typed the whole or the rest. */
+/**
+ * What its paper comes to, of which it may be a part. Null where none says so: somebody may have typed the whole or the rest. A
+ * bill may have been corrected since its document was filed.
+ */
 export function totalOnPaper({ sourceInvoiceId, paper, currency }: Owed): number | null {
-  const papers = [sourceInvoiceId ? documentRow(sourceInvoiceId) : null, paper];
+  const papers = [paper, sourceInvoiceId ? documentRow(sourceInvoiceId) : null];
   return papers.find((each) => each?.total && each.currency === currency)?.total ?? null;
 }
 

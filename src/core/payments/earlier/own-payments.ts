@@ -3,6 +3,7 @@ import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { requestNamedIn } from '#shared/payment-requests/reference';
 import { text } from '#shared/values';
+import { declinedAt } from '../approval/decisions';
 import { type PaymentRow, wasReturned } from '../records';
 import { bankIdsOf } from './ledger';
 import type { Wanted } from './owed';
@@ -12,7 +13,8 @@ import { isOfAnother, PAPER_TYPE, type sentTo } from './to-payee';
 import { isSurelyFor, type Sent, sentFor } from './unexplained';
 
 export const isCancelled = ({ status }: PaymentRow) => status === 'cancelled';
-export const isLive = (row: PaymentRow) => !isCancelled(row) && row.status !== 'failed';
+export const isDeclined = (row: PaymentRow) => declinedAt(row) !== null;
+export const isLive = (row: PaymentRow) => !isCancelled(row) && row.status !== 'failed' && !isDeclined(row);
 
 /** Its document stays matched. What became of a cancelled payment, only its bank can say. */
 export const isUndone = (row: PaymentRow) => isCancelled(row) || wasReturned(row);

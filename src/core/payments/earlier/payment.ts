@@ -1,6 +1,7 @@
 /** A payment that was made before, or is under way, as the person is told of it. */
 import { isUnfunded } from '#shared/bank-records';
 import { isSent } from '#shared/payment-states';
+import { declinedAt } from '../approval/decisions';
 import { payingBankName } from '../intents';
 import { isUnfounded } from '../payers';
 import { mayBeAtBank, type PaymentRow } from '../records';
@@ -10,11 +11,11 @@ export interface EarlierPayment {
   /** Another once the payment stands otherwise, since the person then decides on something else. */
   id: string;
   /**
-   * "asked" waits for the owner; "unsure" was cancelled, and may have been made all the same; "unheard" was begun on
-   * another device, from which nothing has come since, or by the word of people who may not pay; "requested" is what
-   * these ask of the owner.
+   * "asked" waits for the owner, who has said no to what was "declined"; "unsure" was cancelled, and may have been made all
+   * the same; "unheard" was begun on another device, from which nothing has come since, or by the word of people who may
+   * not pay; "requested" is what these ask of the owner.
    */
-  standing: 'paid' | 'open' | 'asked' | 'unsure' | 'unheard' | 'requested';
+  standing: 'paid' | 'open' | 'asked' | 'declined' | 'unsure' | 'unheard' | 'requested';
   amount: number;
   currency: string;
   /** The payee has credited it. */
@@ -65,6 +66,11 @@ function dayOf({ executed_at, created_at }: PaymentRow): string {
 
 export function ofRow(row: PaymentRow): EarlierPayment {
   const { id, status, amount, currency } = row;
+  const declined = declinedAt(row);
+  if (declined !== null) {
+    const day = declined.slice(0, 10) || null;
+    return { id: `payment ${id} declined`, standing: 'declined', amount, currency, day, how: null };
+  }
   const day = dayOf(row);
   const how = fromBank(row.managed_client_id);
   const readySince = status === 'pending' && !mayBeAtBank(row) ? readySinceOf(row) : undefined;

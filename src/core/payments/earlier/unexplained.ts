@@ -92,7 +92,12 @@ function usualGap(days: readonly string[]): number | null {
  */
 function mayBePart({ whole, isPay, invoiceNumber }: Wanted, each: Sent, paid: readonly Sent[]): boolean {
   const { standing, left, amount, day, says } = each;
-  if (isPay || standing === 'unsure' || left < amount || namesSibling(text(says.reference), invoiceNumber))
+  if (
+    isPay ||
+    isOneOf(standing, ['unsure', 'declined']) ||
+    left < amount ||
+    namesSibling(text(says.reference), invoiceNumber)
+  )
     return false;
   const wasTold = (other: Sent) =>
     other.left === 0 &&

@@ -10,6 +10,7 @@ const VERBS: Record<EarlierPayment['standing'], string> = {
   paid: 'was paid',
   open: 'is being paid',
   asked: 'waits for the owner',
+  declined: 'was declined by the owner',
   unsure: 'was cancelled and may have been paid',
   unheard: 'was begun and may have been paid',
   requested: 'waits for the owner',

@@ -1,8 +1,8 @@
 /** A company's payment requests, its QR pay code and its QR limit. Every `mcId` is the company's primary one. */
 import { perRun } from '#core/base/lifecycle';
+import { serverNow } from '#core/identity/session-store';
 import { uidOf } from '#core/network/company-calls';
 import { SingleFlights } from '#shared/async';
-import { now } from '#shared/clock';
 import { MINUTE_MS } from '#shared/days';
 import { type PayreqBody, type PayreqInput, payreqBody } from '#shared/payment-requests/new-request';
 import {
@@ -65,7 +65,7 @@ type Created = Result<{ payreq: Payreq; created: boolean }>;
 /** When each request was sent that may have been made although no answer came, by its company and content. */
 const unanswered = perRun(() => new Map<string, number>());
 
-/** The person's own live request of the same content. The service's clock may be a little behind. */
+/** The person's own live request of the same content. The service's clock is known to the second, and answers take a while. */
 function isMade(payreq: Payreq, { amount, currency, reference, due, to_uid }: PayreqBody, since: number): boolean {
   const asked = [amount, currency, reference ?? null, due ?? null, to_uid];
   const made = [payreq.amount, payreq.currency, payreq.ownReference, payreq.due, payreq.to?.companyUid];
@@ -104,7 +104,7 @@ export async function createPayreq(mcId: number, input: Partial<PayreqInput>): P
       return { ok: true, payreq, created: false };
     }
   }
-  const sentAt = now();
+  const sentAt = serverNow();
   const answer = await sendNew(mcId, payload);
   if (!answer.ok && answer.code === null) unanswered().set(key, sentAt);
   return answer;

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { ACCOUNTS } from '#sandbox/demo/books/accounts';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import { qrLimitInSettings } from '#shared/bills/words';
+import { MINUTE_MS } from '#shared/days';
 import { addDocument } from '#testing/fixtures/documents';
 import { sampleFile } from '#testing/samples';
 import { type SignedInCore, startSignedIn } from '#testing/sign-in';
@@ -54,8 +55,12 @@ test('a supplier’s To Pay counts what is owed in hundredths, as it does bills,
   expect(await core.bridge.toPayIncoming(core.mcId)).toMatchObject({ incoming: [{ amountMinor: 500_000 }] });
 });
 
-test('a lost answer and a second press make one request', async () => {
-  const core = await startSignedIn();
+test('a lost answer and a second press make one request, also where this Mac’s clock is ahead', async () => {
+  const core = await startSignedIn({
+    prepare({ network }) {
+      network.clockSkewMs = -5 * MINUTE_MS;
+    },
+  });
   const { bridge, clock, mcId, sandbox } = core;
   publishAccount(core);
   const press = (input = REQUEST) => clock.run(bridge.payreqCreate(mcId, input));

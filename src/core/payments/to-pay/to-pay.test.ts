@@ -225,6 +225,28 @@ describe('the view', () => {
     expect(adds).toEqual([0, 100_000]);
     // Its invoice has come.
     expect((await read(receive(core, '5000'))).mayBeFromOrder).toBeUndefined();
+
+    // The whole of a small order is within what a bill may ask above it.
+    const small = await core.order(4_000, { pay_by: 'proforma' });
+    sandbox.network.bills.move(
+      receive(core, '4000', { kind: 'proforma', budget: { order: small } }),
+      'pay',
+      'paid',
+      null,
+    );
+    await core.sync();
+    const again = await read(receive(core, '3800', { budget: { order: small } }));
+    const tolerance = { result: 'reapprove', words: expect.stringMatching(/^Its order was paid on the pro forma/) };
+    expect(again).toMatchObject({ order: { tolerance } });
+  });
+
+  test('tells of a bill whose order nobody has approved yet', async () => {
+    const core = await startProvisioning('manager');
+    const order = await core.order(2_300_000);
+    const { id } = receive(core, '2300000', { kind: 'proforma', budget: { order } });
+    const { bill } = succeeded(await core.clock.run(core.bridge.toPayBill(core.mcId, id)));
+    const tolerance = { result: 'reapprove', words: expect.stringMatching(/^Its order AUR-.* is not approved yet$/) };
+    expect(bill.order).toMatchObject({ approvedAt: null, tolerance });
   });
 
   test('tells that a bill of this year takes money from it, though its order is for the next', async () => {
@@ -233,6 +255,24 @@ describe('the view', () => {
     const { id } = receive(core, '100000', { budget: { order } });
     const { bill } = succeeded(await core.clock.run(core.bridge.toPayBill(core.mcId, id)));
     expect(bill.check).toMatchObject({ addsMinor: 100_000, pctAfter: 5 });
+  });
+
+  test('tells what a second bill of an order adds once the first has taken the order’s place', async () => {
+    const core = await startProvisioning('manager');
+    const order = await core.order(100_000);
+    const [first, second] = [
+      receive(core, '100000', { budget: { order } }),
+      receive(core, '90000', { budget: { order } }),
+    ];
+    await core.sync();
+    const added = async () => {
+      const { open } = await core.clock.run(core.bridge.toPayView(core.mcId, true));
+      return open.find(({ bill }) => bill === second.id)?.check?.addsMinor;
+    };
+    expect(await added()).toBe(0);
+    core.sandbox.network.bills.move(first, 'approve', 'approved', DEMO_PEOPLE.captain);
+    await core.sync();
+    expect(await added()).toBe(90_000);
   });
 
   test('offers the supplier’s latest orders too, since a last invoice can come once they count as billed', async () => {

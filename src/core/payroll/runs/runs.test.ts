@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 
-import { CREW_AGENCY, MATE } from '#testing/fixtures/payroll';
+import { CREW_AGENCY, hire, MATE } from '#testing/fixtures/payroll';
 import { startSignedIn } from '#testing/sign-in';
 import { saveContract } from '../contracts';
 import { saveProvider } from '../providers';
@@ -139,6 +139,22 @@ test('a settlement adds no other currency, and goes when its last payslip does',
     settlements: [],
     totals: { EUR: { net: 4500 }, USD: { net: 4500 } },
   });
+});
+
+test('a payroll company stays until its settlement is paid, though no contract names it any more', async () => {
+  const core = await startSignedIn({ companies: ['aurelia'] });
+  const { bridge, mcId } = core;
+  const id = (await bridge.payrollProviderSave(mcId, CREW_AGENCY))?.id ?? 0;
+  const run = await hire(core, { providerId: id });
+  await bridge.payrollRunApprove(mcId, run.id);
+  await bridge.payrollContractSave(mcId, { ...MATE, id: 1, providerId: null });
+  const remove = () => bridge.payrollProviderRemove(mcId, id);
+  await expect(remove()).rejects.toThrow('settlement for June 2026 is still to be paid');
+  await bridge.payrollSettlementIssue(mcId, 1);
+  await expect(remove()).rejects.toThrow('still to be paid');
+  const owed = (await bridge.payrollSettlementPayDraft(mcId, 1)).draft.amount;
+  await bridge.payrollSettlementDropRest(mcId, 1, owed);
+  await remove();
 });
 
 test.each([

@@ -12,7 +12,7 @@ import type { Pay, SentPay } from './pay';
 const PAID_WITHIN_MONTHS = 3;
 
 /** What is less of somebody's pay repays their taxis and tools. */
-const LEAST_PART = 0.1;
+export const LEAST_PART = 0.1;
 
 /** Of more, it would take too long to try who may share a transfer. */
 const MOST_SUMS = 2_000;

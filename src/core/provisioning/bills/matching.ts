@@ -8,7 +8,7 @@ import { type StoredRules, tolerance } from '#shared/budget/rules/approvals';
 import { nameKey } from '#shared/budget/rules/default-placement';
 import { indexBy, sumBy } from '#shared/collections';
 import { daysBetween, isDay } from '#shared/days';
-import { billedInPart } from '#shared/provisioning/order/budget-money';
+import { asksWholeAgain, billedInPart } from '#shared/provisioning/order/budget-money';
 import { orderDayOnBoard } from '#shared/provisioning/order/check';
 import { currencyOf, hasPriceToConfirm } from '#shared/provisioning/order/rules';
 import { APPROVED_STATES, ORDER_ENDS, stateWords, UNBILLED } from '#shared/provisioning/order/states';
@@ -99,7 +99,7 @@ interface MatchableOrders {
 /** As a yard's work is. Whether its bills stand for the whole is judged as before the work was done, when less was assumed. */
 function isPaidInStages(data: RecordData, order: OrderRow): boolean {
   const bills = billsOfGoods(data, order);
-  return bills.length > 1 && billedInPart({ ...order.body, state: 'sent' }, bills) !== null;
+  return bills.length > 1 && billedInPart({ ...order.body, state: 'sent' }, bills, []) !== null;
 }
 
 function awaitsInvoice(data: RecordData, order: OrderRow): boolean {
@@ -187,9 +187,10 @@ function toleranceWords({ excess_minor, tolerance_minor, result }: ReturnType<ty
   return excess_minor < 0 ? `${excess} below its order` : 'The same as its order';
 }
 
-/** An order that was called off approves no amount, in whatever currency. */
-function calledOff({ number, state }: OrderListRow, { amountMinor }: BillToMatch): BillOrder['tolerance'] {
-  const words = `${joinPresent(['Its order', number], ' ')} was ${stateWords(state).toLowerCase()}`;
+/** An order that was called off, or that nobody has approved yet, approves no amount, in whatever currency. */
+function approvesNothing({ number, state }: OrderListRow, { amountMinor }: BillToMatch): BillOrder['tolerance'] {
+  const fate = isOneOf(state, ORDER_ENDS) ? `was ${stateWords(state).toLowerCase()}` : 'is not approved yet';
+  const words = joinPresent(['Its order', number, fate], ' ');
   return { tolerance_minor: 0, excess_minor: amountMinor ?? 0, result: 'reapprove', words };
 }
 
@@ -219,6 +220,9 @@ function toleranceOf(
   const found = tolerance(row.est_minor, before + amountMinor, rules);
   const words = toleranceWords(found, row.currency);
   if (before === 0) return { ...found, words };
+  // Of a small order the whole is within what a bill may ask above it.
+  if (ahead && found.result === 'ok' && asksWholeAgain(row.est_minor, before, amountMinor))
+    return { ...found, result: 'reapprove', words: ahead };
   const told = found.result === 'reapprove' && ahead;
   return { ...found, words: joinPresent([told, `${told ? 'with' : 'With'} its other bills ${uncapitalize(words)}`]) };
 }
@@ -254,7 +258,7 @@ export function billOrderIn(data: OrderData, bill: BillToMatch): BillOrder {
   if (!order) return NO_ORDER;
   const row = listRow(data, order, pendingProv(data.mcId).orders);
   if (isOneOf(bill.landed, LANDED_KINDS)) return { ...NO_ORDER, linked: row };
-  if (isOneOf(row.state, ORDER_ENDS)) return { ...NO_ORDER, linked: row, tolerance: calledOff(row, bill) };
+  if (!isOneOf(row.state, APPROVED_STATES)) return { ...NO_ORDER, linked: row, tolerance: approvesNothing(row, bill) };
   const isComparable = (bill.currency?.trim().toUpperCase() || row.currency) === row.currency;
   if (!isComparable) return { ...NO_ORDER, linked: row };
   const before = billedBefore(data, order, bill);

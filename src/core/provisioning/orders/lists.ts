@@ -139,13 +139,17 @@ export function billsOfGoods(data: RecordData, { qzid, body }: OrderRow): BillRo
   return uniqueBy(bills, ({ bill }) => bill).filter((bill) => isLive(bill) && !bill.landed);
 }
 
+function deliveriesOf(data: RecordData, { qzid }: OrderRow) {
+  return data.receiptsOf(qzid).map(({ body }) => body);
+}
+
 /** What no bill has asked yet of an order; null once its bills stand for the whole. One that is not known here does. */
 export function leftToBill(data: RecordData, order: OrderRow): number | null {
   const { links, est_minor } = order.body;
   if (links?.bills?.some((bill) => !data.bill(bareBill(bill)))) return null;
   const bills = billsOfGoods(data, order);
   if (bills.length === 0) return est_minor;
-  const billed = billedInPart(order.body, bills);
+  const billed = billedInPart(order.body, bills, deliveriesOf(data, order));
   return billed && est_minor - billed;
 }
 
@@ -178,7 +182,7 @@ export async function cashOrders(mcId: number): Promise<(OrderListRow & { left_m
   const rows = await unbilled(mcId, (order) => {
     const { qzid, body } = order;
     const moves = cash.get(qzid);
-    const paid = moves ? billedInPart(body, moves, exchange) : 0;
+    const paid = moves ? billedInPart(body, moves, [], exchange) : 0;
     if (paid === null || !isPaidInCash(order)) return false;
     left.set(qzid, body.est_minor - paid);
     return true;
@@ -194,7 +198,7 @@ function countsAs(
   const { qzid, body } = order;
   const bills = billsOfGoods(data, order).filter(({ state }) => COUNTED_BILLS.has(state));
   const billed = [...bills, ...(cash.get(qzid) ?? [])];
-  const isBilled = billed.length > 0 && billedInPart(body, billed, exchange) === null;
+  const isBilled = billed.length > 0 && billedInPart(body, billed, deliveriesOf(data, order), exchange) === null;
   if (isPaidDirectly(body) || isBilled) return 'paid';
   if (!isOneOf(body.state, COUNTING)) return 'nothing';
   return isOneOf(body.state, DELIVERED) ? 'incurred' : 'ordered';

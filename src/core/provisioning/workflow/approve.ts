@@ -1,6 +1,7 @@
 /** Approving an order: at the service, or on this Mac while the service is out of reach. */
 import { refusal } from '#core/base/refusal';
 import { isOnline } from '#core/network/installation';
+import { SERVICE_NAME } from '#shared/addresses';
 import { routeMove } from '#shared/budget/rules/approvals';
 import {
   approveNeeds,
@@ -40,6 +41,9 @@ export interface ApproveChoice {
 
 /** What the approver gave, as it is both sent and recorded. */
 type Grounds = Pick<Approval, 'reason' | 'move' | 'quote_reason'>;
+
+/** The service may know of more money on the line than this Mac. */
+const MOVE_FALLS_SHORT = `By ${SERVICE_NAME}’s figures the line is over by more than this move — approve it with a reason`;
 
 /** A second person must still approve it. */
 const NEEDS_ANOTHER = { waits: true } as const;
@@ -152,7 +156,7 @@ export function approve(mcId: number, qzid: string, choice: Partial<ApproveChoic
     if (!answer.ok) {
       // The page then shows what somebody else has done meanwhile.
       if (isOneOf(answer.code, [CODES.changedSince, CODES.wrongState])) await syncedOrLate(mcId);
-      return answer;
+      return move && answer.code === CODES.reasonMissing ? refusal(MOVE_FALLS_SHORT, answer.code) : answer;
     }
     applyAnswer(mcId, answer.order);
     const approved = { ok: true, ...(awaitsApproval(storedOrder(mcId, qzid).body) && NEEDS_ANOTHER) } as const;

@@ -66,7 +66,7 @@ test('the chef’s €4,000 is approved at once and numbered on another device; 
 });
 
 test('an order over plan is refused with its figure, and a reason or a move commits it', async () => {
-  const { bridge, mcId, clock, lines, order, detail, sync } = await startProvisioning('manager');
+  const { bridge, mcId, clock, lines, order, detail, sync, aboard } = await startProvisioning('manager');
   async function approve(qzid: string, choice: object = {}) {
     const seen = (await detail(qzid)).answer.fingerprint;
     return clock.run(bridge.provApprove(mcId, qzid, { seen, ...choice }));
@@ -86,6 +86,14 @@ test('an order over plan is refused with its figure, and a reason or a move comm
   const { answer, line } = await detail(second);
   expect(answer.order.approvals).toMatchObject([{ over_plan: true, reason: 'Storm damage' }]);
   expect(line?.committed_minor).toBe(233_450);
+
+  // A colleague has ordered from the same line, and this Mac has not heard of it yet.
+  const third = await order(20_000, { dept: 'deck' });
+  const { check } = (await detail(third)).answer;
+  const amount_minor = check?.kind === 'line' ? check.over_by_minor : 0;
+  aboard('captain').add('prov.order', { ...answer.order, number: 'AUR-DEC-0009' });
+  const tooSmall = await approve(third, { move: { from: lines.O08, amount_minor } });
+  expect(tooSmall).toMatchObject({ code: 2873, error: expect.stringMatching(/over by more than this move/) });
 });
 
 test('while a revision is open, an order is held against the budget that the owner approved', async () => {
@@ -594,7 +602,12 @@ test('quotes that lost still count, and the chosen one becomes the estimate', as
 
   const lower = aboard('engineer').answerQuote(qzid, first, 580_000);
   expect(await clock.run(bridge.provQuoteChoose(mcId, lower))).toMatchObject({ code: 2894 });
-  aboard('engineer').answerQuote(qzid, second, 640_000);
+  const rival = aboard('engineer').answerQuote(qzid, second, 540_000);
+  const inPounds = { ...aboard('engineer').find('prov.quote', rival)?.body, currency: 'GBP' };
+  aboard('engineer').put('prov.quote', rival, inPounds);
+  await sync();
+  const refused = { ok: false, error: expect.stringMatching(/^The quote is in GBP and the order in EUR/) };
+  expect(await clock.run(bridge.provQuoteChoose(mcId, rival))).toMatchObject(refused);
   succeeded(await bridge.provSaveDraft(mcId, qzid, draftOf(590_000, { dept: 'engineering', kind: 'parts' })));
   expect(await clock.run(bridge.provQuoteChoose(mcId, lower))).toEqual({ ok: true });
   expect(await bridge.provOrders(mcId)).toMatchObject([{ quotes: { received: 2, asked: 3, chosen: true } }]);

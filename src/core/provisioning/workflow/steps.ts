@@ -4,7 +4,9 @@ import { SERVICE_NAME } from '#shared/addresses';
 import { now } from '#shared/clock';
 import { unique } from '#shared/collections';
 import { isDay, MINUTE_MS } from '#shared/days';
+import { currencyOf } from '#shared/provisioning/order/rules';
 import { assertStep, UNDELIVERED } from '#shared/provisioning/order/states';
+import type { QuoteBody } from '#shared/provisioning/records';
 import { LONGEST_NOTE, MARK_SENT_HOWS } from '#shared/provisioning/vocabulary';
 import {
   clippedOrNull,
@@ -22,7 +24,7 @@ import {
 import { askQuotes, chooseQuote, orderStep } from '../client/routes';
 import { send } from '../client/transport';
 import { applyAnswer } from '../store/appliers';
-import { quotesOf, waitingSheets } from '../store/records';
+import { orderOf, quotesOf, waitingSheets } from '../store/records';
 import { CODES, demand, isMoment, sendWaiting, storedOrder, whileOn } from './guards';
 
 /** From the page's name to the order's. */
@@ -124,11 +126,22 @@ export function quotesAsk(
   });
 }
 
+/** Its amount becomes the order's estimate, which would take pounds for euros. */
+function demandOneCurrency(mcId: number, { currency, for: of }: QuoteBody): void {
+  const order = orderOf(mcId, of?.order ?? '')?.body;
+  const [quoted, ordered] = [currency?.toUpperCase(), order && currencyOf(order)];
+  const isComparable = !quoted || !ordered || quoted === ordered;
+  const way = 'Under “Edit…” choose its supplier and type the prices, then submit the order';
+  demand(isComparable, `The quote is in ${quoted} and the order in ${ordered}. ${way}`);
+}
+
 /** The service judges whether the choice needs a reason. */
 export function quoteChoose(mcId: number, quote: string, why: unknown) {
   return whileOn(mcId, async () => {
     const reason = clippedOrNull(why, LONGEST_NOTE);
-    await sendWaiting(mcId, quotesOf(mcId).find(({ qzid }) => qzid === quote)?.body.for?.order);
+    const chosen = quotesOf(mcId).find(({ qzid }) => qzid === quote)?.body;
+    if (chosen) demandOneCurrency(mcId, chosen);
+    await sendWaiting(mcId, chosen?.for?.order);
     const answer = await chooseQuote(mcId, quote, reason ? { reason } : {});
     if (!answer.ok) return answer;
     applyOrderOf(mcId, answer.order);

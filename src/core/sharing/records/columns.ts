@@ -9,6 +9,9 @@ export const PAY_OMIT = [
   'bank_checked_at',
   'bill_id',
   'own_transfer_id',
+  'beneficiary_address',
+  'beneficiary_city',
+  'beneficiary_zip',
 ] as const;
 
 /** Columns of later releases. Leaving them out while empty keeps an older row's body, and so its revision, unchanged. */

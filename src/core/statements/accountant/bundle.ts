@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { attempt } from '#core/base/background';
 import { ensureDir } from '#core/base/files';
 import { host } from '#core/base/host';
+import { hasRole } from '#core/identity/access';
 import { assertHasArrived, hearColleagues } from '#core/sharing/arrival';
 import { entityMcIds } from '#core/store/companies';
 import * as managed from '#core/store/managed-clients';
@@ -26,6 +27,7 @@ import { coveringMail } from './covering-mail';
 import { getAccountant } from './index';
 
 const LABEL_MAX = 40;
+const NOT_KEPT = 'Nobody has kept the VAT run of this period yet, which takes the right to add documents';
 
 export interface BundleArguments
   extends Pick<StatementRequest, 'from' | 'to' | 'rangeLabel' | 'clientLabel' | 'accountHolder' | 'accounts'> {
@@ -145,7 +147,10 @@ async function vatRunOf(mcId: number, { from, to }: TaxPack, folder: string): Pr
   const item: BundleItem = { kind: 'vat_run', country: null };
   try {
     const prepared = await prepareVatRun(mcId, from, to);
-    const run = keptAlike(prepared) ?? (await freezeVatRun(mcId, prepared, 'accountant bundle'));
+    const kept = keptAlike(prepared);
+    // A run that is kept settles which return each document counts in.
+    if (!kept && !hasRole(mcId, 'docs.add')) return { files: [], skipped: [{ ...item, reason: NOT_KEPT }] };
+    const run = kept ?? (await freezeVatRun(mcId, prepared, 'accountant bundle'));
     const { runId, signature, gaps, inputsHash } = run;
     const paths = exportVatRun(runId, folder);
     const path = paths.find((each) => each.endsWith('.json')) ?? paths[0] ?? folder;

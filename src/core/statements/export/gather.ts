@@ -2,8 +2,10 @@
 import { oldestBankAnswered } from '#core/bank/entity/answered';
 import { attempt } from '#core/base/background';
 import { log } from '#core/base/log';
+import { promptly } from '#core/base/steps';
 import { complianceStatusByTransfer } from '#core/documents/compliance/reports';
-import { type DocumentLinkDto, listActiveLinksByTransfer } from '#core/documents/links/lists';
+import type { DocumentLinkDto } from '#core/documents/links/lists';
+import { printableLinks } from '#core/documents/rights';
 import type { LinkRole } from '#core/documents/rows';
 import type { TransactionLinkRow } from '#core/documents/transaction-links';
 import { certifiedSigner, type StatementSigner } from '#core/identity/statement-keys';
@@ -11,8 +13,9 @@ import { getStatementKeyId, signStatementMessage } from '#core/identity/statemen
 import { getIssuer } from '#core/identity/statement-keys/issuer';
 import { balanceAtEndOf } from '#core/ledger/past-balances';
 import { loadWalletAccounts } from '#core/ledger/wallets';
+import { keptOfReturned } from '#core/payments/earlier/ledger';
 import { entityMcIds } from '#core/store/companies';
-import { sql } from '#core/store/db';
+import { fromSnapshot, sql } from '#core/store/db';
 import { crossBankOwnTransfers } from '#core/store/own-transfers';
 import { judgeDocuments } from '#core/vat/runs';
 import { cashVatSummary, vatSummary } from '#core/vat/summary';
@@ -94,7 +97,7 @@ function toStatementDoc({ invoiceId, role, allocatedAmount, doc }: DocumentLinkD
 
 function loadDocsByTransfer(request: StatementRequest): Map<string, StatementDoc[]> {
   const from = firstDayOf(request);
-  const docs = [...byRow(request, (mcId) => listActiveLinksByTransfer(mcId, from))].map(([key, links]) => {
+  const docs = [...byRow(request, (mcId) => printableLinks(mcId, from))].map(([key, links]) => {
     const ordered = links.toSorted((left, right) => printRank(left) - printRank(right) || left.id - right.id);
     return [key, ordered.map(toStatementDoc)] as const;
   });
@@ -139,6 +142,15 @@ interface SplitRow extends SplitPart {
   currency: string | null;
   bookedAs: string | null;
   categorySource: string | null;
+}
+
+async function loadReturned(request: StatementRequest): Promise<Map<string, number>> {
+  const all = await promptly(fromSnapshot(keptOfReturned(request.managedClientId)));
+  const ofRows = request.transactions.map((txn) => {
+    const kept = all.get(txnKey(txn.bankMc ?? request.managedClientId, text(txn.id)));
+    return [txnRef(request, txn), kept] as const;
+  });
+  return new Map(ofRows.flatMap(([key, kept]) => (kept === undefined ? [] : [[key, kept] as const])));
 }
 
 /** By the rule of the charts and the budget. */
@@ -241,6 +253,7 @@ export async function gatherExportData(request: StatementRequest, issuedAt?: str
     linksByTransfer: loadOrNull('the attachments', () => byRow(request, linksOfBank)) ?? new Map(),
     partsByTransfer: loadOrNull('the splits', () => byRow(request, splitsOfBank)) ?? new Map(),
     complianceByTransfer: loadOrNull('the documentation states', () => loadCompliance(request)) ?? new Map(),
+    returned: await loadReturned(request),
     vat,
     vatReturn: worksheetOf(request, vat),
     issuer: getIssuer(),

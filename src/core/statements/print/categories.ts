@@ -3,10 +3,10 @@ import { FUNDING_CATEGORIES } from '#shared/categories';
 import { type CategoryRow, foldCategories, INCOME_SLOTS, SPEND_SLOTS } from '#shared/chart-series/categories';
 import { getOrCreate, sumBy } from '#shared/collections';
 import { currencyDecimals, round2, roundTo } from '#shared/money';
-import { plural } from '#shared/text';
+import { joinPresent, plural } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import type { StatementRow } from '../records';
-import { externalRows, type Flow, flowOf, internalTotals, type OwnMovements } from '../rows';
+import { countedRows, type Flow, flowOf, internalTotals, type OwnMovements, returnedRows } from '../rows';
 import { absoluteAmount, byCurrency, currencyOf, fmtNum, signed } from '../vocabulary';
 import { block, type Html, html } from './html';
 import { flowWords, hasMoney, netTone } from './tables';
@@ -74,8 +74,27 @@ function barsCard(direction: keyof Flow, rows: readonly StatementRow[], currency
   </div>`;
 }
 
-function ownMovementsLine(currency: string, total: Flow, own: OwnMovements): string {
-  return `Excluded as movements between the holder’s own accounts (${plural(own.n, 'row')}, marked OWN TRANSFER in the ledger): ${flowWords(own, currency)}. Gross ledger totals: +${fmtNum(total.in + own.in, currency)} in · −${fmtNum(total.out + own.out, currency)} out ${currency}.`;
+const NO_MOVES: OwnMovements = { in: 0, out: 0, n: 0 };
+
+/** What the figures leave out. */
+interface LeftOut {
+  own: OwnMovements;
+  /** Payments that came back, and the money by which they did. */
+  returned: Flow;
+}
+
+/** With the ledger's gross totals, to which the figures lead. */
+function leftOutLine(currency: string, total: Flow, { own, returned }: LeftOut): string {
+  const [grossIn, grossOut] = [total.in + own.in + returned.in, total.out + own.out + returned.out];
+  return joinPresent(
+    [
+      hasMoney(own) &&
+        `Excluded as movements between the holder’s own accounts (${plural(own.n, 'row')}, marked OWN TRANSFER in the ledger): ${flowWords(own, currency)}.`,
+      hasMoney(returned) && `Excluded as payments that came back: ${flowWords(returned, currency)}.`,
+      `Gross ledger totals: +${fmtNum(grossIn, currency)} in · −${fmtNum(grossOut, currency)} out ${currency}.`,
+    ],
+    ' ',
+  );
 }
 
 function fundingLine(currency: string, total: Flow, funding: Flow): string {
@@ -83,7 +102,7 @@ function fundingLine(currency: string, total: Flow, funding: Flow): string {
   return `Of which owner funding / shareholder loans (equity and loan movements, not trading income or expense): ${flowWords(funding, currency)} ${currency}. Operating result excluding them: ${signed(operating, currency)} ${currency}.`;
 }
 
-function catSummaryBand(currency: string, total: Flow, own: OwnMovements | undefined, funding: Flow): Html {
+function catSummaryBand(currency: string, total: Flow, leftOut: LeftOut, funding: Flow): Html {
   const cell = (label: string, amount: number, tone: string) => html`<div class="card">
     ${block('label', label)}<div class="figure ${tone}">${signed(amount, currency)} <span class="unit">${currency}</span></div>
   </div>`;
@@ -93,18 +112,18 @@ function catSummaryBand(currency: string, total: Flow, own: OwnMovements | undef
       ${cell('Spending (external)', total.out, 'bad')}
       ${cell('Net result', net, net === 0 ? '' : netTone(net))}
     </div>
-    ${block('note', own && hasMoney(own) && ownMovementsLine(currency, total, own))}
+    ${block('note', Object.values(leftOut).some(hasMoney) && leftOutLine(currency, total, leftOut))}
     ${block('note', hasMoney(funding) && fundingLine(currency, total, funding))}`;
 }
 
-function currencyBlock(currency: string, rows: readonly StatementRow[], own: OwnMovements | undefined): Html | null {
+function currencyBlock(currency: string, rows: readonly StatementRow[], leftOut: LeftOut): Html | null {
   const total = flowOf(rows);
   if (!hasMoney(total)) return null;
   const funding = flowOf(rows.filter((row) => isOneOf(row.txn.category, FUNDING_CATEGORIES)));
   return html`<div class="category-block">
     <div class="keep">
       <div class="category-head"><b>${currency}</b> <span class="dim">Money movement by category · this period</span></div>
-      ${catSummaryBand(currency, total, own, funding)}
+      ${catSummaryBand(currency, total, leftOut, funding)}
     </div>
     ${barsCard('out', rows, currency)}${barsCard('in', rows, currency)}
   </div>`;
@@ -112,8 +131,9 @@ function currencyBlock(currency: string, rows: readonly StatementRow[], own: Own
 
 export function renderCategoryCharts(rows: readonly StatementRow[]): Html | null {
   const own = internalTotals(rows);
-  const blocks = byCurrency(externalRows(rows), (row) => currencyOf(row.txn)).flatMap(
-    ([currency, held]) => currencyBlock(currency, held, own.get(currency)) ?? [],
-  );
+  const blocks = byCurrency(rows, (row) => currencyOf(row.txn)).flatMap(([currency, held]) => {
+    const leftOut = { own: own.get(currency) ?? NO_MOVES, returned: flowOf(returnedRows(held)) };
+    return currencyBlock(currency, countedRows(held), leftOut) ?? [];
+  });
   return blocks.length > 0 ? section('Categories', NOTE, blocks) : null;
 }

@@ -1,7 +1,7 @@
 /** Money in, money out and their net by period, with movements between own accounts left out. */
 import { compareText } from '#shared/text';
 import type { StatementRow } from '../records';
-import { externalRows, type Flow, flowOf, ownRows } from '../rows';
+import { countedRows, type Flow, flowOf, ownRows, returnedRows } from '../rows';
 import { byCurrency } from '../vocabulary';
 import { type Html, html } from './html';
 import { flowCells, flowWords, hasMoney, table, totalCells, wideRow } from './tables';
@@ -13,6 +13,7 @@ export interface CurrencyPnl {
   periods: { key: string; flow: Flow }[];
   total: Flow;
   own: Flow;
+  returned: Flow;
 }
 
 function newestFirst(left: string, right: string): number {
@@ -23,15 +24,17 @@ export function groupPnl(rows: readonly StatementRow[], keyOf: (day: string) => 
   return byCurrency(rows, ({ txn }) => txn.currency || 'EUR').map(([currency, held]) => ({
     currency,
     periods: [...Map.groupBy(held, ({ txn }) => (txn.date ? keyOf(txn.date) : UNDATED))]
-      .map(([key, inPeriod]) => ({ key, flow: flowOf(externalRows(inPeriod)) }))
+      .map(([key, inPeriod]) => ({ key, flow: flowOf(countedRows(inPeriod)) }))
       .sort((left, right) => newestFirst(left.key, right.key)),
-    total: flowOf(externalRows(held)),
+    total: flowOf(countedRows(held)),
     own: flowOf(ownRows(held)),
+    returned: flowOf(returnedRows(held)),
   }));
 }
 
-function pnlTable({ currency, periods, total, own }: CurrencyPnl, labelOf: (key: string) => string): Html {
+function pnlTable({ currency, periods, total, own, returned }: CurrencyPnl, labelOf: (key: string) => string): Html {
   const exclusion = `Excludes movements between own accounts: ${flowWords(own, currency)} (shown in the ledger as OWN TRANSFER).`;
+  const cameBack = `Excludes payments that came back: ${flowWords(returned, currency)}.`;
   const rows = [
     periods.map(
       ({ key, flow }) =>
@@ -39,10 +42,12 @@ function pnlTable({ currency, periods, total, own }: CurrencyPnl, labelOf: (key:
     ),
     html`<tr class="total"><td>Total</td>${totalCells(total, currency)}</tr>`,
     hasMoney(own) && wideRow('aside', 4, exclusion),
+    hasMoney(returned) && wideRow('aside', 4, cameBack),
   ];
   return table({ caption: currency, heads: ['Period'], figures: ['Money in', 'Money out', 'Net'], rows });
 }
 
 export function renderPnlTables(currencies: readonly CurrencyPnl[], labelOf: (key: string) => string): Html[] {
-  return currencies.filter(({ total, own }) => hasMoney(total) || hasMoney(own)).map((pnl) => pnlTable(pnl, labelOf));
+  const hasMoved = ({ total, own, returned }: CurrencyPnl) => [total, own, returned].some(hasMoney);
+  return currencies.filter(hasMoved).map((pnl) => pnlTable(pnl, labelOf));
 }

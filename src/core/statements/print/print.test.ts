@@ -58,6 +58,20 @@ test('a wallet used in two currencies has a line in each, and its balance only i
   expect(words).toContain('Subtotal USD +0.00 −30.00 −30.00 —');
 });
 
+test('a company’s accounts add up to what its banks hold, also where one had no movement', async () => {
+  const held = { name: 'Sea Holly Ltd', currency: 'EUR', bank: 'Tolvik' };
+  const accounts = [
+    { ...held, number: '40012345', balance: 25_000 },
+    { ...held, number: '40067890', name: 'APA', balance: 26_500 },
+  ];
+  const transactions = [statementTxn('a', -100, { bankMc: 12, ownBankName: 'Tolvik', walletLabel: '40012345 - EUR' })];
+  const { words } = await pageOf(
+    statementRequest({ docType: 'company_statement', banks: ['Tolvik'], accounts, transactions }),
+  );
+  expect(words).toContain('between its banks +0.00 −100.00 −100.00 51,500.00');
+  expect(words).toContain('40067890 APA Tolvik EUR — — 0.00 26,500.00 Subtotal EUR +0.00 −100.00 −100.00 51,500.00');
+});
+
 test('a row shows two codes, and the register lists each document once', async () => {
   const shared = statementDoc(1, { allocatedAmount: 60 });
   const { html, words } = await pageOf(

@@ -1,5 +1,5 @@
 /** Sorts a period's documents, payments and payslips into the jurisdictions they belong to, and counts the gaps. */
-import { listActiveLinksByTransfer } from '#core/documents/links/lists';
+import { printableLinks } from '#core/documents/rights';
 import { mayRead } from '#core/identity/access';
 import { allStoredCompany } from '#core/ledger/transaction-lists';
 import { entityMcIds, primaryOf } from '#core/store/companies';
@@ -39,7 +39,7 @@ interface Period {
 
 function readMovements(primaryId: number, from: string, to: string): Movement[] {
   const states = companyCompliance(primaryId, from);
-  const linksByBank = new Map(entityMcIds(primaryId).map((id) => [id, listActiveLinksByTransfer(id, from)]));
+  const linksByBank = new Map(entityMcIds(primaryId).map((id) => [id, printableLinks(id, from)]));
   return allStoredCompany(primaryId, { dateFrom: from, dateTo: to }).map((txn) => {
     const key = txnKey(txn.bankMc, txn.id);
     const { country, confidence } = inferTxnCountry(txn);

@@ -26,6 +26,15 @@ export function addColumns(connection: Connection, table: string, columns: Colum
   })();
 }
 
+/** Adds an index that earlier releases did not have. `settle` first clears the rows that repeat its key. */
+export function addUniqueIndex(connection: Connection, name: string, on: string, settle: string): void {
+  if (connection.prepare("SELECT 1 FROM sqlite_schema WHERE type = 'index' AND name = ?").get(name)) return;
+  connection.transaction(() => {
+    connection.exec(settle);
+    connection.exec(`CREATE UNIQUE INDEX ${name} ON ${on}`);
+  })();
+}
+
 /** Runs a data repair once in the life of a database, and marks it done in `app_meta`. */
 export function repairOnce(connection: Connection, marker: string, repair: string): void {
   if (connection.prepare('SELECT 1 FROM app_meta WHERE key = ?').get(marker)) return;

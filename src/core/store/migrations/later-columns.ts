@@ -1,6 +1,6 @@
 import { MARKED_OWN } from '#shared/spending';
 import type { Connection } from '../db';
-import { addColumns, type Columns, repairOnce } from './guards';
+import { addColumns, addUniqueIndex, type Columns, repairOnce } from './guards';
 import { NOTICES_TABLE, RECORD_AND_ACCESS_TABLES } from './later-tables';
 import { migrateDocumentLinksPerBank } from './links-per-bank';
 
@@ -94,6 +94,9 @@ const PAYMENT_COLUMNS: Columns = {
   bank_checked_at: 'TEXT',
   bill_id: 'TEXT',
   own_transfer_id: 'TEXT',
+  beneficiary_address: 'TEXT',
+  beneficiary_city: 'TEXT',
+  beneficiary_zip: 'TEXT',
 };
 
 const TRANSACTION_INDEXES = `
@@ -122,10 +125,20 @@ const TRANSACTION_INDEXES = `
 const DOCUMENT_INDEXES = `
   CREATE INDEX IF NOT EXISTS idx_parsed_invoices_supplier_vat ON parsed_invoices (supplier_vat_id);
   CREATE INDEX IF NOT EXISTS idx_parsed_invoices_issue_date ON parsed_invoices (managed_client_id, issue_date);
-  CREATE UNIQUE INDEX IF NOT EXISTS idx_parsed_invoices_extref
-    ON parsed_invoices (managed_client_id, external_ref) WHERE external_ref IS NOT NULL;
-  CREATE UNIQUE INDEX IF NOT EXISTS idx_parsed_invoices_capid
-    ON parsed_invoices (capability_id) WHERE capability_id IS NOT NULL;
+`;
+
+/** An import finds its document again by the reference. Of two, that was always the oldest. */
+const LEAVE_REFERENCE_TO_OLDEST = `
+  UPDATE parsed_invoices SET external_ref = NULL WHERE external_ref IS NOT NULL
+    AND id NOT IN (SELECT min(id) FROM parsed_invoices GROUP BY managed_client_id, external_ref);
+`;
+
+/** The others get a link of their own when they are published again. */
+const LEAVE_LINK_TO_OLDEST = `
+  DELETE FROM hosted_documents WHERE invoice_id IN (SELECT id FROM parsed_invoices WHERE capability_id IS NOT NULL)
+    AND invoice_id NOT IN (SELECT min(id) FROM parsed_invoices GROUP BY capability_id);
+  UPDATE parsed_invoices SET capability_id = NULL, capability_url = NULL, host_status = NULL, hosted_at = NULL
+  WHERE capability_id IS NOT NULL AND id NOT IN (SELECT min(id) FROM parsed_invoices GROUP BY capability_id);
 `;
 
 /** A document once had a single link, kept in its own row. */
@@ -229,6 +242,10 @@ export function migrateLaterColumns(connection: Connection): void {
   migrateDocumentLinksPerBank(connection);
   repairOnce(connection, 'fiscal_recheck_zero_vat_v1', REJUDGE_INVALID_DOCUMENTS);
   connection.exec(DOCUMENT_INDEXES);
+  const byReference = 'parsed_invoices (managed_client_id, external_ref) WHERE external_ref IS NOT NULL';
+  addUniqueIndex(connection, 'idx_parsed_invoices_extref', byReference, LEAVE_REFERENCE_TO_OLDEST);
+  const byLink = 'parsed_invoices (capability_id) WHERE capability_id IS NOT NULL';
+  addUniqueIndex(connection, 'idx_parsed_invoices_capid', byLink, LEAVE_LINK_TO_OLDEST);
   connection.exec(RECORD_AND_ACCESS_TABLES);
   addColumns(connection, 'access_event_outbox', { person_uid: 'TEXT' });
   addColumns(connection, 'company_card_edits', { person_uid: 'TEXT' });

@@ -20,6 +20,11 @@ function countRows(connection: Connection, table: string): number {
   return connection.prepare<[], number>(`SELECT count(*) FROM ${table}`).pluck().get() ?? 0;
 }
 
+/** Whoever writes a link names the new key. No two rows repeat it, as the older one is stricter. It goes with the older table. */
+const KEY_MEANWHILE = `
+  CREATE UNIQUE INDEX IF NOT EXISTS idx_doc_links_key ON document_links (invoice_id, managed_client_id, transfer_id)
+`;
+
 /** Answers how many links were kept. */
 function rebuild(connection: Connection): number {
   connection.exec(documentLinksTable('document_links_per_bank'));
@@ -35,12 +40,13 @@ function rebuild(connection: Connection): number {
   return after;
 }
 
-/** Gives the links their per-bank key, after a backup. A failure leaves the table as it was for the next launch. */
+/** Gives the links their per-bank key, after a backup. After a failure the next launch tries again, and the older table serves. */
 export function migrateDocumentLinksPerBank(connection: Connection): void {
   const fill = 'UPDATE parsed_invoices SET linked_transfer_mc = managed_client_id WHERE linked_transfer_id IS NOT NULL';
   addColumns(connection, 'parsed_invoices', { linked_transfer_mc: 'INTEGER' }, fill);
   if (!hasOlderKey(connection)) return;
   try {
+    connection.exec(KEY_MEANWHILE);
     log.info(`[db] document_links: backup written to ${writeBackup(connection, 'links-per-bank')}`);
   } catch (error) {
     log.warn(`[db] document_links: backup failed, rebuild postponed — ${errorText(error, 200)}`);

@@ -2,6 +2,7 @@ import { readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { beforeEach, describe, expect, test } from 'vitest';
+import { linkDocument } from '#core/documents/links';
 import { type OfflineCore, startOfflineCore } from '#testing/core';
 import { column, insertRow } from '#testing/fixtures/store';
 import { db, sql } from '../db';
@@ -55,6 +56,20 @@ test('a database of the first release gains its columns and keeps its rows', () 
     qzid: `qz:doc:${'a'.repeat(64)}`,
   });
   old.close();
+});
+
+test('documents that share a reference or a link, as they once could, stop no migration: the oldest keeps it', () => {
+  db().exec('DROP INDEX idx_parsed_invoices_extref; DROP INDEX idx_parsed_invoices_capid');
+  const published = { capability_id: 'cap', capability_url: 'https://cap', host_status: 'uploaded' };
+  for (const managed_client_id of [1, 1, 2]) addDocument({ managed_client_id, external_ref: 'dext:7', ...published });
+  for (const id of [1, 2, 3]) insertRow('hosted_documents', { invoice_id: id, managed_client_id: 1, uploaded: 1 });
+  migrate(db());
+  expect(column('SELECT external_ref FROM parsed_invoices ORDER BY id')).toEqual(['dext:7', null, 'dext:7']);
+  for (const [field, value] of Object.entries(published)) {
+    expect(column(`SELECT ${field} FROM parsed_invoices ORDER BY id`)).toEqual([value, null, null]);
+  }
+  expect(column('SELECT invoice_id FROM hosted_documents')).toEqual([1]);
+  expect(() => addDocument({ managed_client_id: 1, external_ref: 'dext:7' })).toThrow('UNIQUE');
 });
 
 test("a document's program id follows its hashes", () => {
@@ -155,6 +170,17 @@ describe('links with the older key', () => {
     migrate(db());
     expect(core.logText()).toContain('backup failed, rebuild postponed');
     expect(linkAtSecondBank).toThrow('UNIQUE');
+    addDocument({ id: 1 });
+    for (const role of ['receipt', 'invoice'] as const) expect(linkDocument(1, 't', { role })).toEqual({ ok: true });
+    expect(linkDocument(1, 'another')).toEqual({ ok: true });
+    expect(column('SELECT role FROM document_links WHERE invoice_id = 1')).toEqual(['invoice', 'invoice']);
+  });
+
+  test('keep no app from starting on a full disk', () => {
+    createCoreTables(db());
+    db().exec('VACUUM; PRAGMA max_page_count = 1');
+    migrate(db());
+    expect(core.logText()).toContain('rebuild postponed — The disk is full');
   });
 
   test('stay as they are when the copy fails', () => {

@@ -5,7 +5,7 @@ import { listLinksForTransfer } from '#core/documents/links/lists';
 import { applyEvent } from '#core/reconcile/events';
 import { sql } from '#core/store/db';
 import { NETWORK_DOMAIN } from '#shared/addresses';
-import { MINUTE_MS, SECOND_MS } from '#shared/days';
+import { DAY_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
 import { startCore, type TestCore } from '#testing/core';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { addBank } from '#testing/fixtures/store';
@@ -86,6 +86,14 @@ test('a file that is not the one sent is tried again with a growing delay', asyn
   }
   expect(tries).toEqual([1, 0, 1, 0, 1]);
   expect(queued()[0]?.last_error).toMatch(/^checksum mismatch/);
+});
+
+test('a receipt that came while the clock was a month ahead does not wait for that month', async () => {
+  await core.clock.jump(30 * DAY_MS);
+  enqueueReceiptsVisibly(mcId, [core.sandbox.network.phoneReceipts.send(FUEL)]);
+  core.clock.putBack(30 * DAY_MS);
+  expect(companiesWithReceiptWork()).toEqual([mcId]);
+  expect((await processExternalReceipts(mcId)).imported).toBe(1);
 });
 
 test('what is unreadable, foreign or already held makes no document', async () => {

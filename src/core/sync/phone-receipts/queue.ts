@@ -1,4 +1,5 @@
 /** The queue of receipts that the crew sent from their phones. */
+import { isOverSql } from '#core/archive/file-uploads/blobs';
 import { log } from '#core/base/log';
 import { queueErrorSetting, receiptQueueError } from '#core/reconcile/events/list';
 import type { ReceiptLinkPlan } from '#core/reconcile/receipt-match';
@@ -21,7 +22,7 @@ const FIRST_RETRY_MINUTES = 5;
 const LONGEST_RETRY_MINUTES = 24 * 60;
 const KEPT_SEQS = 200;
 
-const IS_DUE = "status IN ('pending', 'failed') AND next_attempt_at <= CURRENT_TIMESTAMP";
+const IS_DUE = `status IN ('pending', 'failed') AND next_attempt_at NOTNULL AND ${isOverSql('next_attempt_at')}`;
 const AWAITS_PAYMENT = `status = 'imported' AND match_status = 'review' AND match_code = 'no-match'
   AND created_at >= datetime(CURRENT_TIMESTAMP, '-${REMATCH_DAYS} days')`;
 

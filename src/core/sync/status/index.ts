@@ -25,7 +25,7 @@ import { errorText } from '#shared/errors';
 import { isoUtc } from '#shared/stamps';
 import { isOneOf, parseJson, record, textOrNull } from '#shared/values';
 import { engineState } from '../engine/state';
-import { lostEntries } from '../lost-changes';
+import { lostEntries, refusedBudgetChange } from '../lost-changes';
 import { tablesLeft, tablesWaiting } from '../pass/unsent';
 import { demoState } from './demo';
 import type { RefusedEntry, SyncLogCompany, SyncLogState, SyncLogStatus } from './record';
@@ -102,7 +102,8 @@ function orderNumber({ company_uid, type, object, body }: OutboxRow): string | n
 
 function refusedRow(row: OutboxRow): RefusedEntry {
   const { id, company_uid, type, object, code, error, at } = row;
-  return { id, company: labelOf(company_uid), type, object, name: orderNumber(row), code, error, at };
+  const change = refusedBudgetChange(row) ?? { name: orderNumber(row), typed: [], wasDeletion: false };
+  return { id, company: labelOf(company_uid), type, object, ...change, code, error, at };
 }
 
 function shownCompany(companies: SyncLogCompany[], prefer: string | null): SyncLogCompany | undefined {

@@ -49,8 +49,12 @@ export interface RefusedEntry {
   company: string;
   type: string;
   object: string;
-  /** What people call the order that it is about. */
+  /** What people call the order, or the part of a budget, that it is about. */
   name: string | null;
+  /** What the person had put into a budget, and what stands there. */
+  typed: LostEntry['fields'];
+  /** The person had removed it from a budget. */
+  wasDeletion: boolean;
   code: number | null;
   error: string | null;
   at: string;

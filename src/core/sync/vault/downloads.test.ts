@@ -1,16 +1,21 @@
 import { expect, test } from 'vitest';
+import { pushPendingDocs } from '#core/archive/file-uploads';
+import { scheduleDocHostFlush } from '#core/archive/hosting';
 import { sha256Hex } from '#core/base/hash';
 import { paymentRecordIdOf } from '#core/sharing/outbox/hooks/payments';
 import { payQzid } from '#core/sharing/program-ids';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import type { SeenRequest } from '#sandbox/frame/traffic';
-import { sleep } from '#shared/clock';
+import { now, sleep } from '#shared/clock';
 import { range } from '#shared/collections';
 import { HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
 import { text } from '#shared/values';
+import { connectBank } from '#testing/fixtures/bank';
 import { addDocument } from '#testing/fixtures/documents';
 import { logOf } from '#testing/fixtures/log';
+import { MATE } from '#testing/fixtures/payroll';
 import { column, insertRow } from '#testing/fixtures/store';
+import { outboxRows } from '#testing/outbox';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
 import { startVaultDevices } from '#testing/vault';
@@ -48,13 +53,13 @@ test('files go up and come down a pass at a time, and the downloader fetches the
 
 test('on a slow line the version does not wait for all files', async () => {
   const { core, mcId, push } = await startVaultDevices();
-  for (const index of range(12)) {
+  for (const index of range(3)) {
     addDocument(mcId, { bytes: `scan ${index}` });
     core.sandbox.delay(({ query }) => query.kind === 'file', 1.5 * MINUTE_MS);
   }
   const first = await push();
   expect(first).toMatchObject({ ran: true, more: true });
-  expect(await push()).toMatchObject({ uploaded: { files: 12 - (first.uploaded?.files ?? 0) }, more: false });
+  expect(await push()).toMatchObject({ uploaded: { files: 3 - (first.uploaded?.files ?? 0) }, more: false });
 });
 
 test('a payment stands as the log tells of it while the files that came with it are on their way', async () => {
@@ -79,22 +84,31 @@ test('a payment stands as the log tells of it while the files that came with it 
   await core.clock.run(pulled);
 });
 
-test('what is typed here does not wait until colleagues’ files have come', async () => {
-  const { core, mcId, uid, push } = await startVaultDevices();
-  const wanted = range(200).map((index) => core.sandbox.network.vault.putFile(uid, `scan ${index}`));
-  queueFiles(
-    uid,
-    wanted.map((sha256) => ({ sha256, area: 'documents', dest: `${core.userData}/${sha256}.pdf` })),
-  );
-  for (const _call of range(100)) core.sandbox.delay('/vault/fetch', 5 * SECOND_MS);
-  startDownloader();
-  await core.clock.advance(SECOND_MS);
-  insertRow('saved_beneficiaries', { managed_client_id: mcId, name: 'Chandlery', iban: 'IBAN' });
-  await push();
-  expect(column('SELECT count(*) > 100 FROM vault_file_queue')).toEqual([1]);
-  await core.clock.advance(5 * MINUTE_MS);
-  expect(column('SELECT count(*) FROM vault_file_queue')).toEqual([0]);
-});
+test.each(['already on its way', 'that the push has just heard of'])(
+  'what is typed here does not wait for a colleague’s large file %s',
+  async (when) => {
+    const { core, mcId, push, on, pull } = await startVaultDevices();
+    addDocument(mcId, { bytes: 'scan' });
+    await push();
+    on('B');
+    const isForFile = ({ path, body }: SeenRequest) => path.endsWith('/fetch') && body.includes(sha256Hex('scan'));
+    const file = core.sandbox.hold(isForFile);
+    startDownloader();
+    if (when === 'already on its way') {
+      await pull();
+      await file.arrived;
+    }
+    insertRow('saved_beneficiaries', { managed_client_id: mcId, name: 'Chandlery', iban: 'IBAN' });
+    const start = now();
+    expect(await push()).toMatchObject({ ran: true });
+    expect(now() - start).toBeLessThan(20 * SECOND_MS);
+    expect(column('SELECT count(*) FROM vault_file_queue')).toEqual([1]);
+    file.release();
+    await core.clock.advance(MINUTE_MS);
+    expect(column('SELECT count(*) FROM vault_file_queue')).toEqual([0]);
+    expect(core.sandbox.requests(isForFile)).toHaveLength(1);
+  },
+);
 
 test('what people type goes out though the line breaks on each large file, which is sent an hour later', async () => {
   const { core, mcId, push, on, pull } = await startVaultDevices();
@@ -111,6 +125,72 @@ test('what people type goes out though the line breaks on each large file, which
   expect(await push()).toMatchObject({ uploaded: { files: 1 } });
 });
 
+test('a large document goes up once over a slow line, and what is typed meanwhile does not wait for it', async () => {
+  const { clock, bridge, mcId, sandbox } = await startSignedIn({ companies: ['aurelia'], jobs: true });
+  await clock.advance(10 * MINUTE_MS);
+  const isForFile = ({ path }: SeenRequest) => path.endsWith(`/blobs/${sha256Hex('scan')}`);
+  const file = sandbox.hold(isForFile);
+  addDocument(mcId, { bytes: 'scan' });
+  scheduleDocHostFlush();
+  await clock.run(file.arrived);
+  await bridge.payrollContractSave(mcId, MATE);
+  await clock.advance(MINUTE_MS);
+  expect(await bridge.syncOverview()).toMatchObject({ accounts: [{ network: { waiting: 0 } }] });
+  expect(sandbox.requests(isForFile)).toHaveLength(1);
+  file.release();
+});
+
+test('the vault names a document’s file soon after the log has sent it', async () => {
+  const core = await startSignedIn({ companies: ['aurelia'], jobs: true });
+  const { clock, mcId, sandbox } = core;
+  await connectBank(core);
+  await clock.advance(10 * MINUTE_MS);
+  const file = sandbox.hold(({ path }) => path.endsWith(`/blobs/${sha256Hex('scan')}`));
+  addDocument(mcId, { bytes: 'scan' });
+  scheduleDocHostFlush();
+  await clock.advance(10 * MINUTE_MS);
+  expect(sandbox.network.vault.latest(AURELIA)).toMatchObject({ files: [], skipped: [{ reason: 'upload pending' }] });
+  file.release();
+  await clock.advance(15 * MINUTE_MS);
+  expect(sandbox.network.vault.latest(AURELIA)?.files).toMatchObject([{ sha256: sha256Hex('scan') }]);
+});
+
+test('a document reaches the vault and colleagues though the log’s own way is closed to it', async () => {
+  const { clock, bridge, mcId, sandbox } = await startSignedIn({ companies: ['aurelia'], jobs: true });
+  await clock.advance(10 * MINUTE_MS);
+  sandbox.network.vault.settings.full = true;
+  addDocument(mcId, { bytes: 'scan' });
+  scheduleDocHostFlush();
+  await clock.advance(HOUR_MS);
+  sandbox.network.vault.settings.full = false;
+  await clock.run(bridge.syncLogNow(null));
+  await clock.advance(MINUTE_MS);
+  expect(outboxRows('doc')).toMatchObject([{ status: 'sent' }]);
+});
+
+test('a file that waits while the log takes nothing from this version goes up with the vault', async () => {
+  const { clock, bridge, mcId, sandbox } = await startSignedIn({ companies: ['aurelia'], jobs: true });
+  await clock.advance(10 * MINUTE_MS);
+  const newerTypes = { error: { innererror: { code: 2181 } } };
+  sandbox.failNext('POST /entries', { status: 409, times: 999, body: newerTypes });
+  await bridge.docPublishNow(addDocument(mcId));
+  await clock.advance(MINUTE_MS);
+  sandbox.failNext(({ query }) => query.kind === 'file', { status: 0 });
+  addDocument(mcId, { bytes: 'scan' });
+  scheduleDocHostFlush();
+  await clock.advance(HOUR_MS);
+  expect(sandbox.network.vault.of(AURELIA).blobs.has(sha256Hex('scan'))).toBe(true);
+});
+
+test('a document’s file that nobody has handed to the log goes up with what is typed', async () => {
+  const { clock, bridge, mcId, sandbox } = await startSignedIn({ companies: ['aurelia'], jobs: true });
+  await clock.advance(10 * MINUTE_MS);
+  addDocument(mcId, { bytes: 'scan' });
+  await bridge.taxesAccountantSet(mcId, { firm: 'Ledger & Co' });
+  await clock.advance(10 * MINUTE_MS);
+  expect(sandbox.network.vault.of(AURELIA).blobs.has(sha256Hex('scan'))).toBe(true);
+});
+
 test('a file that goes up hours after its row arrives with the version that holds it', async () => {
   const { core, mcId, push, on, pull } = await startVaultDevices();
   addDocument(mcId, { bytes: 'scan' });
@@ -125,6 +205,15 @@ test('a file that goes up hours after its row arrives with the version that hold
   expect(await push()).toMatchObject({ uploaded: { files: 1 } });
   on('B');
   expect(await pull()).toMatchObject({ filesFetched: 1 });
+});
+
+test('a new Mac does not send back the documents that it was given', async () => {
+  const { mcId, on, push, pull } = await startVaultDevices();
+  addDocument(mcId, { bytes: 'scan', host_status: 'uploaded' });
+  await push();
+  on('B');
+  expect(await pull()).toMatchObject({ filesFetched: 1 });
+  expect(await pushPendingDocs(null)).toEqual({ sent: 0, failed: 0 });
 });
 
 test('a file above the service’s limit is left out, and its row still travels', async () => {

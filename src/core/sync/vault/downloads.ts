@@ -1,12 +1,16 @@
-/** Fetches queued files: a first batch inside each pull, and the rest in the background, one company at a time. */
+/**
+ * Fetches queued files: a first batch after each pull, and the rest in the background, one company at a time. Nothing else that a
+ * company's vault has to do waits for them. Over a yacht's line one file can take an hour, and what people type goes out meanwhile.
+ */
 import { background } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { BrokenOff } from '#core/network/vault/errors';
-import { isAwaited, isTransient, NOT_KEPT, once, type VaultContext, vaultCtx } from '#core/network/vault/state';
+import { isTransient, NOT_KEPT, type VaultContext, vaultCtx } from '#core/network/vault/state';
 import { networkTransport, type VaultTransport } from '#core/network/vault/transport';
 import { primaryIdForUid } from '#core/store/companies';
 import { SERVICE_NAME } from '#shared/addresses';
+import { SingleFlights, withTimeout } from '#shared/async';
 import { after, now, sleep } from '#shared/clock';
 import { DAY_MS, HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
@@ -28,7 +32,7 @@ import {
 import { fileCounts, progress } from './progress';
 
 const PULL_FETCH_MS = 20 * SECOND_MS;
-const TURN = { limit: 100_000, maxMs: MINUTE_MS };
+const TURN: Limits = { limit: 100_000, maxMs: MINUTE_MS };
 const BUSY_WAIT_MS = 30 * SECOND_MS;
 const SOONEST_WAKE_MS = 30 * SECOND_MS;
 
@@ -39,6 +43,11 @@ export interface DrainResult {
   left: number;
   /** The service was busy, and the drain stopped early. */
   busy: boolean;
+}
+
+interface Limits {
+  limit: number;
+  maxMs: number;
 }
 
 interface Drain {
@@ -57,6 +66,8 @@ const downloader = perRun(() => ({
   /** Apart from the focused company. */
   lastServed: '',
   filesPerPass: 150,
+  /** By the company's primary, so that one which left and came back does not wait for what its last stay asked for. */
+  drains: new SingleFlights<number, DrainResult>(),
   /** For each company, how many files its last pulled version holds. */
   wanted: new Map<string, number>(),
 }));
@@ -106,7 +117,7 @@ async function fetchFiles(drain: Drain, files: DueFile[]): Promise<void> {
 async function drainFiles(
   ctx: VaultContext,
   transport: VaultTransport,
-  { limit, maxMs }: { limit: number; maxMs: number },
+  { limit, maxMs }: Limits,
 ): Promise<DrainResult> {
   const { uid } = ctx;
   const result: DrainResult = { fetched: 0, failed: 0, left: 0, busy: false };
@@ -127,8 +138,6 @@ async function drainFiles(
     }
     if (settled() === before) break;
     if (total) progress(ctx, { phase: 'documents', ...fileCounts(total, filesOnTheirWay(uid)) });
-    // What people typed goes first: over a yacht's line the files can take days.
-    if (isAwaited(uid)) break;
   }
 
   result.left = filesOnTheirWay(uid);
@@ -137,16 +146,22 @@ async function drainFiles(
   return result;
 }
 
-/** A pull's own share of the files. `total` is how many the version holds. */
-export async function fetchFirstFiles(
-  ctx: VaultContext,
-  transport: VaultTransport,
-  total: number,
-): Promise<DrainResult> {
-  if (total > 0) downloader().wanted.set(ctx.uid, total);
-  const result = await drainFiles(ctx, transport, { limit: filesPerPass(), maxMs: PULL_FETCH_MS });
+/** Where the company's files are being fetched already, as by a pull, the caller waits for that. */
+function drainCompany(ctx: VaultContext, transport: VaultTransport, limits: Limits): Promise<DrainResult> {
+  return downloader().drains.run(ctx.primaryId, () => drainFiles(ctx, transport, limits));
+}
+
+/** A version was merged that holds so many files. Those that are missing here are queued. */
+export function expectFiles(uid: string, total: number): void {
+  if (total > 0) downloader().wanted.set(uid, total);
   kickDownloads();
-  return result;
+}
+
+/** What a pull waits for. A file that takes longer goes on coming. */
+export function fetchFirstFiles(ctx: VaultContext, transport: VaultTransport): Promise<DrainResult> {
+  const first = drainCompany(ctx, transport, { limit: filesPerPass(), maxMs: PULL_FETCH_MS });
+  const soFar = () => ({ fetched: 0, failed: 0, left: filesOnTheirWay(ctx.uid), busy: false });
+  return withTimeout(first, PULL_FETCH_MS, soFar);
 }
 
 function nextCompany(): string | undefined {
@@ -168,7 +183,7 @@ async function serveCompany(uid: string): Promise<void> {
   const ctx = primaryId === null ? null : vaultCtx(primaryId, false);
   if (!ctx) return postponeCompany(uid, DAY_MS);
   try {
-    const result = await once(uid, () => drainFiles(ctx, networkTransport(ctx.primaryId), TURN));
+    const result = await drainCompany(ctx, networkTransport(ctx.primaryId), TURN);
     showTurn(ctx, result);
     downloader().focusYields = result.busy && uid === downloader().focused;
     if (result.busy) await sleep(BUSY_WAIT_MS);

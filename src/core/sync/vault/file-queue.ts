@@ -1,5 +1,5 @@
 /** The table `vault_file_queue`: files that merged rows point to and that are still to be fetched. */
-import { isOverSql } from '#core/archive/file-uploads/blobs';
+import { isOverSql, markUploaded } from '#core/archive/file-uploads/blobs';
 import { NOT_KEPT } from '#core/network/vault/state';
 import { docIsSql } from '#core/sharing/outbox/hooks/documents';
 import { databaseTime, sql, transaction } from '#core/store/db';
@@ -60,6 +60,10 @@ export function deliverFile(uid: string, sha256: string, bytes: Uint8Array): voi
       UPDATE parsed_invoices AS p SET download_status = 'ok'
       WHERE ${docIsSql()} AND file_path = ? AND download_status IN ('pending', 'missing')
     `).run(sha256, sha256, dest);
+    const published = sql(`
+      SELECT 1 FROM parsed_invoices AS p WHERE ${docIsSql()} AND file_path = ? AND host_status = 'uploaded'`);
+    // A new Mac would else send all that it has just been given.
+    if (published.get(sha256, sha256, dest)) markUploaded(uid, sha256, sha256);
   }
   sql(`DELETE ${rows}`).run(uid, sha256);
 }

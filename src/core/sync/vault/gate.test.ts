@@ -123,7 +123,7 @@ async function startAsColleague() {
     const row = anyRow(spec, mcId);
     insertRow(spec.table, row);
     const agreed = [{ tbl: spec.table, rkey: text(row[spec.key[0] ?? '']), hash: '', bank: null }];
-    for (const company of [uid, another]) await recordShadow(company, agreed);
+    for (const company of [uid, another]) await recordShadow({ uid: company, mcIds: [] }, agreed);
   }
   // What follows from the rows that have come writes some of them.
   await core.clock.advance(MINUTE_MS);

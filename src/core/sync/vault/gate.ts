@@ -3,7 +3,7 @@
  * by table and row, and never by anybody's present role: what a colleague wrote while they might stays good.
  */
 import { log } from '#core/base/log';
-import { capabilityIdFor, capabilityUrlFor } from '#core/documents/hosting';
+import { capabilityIdFor, capabilityUrlFor, unlessTaken } from '#core/documents/hosting';
 import { serveBase } from '#core/documents/hosting/config';
 import { readsBankHere } from '#core/ledger/wallets';
 import { syncLogEnabled } from '#core/network/registry';
@@ -148,7 +148,7 @@ function ofDocument({ here, wanted }: Arrival): JsonRecord {
   if (!('capability_url' in wanted)) return wanted;
   const given = text(wanted.capability_id);
   const isItsOwn = !syncLogEnabled() || given === capabilityIdFor(text(wanted.vault_uid));
-  const id = text(here?.capability_id) || (isItsOwn && /^[\w-]+$/.exec(given)?.[0]) || null;
+  const id = text(here?.capability_id) || (isItsOwn && unlessTaken(/^[\w-]+$/.exec(given)?.[0] ?? null)) || null;
   const link = here?.capability_url ?? (id && capabilityUrlFor(serveBase(), id));
   return { ...wanted, capability_id: id, capability_url: link };
 }

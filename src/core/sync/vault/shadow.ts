@@ -3,6 +3,7 @@
  * the row itself where people can change it. `vault_foreign` holds the rows that could not be placed here, which every version written here carries on.
  */
 import { eachInSteps, inTurns, type Steps } from '#core/base/steps';
+import { assertStillHere, type VaultContext } from '#core/network/vault/state';
 import { sql, uncounted, writeInSteps } from '#core/store/db';
 import { chunk } from '#shared/collections';
 import { type JsonRecord, parseJson, record, recordOrNull } from '#shared/values';
@@ -117,8 +118,11 @@ export function agreeOnSent(companyUid: string, entries: readonly ShadowEntry[])
 }
 
 /** After a push. Each entry is true by itself, so a long list may be cut short. */
-export function recordShadow(companyUid: string, entries: readonly ShadowEntry[]): Promise<void> {
-  const write = (rows: readonly ShadowEntry[]) => uncounted(() => agreeOnSent(companyUid, rows));
+export function recordShadow(ctx: Pick<VaultContext, 'uid' | 'mcIds'>, entries: readonly ShadowEntry[]): Promise<void> {
+  const write = (rows: readonly ShadowEntry[]) => {
+    assertStillHere(ctx);
+    uncounted(() => agreeOnSent(ctx.uid, rows));
+  };
   return inTurns(writeInSteps(chunk(entries, ROWS_PER_STEP), 1, write));
 }
 

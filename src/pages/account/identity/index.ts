@@ -13,6 +13,8 @@ import { hasLapsed, signInAgainWords } from './words';
 let status: SignInStatus | null = null;
 let stepUp: StepUpStatus | null = null;
 let passkeyRenews = false;
+/** Whom the page was loaded for. */
+let pageOwner: string | undefined;
 const identityListeners = listeners();
 const sessionListeners = listeners();
 
@@ -61,6 +63,16 @@ export function initIdentity(): void {
 
 export function getStatus(): SignInStatus | null {
   return status;
+}
+
+/** From now on the page is that of whoever is signed in. */
+export function claimPage(): void {
+  pageOwner = status?.person?.uid;
+}
+
+/** For whoever signs in next the page loads anew, though parts of it may be drawn for them before that. */
+export function isOwnPage(): boolean {
+  return status?.person?.uid === pageOwner;
 }
 
 export function getStepUp(): StepUpStatus | null {

@@ -25,6 +25,11 @@ export function thisMachine(): string {
   return /mac/i.test(`${navigator.platform} ${navigator.userAgent}`) ? 'this Mac' : 'this computer';
 }
 
+/** Nobody may have signed out: what says who is signed in cannot be opened. */
+export function keychainWords(): string {
+  return `The keychain of ${thisMachine()} is locked or missing, so Tolvik can’t see who is signed in. Unlock it, then quit Tolvik and open it again.`;
+}
+
 export function welcomeHint(edition: AppFlavor): string {
   const next =
     edition === 'lanternwick'

@@ -195,6 +195,9 @@ test.each([
 });
 
 test('only a role that may not read the budget is told that the priced view is closed to it', () => {
-  const titles = [2095, 404, null].map((code) => refusalWords(code, 'This year has no budget.', null).title);
-  expect(titles.map((title) => title.includes('not open to you'))).toEqual([true, false, false]);
+  const titles = [2095, 2878, 404, null].map(
+    (code) => refusalWords({ code, error: 'Not now.' }, { fy: 2027, line: null }).title,
+  );
+  expect(titles.map((title) => title.includes('not open to you'))).toEqual([true, false, false, false]);
+  expect(titles[1]).toBe('2027 has no budget yet');
 });

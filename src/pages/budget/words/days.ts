@@ -2,7 +2,7 @@
 
 import type { FiscalYear } from '#shared/budget/engine/calendar';
 import type { PeriodSpan } from '#shared/budget/plan/records';
-import { isInYear } from '#shared/budget/plan/seasons';
+import { isInYear, withinYear } from '#shared/budget/plan/seasons';
 import type { ReportPlan } from '#shared/budget/report/records';
 import { span0250 } from '#shared/budget/words/screen-formats';
 import { VAT_WORDS } from '#shared/budget/words/states';
@@ -17,6 +17,11 @@ const NUMBER_WORDS = 'no one two three four five six seven eight nine ten eleven
 /** "Mon 19 Oct", with the year of a day that the plan's year does not hold: "Tue 5 Jan 2027". */
 export function dayOnLine(iso: string, plan: FiscalYear): string {
   return isInYear(plan, iso) ? dayLong(iso) : dateLong(iso);
+}
+
+/** The plan's year up to today, or the whole of one that is over, as a filter of the ledger. */
+export function yearSoFar(plan: FiscalYear & Pick<ReportPlan, 'as_of'>): { dateFrom: string; dateTo: string } {
+  return { dateFrom: makeDay(plan.fiscal_year, plan.start_month, 1), dateTo: withinYear(plan.as_of, plan) };
 }
 
 /** From 1 to 12, of a fiscal month counted from 0. */

@@ -3,7 +3,7 @@ import type { Season } from '#shared/budget/plan/records';
 import { seasonMask } from '#shared/budget/plan/seasons';
 import type { ProjectionWorking, ReportPlan, WorkedComponent } from '#shared/budget/report/records';
 import type { BudgetContext, YearContext } from '../frame/context';
-import { asOfWords } from './days';
+import { asOfWords, yearSoFar } from './days';
 import { lineStateWord, matchSentence, needsWords, pushersWords } from './lines';
 import { screenMoney0, screenMoney2, screenSigned0, to100 } from './money';
 import { noteTitle, proposerOf, readerRoles } from './people';
@@ -120,6 +120,14 @@ test('the as-of words give the plan’s own time and place, and the days to a ye
   expect(asOfWords({ report: { plan: plan as ReportPlan } }, { bars: null })).toBe(
     'As of Mon 7 Dec 2026, 03:30 St Thomas · starts in 25 days · gross, VAT included · basis paid',
   );
+});
+
+test.each([
+  ['2026-10-15', '2026-10-15'],
+  ['2027-03-31', '2027-03-31'],
+  ['2027-04-02', '2027-03-31'],
+])('looked at on %s, the payments of a year from April on end on %s', (as_of, dateTo) => {
+  expect(yearSoFar({ fiscal_year: 2026, start_month: 4, as_of })).toEqual({ dateFrom: '2026-04-01', dateTo });
 });
 
 describe('seasons', () => {

@@ -49,8 +49,8 @@ async function prepare(ctx: BudgetContext, due: string | undefined): Promise<voi
   if (!held || !topUp || preparing.has(ctx)) return;
   preparing.add(ctx);
   try {
-    const { inputs_sha, floor_minor, as_of, series, currency } = held.answer;
-    const basis = { inputs_sha, floor_minor, as_of, series, currency };
+    const { inputs_sha, floor_minor, as_of, as_of_at, series, currency } = held.answer;
+    const basis = { inputs_sha, floor_minor, as_of, as_of_at, series, currency };
     const drafted = await bridge.cashcallDraft(ctx.mcId, topUp, basis);
     if (!drafted.ok) throw new Error(drafted.error);
     if (drafted.queued) toast(`Saved on this Mac — it reaches ${SERVICE_NAME} when you are online`);

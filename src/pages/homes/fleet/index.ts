@@ -51,7 +51,8 @@ interface Fleet extends HomeReading<FleetCompanyFacts> {
 export async function drawFleetHome({ root }: Surface, context: HomeContext): Promise<void> {
   const { signal } = context;
   const redraw: () => Promise<void> = coalesced(async () => {
-    const home = await readHome(context, (options) => bridge.roleHomeFacts('fleet', options));
+    const needsSomebody = (company: FleetCompanyFacts, at: number) => rowsOf([company], at).length > 0;
+    const home = await readHome(context, (options) => bridge.roleHomeFacts('fleet', options), needsSomebody);
     if (signal.aborted) return;
     if (mustWait()) return;
     if (!home) {
@@ -62,11 +63,17 @@ export async function drawFleetHome({ root }: Surface, context: HomeContext): Pr
     const isWithoutCompany = companies.length === 0 && lazyCompanies().length === 0;
     const page = isWithoutCompany
       ? withoutCompany({ app: 'Thistlecomb', person, at })
-      : fleetPage({ ...home, context, rows: fleetRows(companies, at), redraw });
+      : fleetPage({ ...home, context, rows: rowsOf(companies, at), redraw });
     repaint(root, page);
   });
   const mustWait = followArrivals(root, signal, redraw);
   await redraw();
+}
+
+/** Where no company has a bank, the first is a step of the set-up, and not what each of them needs today. */
+function rowsOf(companies: readonly FleetCompanyFacts[], at: number): FleetRow[] {
+  const rows = fleetRows(companies, at);
+  return companies.some(hasBank) ? rows : rows.filter(({ kind }) => kind !== 'bank');
 }
 
 function fleetPage(all: Fleet): HTMLElement {

@@ -38,15 +38,20 @@ export function putSetupAway(redraw: () => Promise<void>): Promise<void> {
   return redraw();
 }
 
-function setupOf(rows: SetupRow[], isOn: boolean): HomeSetup {
-  if (isOn) writeStored(SETUP_KEY, 'begun');
+function setupOf(rows: SetupRow[], isNew: boolean, isAtWork: boolean): HomeSetup {
+  const isOn = isNew && !isAtWork;
+  if (isOn || (isNew && !readStored(SETUP_KEY))) writeStored(SETUP_KEY, 'begun');
   return { rows, isOn, isLeft: !isOn && rows.some(({ done }) => !done) && readStored(SETUP_KEY) === 'begun' };
 }
 
-/** Null when the facts could not be read. */
+/**
+ * Null when the facts could not be read. Some companies never connect a bank: `isAtWork` tells by what else one is no longer
+ * new, and its home has something to tell.
+ */
 export async function readHome<Company extends FleetCompanyFacts | TodayCompanyFacts>(
   { app, mcIds }: Pick<HomeContext, 'app' | 'mcIds'>,
   read: (options: HomeOptions) => Promise<{ companies: Company[] }>,
+  isAtWork: (company: Company, at: number) => boolean = () => false,
 ): Promise<HomeReading<Company> | null> {
   const at = now();
   const since = lastSeen(app);
@@ -54,6 +59,9 @@ export async function readHome<Company extends FleetCompanyFacts | TodayCompanyF
   if (!facts) return null;
   const companies = facts.companies.map((company) => ({ ...company, vat: vatInScope(company.vat, company.extra) }));
   const extras = companies.map(({ extra }) => extra);
+  const isWorking = facts.companies.some(
+    (company) => company.extra?.series.historyFrom === null && isAtWork(company, at),
+  );
   const ready = companies.flatMap(({ mcId, label, extra }) => (extra ? { mcId, label, setup: extra.setup } : []));
   return {
     at,
@@ -61,6 +69,6 @@ export async function readHome<Company extends FleetCompanyFacts | TodayCompanyF
     since,
     companies,
     money: homeMoney(arrived(companies)),
-    setup: setupOf(setupRows(ready), !companies.some(isArriving) && settingUp(extras, at)),
+    setup: setupOf(setupRows(ready), !companies.some(isArriving) && settingUp(extras, at), isWorking),
   };
 }

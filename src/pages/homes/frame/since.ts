@@ -1,7 +1,7 @@
 /** The strip that tells what happened since the person last looked, and the stamp that remembers when that was. */
 
 import type { HomeExtra } from '#core/homes/records';
-import { getStatus } from '#pages/account/identity';
+import { getStatus, isOwnPage } from '#pages/account/identity';
 import { el } from '#pages/kit/el';
 import { readStored, writeStored } from '#pages/kit/storage';
 import { openBanking } from '#pages/navigation/ledger-link';
@@ -32,6 +32,8 @@ const thisRun = new Map<string, string>();
 
 /** From when to count. Null when the person was shown no home of this edition before this run of the page. */
 export function lastSeen(flavor: AppFlavor): string | null {
+  // Whoever has just signed in has looked only once the page is theirs.
+  if (!isOwnPage()) return null;
   // Each person's own, since colleagues may share a Mac.
   const key = `${STAMP_KEY}${flavor} ${getStatus()?.person?.uid}`;
   const seen = seenSince(readStored(key), thisRun.get(key) ?? null, nowIso());

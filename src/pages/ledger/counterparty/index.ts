@@ -129,16 +129,20 @@ async function activeLinks({ managedId, transferId }: Flow): Promise<DocumentLin
 }
 
 function isUnpublished({ doc }: DocumentLinkDto): boolean {
-  return !doc.capabilityUrl || doc.hostStatus !== 'uploaded';
+  return doc.hostStatus !== 'uploaded';
+}
+
+/** The address of what is published is kept from those who may not see it. */
+function publishedWords(links: readonly DocumentLinkDto[]): string {
+  if (links.some(({ doc }) => !doc.capabilityUrl)) return 'published';
+  return links.length > 1 ? `${links.length} documents · QR ready` : 'QR ready';
 }
 
 async function hostedStep(flow: Flow): Promise<Progress> {
   const links = await activeLinks(flow);
   const waiting = links.filter(isUnpublished);
   if (links.length === 0) return { state: 'skip', note: 'no document yet' };
-  if (waiting.length === 0) {
-    return { state: 'done', note: links.length > 1 ? `${links.length} documents · QR ready` : 'QR ready' };
-  }
+  if (waiting.length === 0) return { state: 'done', note: publishedWords(links) };
   mark(flow, 'hosted', { state: 'active', note: `publishing ${waiting.length} on ${SERVICE_NAME}…` });
   // A failure is kept on its document, and is read from there below.
   for (const { invoiceId } of waiting) await bridge.docPublishNow(invoiceId).catch(() => undefined);

@@ -36,6 +36,7 @@ test('cancelling never says that nothing reached the bank when something may hav
 
 test.each([
   [[payment('cancelled')], null, 'Cancelled — Wise stopped it'],
+  [[payment('cancelled', 'Cancelled here only')], null, 'Cancelled'],
   [[payment('posted')], null, 'Not cancelled — it is already sent'],
   [[payment('awaiting_bank')], null, 'Not cancelled — it is now awaiting bank'],
   [[], null, 'Not cancelled — the payment could not be found'],

@@ -144,11 +144,12 @@ export function cancelOutcome(
   after: readonly PaymentStanding[] | null,
   error: string | null,
 ): CancelNote {
-  const status = after?.find(({ id }) => id === before.id)?.status;
+  const found = after?.find(({ id }) => id === before.id);
+  const status = found?.status;
   const notCancelled = (why: string) => ({ ok: false, note: `Not cancelled — ${why}` });
   if (status === 'cancelled') {
-    const wasAtBank = before.status === 'awaiting_bank';
-    return { ok: true, note: wasAtBank ? `Cancelled — ${bankWords(before)} stopped it` : 'Cancelled' };
+    const isStopped = before.status === 'awaiting_bank' && !found?.error;
+    return { ok: true, note: isStopped ? `Cancelled — ${bankWords(before)} stopped it` : 'Cancelled' };
   }
   if (error) return notCancelled(error);
   if (!status) return notCancelled('the payment could not be found');

@@ -18,13 +18,26 @@ interface Refused {
   rest?: PaymentDraft;
   part?: PaymentDraft;
   cameBack?: true;
+  isDeclined?: true;
 }
+
+/** Each with its question's title and button, and the heading of the payment sheet that follows. */
+const OWED = {
+  part: ['Paid in part', 'Pay the rest', 'Pay the rest of the bill'],
+  cameBack: ['Money came back', 'Pay it again', 'Pay the bill again'],
+  declined: ['The owner said no', 'Ask again…', 'Pay the bill'],
+} as const;
 
 /** `payment` is null when there is nothing for this Mac to send. */
 type Ordered = { ok: true; payment: OutgoingPayment | null } | Refused;
 
 /** "left" when the bill is not to be paid so, and "rest" when its rest is being paid instead. */
 type Instead = 'left' | 'rest';
+
+/** Whoever pays must not take a failed read for a bill with nothing against it. */
+export function cautionsOn(mcId: number, bill: string): Promise<string[]> {
+  return bridge.billCautions(mcId, bill).catch(() => ['What speaks against this bill could not be read']);
+}
 
 /** Opens the payment that the service has ordered for a bill. `told` are the earlier payments of which the person knows. */
 export function openOrdered(mcId: number, payment: OutgoingPayment | null, cautions: string[], told?: string[]): void {
@@ -54,31 +67,35 @@ export async function reopenOrdered(
 /** Where the bill seems to be paid, wholly or in part, whoever pays it decides what is meant before it is ordered. */
 export async function orderUnlessPaid<Answer extends Ordered>(
   mcId: number,
+  cautions: string[],
   order: (told?: string[]) => Promise<Answer>,
 ): Promise<{ answer: Answer | Refusal; told?: string[] } | Instead> {
   const answer = await orRefusal(order());
-  const decision = answer.ok ? null : await decideOnPaid(mcId, answer);
+  const decision = answer.ok ? null : await decideOnPaid(mcId, cautions, answer);
   if (!decision) return { answer };
   return typeof decision === 'string' ? decision : { answer: await orRefusal(order(decision.told)), ...decision };
 }
 
 /** For a bill whose money came back. The service ordered it once, so the payment sheet opens on a payment of its own. */
 export async function payAgain(mcId: number, bill: string): Promise<void> {
-  const answer = await orRefusal(bridge.billPay(mcId, bill, { method: 'bank' }));
-  if (!answer.ok && !(await decideOnPaid(mcId, answer))) toast(answer.error, { tone: 'error' });
+  const [answer, cautions] = await Promise.all([
+    orRefusal(bridge.billPay(mcId, bill, { method: 'bank' })),
+    cautionsOn(mcId, bill),
+  ]);
+  if (!answer.ok && !(await decideOnPaid(mcId, cautions, answer))) toast(answer.error, { tone: 'error' });
 }
 
 /** Null for a refusal that is about something else. */
 async function decideOnPaid(
   mcId: number,
-  { error, told, rest, part, cameBack }: Refused,
+  cautions: string[],
+  { error, told, rest, part, cameBack, isDeclined }: Refused,
 ): Promise<{ told: string[] } | Instead | null> {
   if (rest) {
-    const [title, confirmLabel, heading] = cameBack
-      ? ['Money came back', 'Pay it again', 'Pay the bill again']
-      : ['Paid in part', 'Pay the rest', 'Pay the rest of the bill'];
+    const [title, confirmLabel, heading] = OWED[(isDeclined && 'declined') || (cameBack && 'cameBack') || 'part'];
     const yes = await confirmSheet({ title, message: error, confirmLabel });
-    if (yes) openPaymentModal(mcId, { draft: rest, heading, told });
+    const against = isDeclined ? [error, ...cautions] : cautions;
+    if (yes) openPaymentModal(mcId, { draft: rest, heading, cautions: against, told });
     return yes ? 'rest' : 'left';
   }
   if (!told) return null;
@@ -91,6 +108,6 @@ async function decideOnPaid(
   ] as const;
   const answer = await chooseSheet({ ...question, answers });
   if (answer === 'whole') return { told };
-  if (answer === 'part') openPaymentModal(mcId, { draft: part, heading: 'Pay the rest of the bill', told });
+  if (answer === 'part') openPaymentModal(mcId, { draft: part, heading: OWED.part[2], cautions, told });
   return answer === 'part' ? 'rest' : 'left';
 }

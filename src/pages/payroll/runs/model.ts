@@ -3,7 +3,7 @@ import type { ChipWords } from '#pages/kit/chip';
 import type { Tone } from '#pages/kit/tone';
 import { sumBy } from '#shared/collections';
 import { isDeductionKind, type PayItemKind } from '#shared/payroll/pay-items';
-import { periodLabel } from '#shared/payroll/periods';
+import { isForSameDays, periodLabel } from '#shared/payroll/periods';
 import type { FinalPay, PayItem, PayRun, Payslip, Settlement } from '#shared/payroll/records';
 import { clip, joinPresent, joinWords, plural } from '#shared/text';
 import { fmt, SLIP_STATUS } from '../panel/model';
@@ -57,9 +57,8 @@ const LACKING =
 
 /** Whose payslips are for more days than the month has: an earlier contract was not ended. */
 function paidTwice(payslips: readonly Payslip[]): string[] {
-  const isTooMuch = (of: readonly Payslip[]) => sumBy(of, ({ daysWorked }) => daysWorked) > (of[0]?.daysInPeriod ?? 0);
   return [...Map.groupBy(payslips, ({ employeeName }) => employeeName)]
-    .filter(([, of]) => of.length > 1 && isTooMuch(of))
+    .filter(([, of]) => isForSameDays(of))
     .map(([name, of]) => `${name} has ${of.length} payslips for the same days, from contracts that overlap.`);
 }
 

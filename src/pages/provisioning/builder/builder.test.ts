@@ -78,6 +78,11 @@ test('a line is worth its quantity at its price, in the currency of the order al
   expect(estimateOf(priced(100), 'GBP')).toBe(0);
   const { currency, lines, pay_by } = drafted({ supplier: LONDON }, { lines: [priced(100), priced(90, 'GBP')] });
   expect([currency, pay_by]).toEqual(['GBP', 'proforma']);
+  const inCash = { supplier: { ...MARKET, terms: 'cash' } };
+  expect([inCash, { ...inCash, advance: 'charter' }].map((choices) => drafted(choices).pay_by)).toEqual([
+    'cash',
+    'apa_cash',
+  ]);
   expect(lines.map(({ price_minor, price_to_confirm }) => [price_minor, price_to_confirm])).toMatchObject([
     [null, true],
     [90, expect.anything()],

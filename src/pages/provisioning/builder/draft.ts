@@ -124,9 +124,11 @@ function deliveryOf({ day, from, to, berth, contact }: Choices, { zone, cur }: D
   return { from: at(from || USUAL_WINDOW.from), to: at(to || USUAL_WINDOW.to), place, berth: berth || null, contact };
 }
 
-function payByOf({ supplier }: Choices, cur: OrderDetail | null): string {
+/** Only an order that is paid in cash is offered where cash is spent, and otherwise waits for its bill. */
+function payByOf({ supplier, advance }: Choices, cur: OrderDetail | null): string {
   const order = cur?.answer.order;
   if (order?.pay_by && order.supplier === supplier?.supplier) return order.pay_by;
+  if (supplier?.terms === 'cash') return advance ? 'apa_cash' : 'cash';
   return supplier?.terms === 'proforma' ? 'proforma' : 'on_account';
 }
 

@@ -51,7 +51,8 @@ export function factsCard(page: OrderDetail, context: WordsContext, compact: boo
   const facts = orderFacts(page, context);
   // While somebody decides, their card shows the check.
   const isDecided = order.state === 'submitted' && approver;
-  const checked = !isDecided && check && checkLine(check.label, check.level, shortNote(check));
+  const hasEnded = isOneOf(order.state, ORDER_ENDS);
+  const checked = !isDecided && !hasEnded && check && checkLine(check.label, check.level, shortNote(check));
   if (!compact) return card({ title: 'Order' }, factsList(facts), checked);
   const size = joinPresent([plural(order.lines.length, 'line'), supplier?.name ?? 'No supplier yet']);
   const estimate = stack({ gap: 1 }, headlineAmount(sum(page, order.est_minor)), muted(size));

@@ -1,8 +1,9 @@
-/** The notice that cannot be dismissed: the network service no longer takes this version. */
+/** The notice that the network service no longer takes this version. What needs the service waits; all other work goes on. */
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { el } from '#pages/kit/el';
-import { backdrop } from '#pages/kit/sheets';
+import { sparingTypedText } from '#pages/kit/screens/unasked';
+import { openSheet } from '#pages/kit/sheets';
 import { sheetCard, sheetNote } from '#pages/kit/sheets/card';
 import { pageEdition } from '#pages/navigation/edition';
 import { EDITION_NAMES } from '#shared/edition';
@@ -12,19 +13,32 @@ interface Versions {
   minimum: string | null;
 }
 
+let versions: Versions | null = null;
 let notice: { explanation: HTMLElement; close(): void } | undefined;
+/** The line about sync goes on saying that an update is required, and offers it. */
+let isPutOff = false;
 
 export function initUpdateRequired(): void {
-  bridge.onUpdateRequired((versions) => (versions ? showUpdateRequired(versions) : closeNotice()));
-  void askAtStart();
+  // The core tells of it again and again, so a notice that spares what is being typed comes a little later.
+  const show = sparingTypedText(document.body, showNotice);
+  const take = (required: Versions | null) => {
+    versions = required;
+    if (required) return show();
+    isPutOff = false;
+    closeNotice();
+  };
+  bridge.onUpdateRequired(take);
+  void askAtStart(take);
 }
 
-async function askAtStart(): Promise<void> {
+async function askAtStart(take: (required: Versions) => void): Promise<void> {
   const about = await bridge.aboutInfo().catch(() => null);
-  if (about?.updateRequired) showUpdateRequired({ current: about.version, minimum: about.minimumVersion });
+  if (about?.updateRequired) take({ current: about.version, minimum: about.minimumVersion });
 }
 
-function showUpdateRequired({ current, minimum }: Versions): void {
+function showNotice(): void {
+  if (!versions || isPutOff) return;
+  const { current, minimum } = versions;
   notice ??= openNotice();
   const required = minimum ? ` (${minimum})` : '';
   notice.explanation.textContent = `This version (${current}) is older than the one the network service now requires${required}. Update to keep syncing — it takes a minute and restarts the app.`;
@@ -33,6 +47,11 @@ function showUpdateRequired({ current, minimum }: Versions): void {
 function closeNotice(): void {
   notice?.close();
   notice = undefined;
+}
+
+function putOff(): void {
+  isPutOff = true;
+  closeNotice();
 }
 
 function openNotice(): NonNullable<typeof notice> {
@@ -45,13 +64,11 @@ function openNotice(): NonNullable<typeof notice> {
   const card = sheetCard({
     title: `Update ${EDITION_NAMES[pageEdition() === 'thistlecomb' ? 'thistlecomb' : 'quendrill']}`,
     body: [explanation, sheetNote('Your work on this Mac stays and goes up as soon as the update is in.')],
-    footer: update,
+    footer: [button('Later', { onClick: putOff }), update],
     width: 420,
   });
-  Object.assign(card, { role: 'alertdialog', ariaLabel: 'Update required', ariaModal: 'true' });
-  const back = backdrop(card);
+  const { back, close } = openSheet({ card, label: 'Update required', focus: update, onDismiss: putOff });
+  card.setAttribute('role', 'alertdialog');
   back.classList.add('update-required');
-  document.body.append(back);
-  update.focus();
-  return { explanation, close: () => back.remove() };
+  return { explanation, close };
 }

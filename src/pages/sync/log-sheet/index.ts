@@ -17,7 +17,7 @@ import { SERVICE_NAME } from '#shared/addresses';
 import { now } from '#shared/clock';
 import { formatCount } from '#shared/written-money';
 import { refusedReason, refusedTitle } from '../change-words';
-import { lostLines, lostTitle } from '../lost-words';
+import { lostLines, lostTitle, typedLines } from '../lost-words';
 import { framedRows, keyed, openSyncSheet } from '../sheet';
 import { lineText, syncLogWords } from '../status-words';
 import { clock } from '../time-words';
@@ -119,9 +119,14 @@ function refusedSection(status: SyncLogStatus, show: Show): HTMLElement {
 
 function refusedRow(entry: RefusedEntry, show: Show): HTMLElement {
   const since = `Kept here since ${clock(entry.at, now()) ?? 'just now'}`;
+  const lines = [refusedReason(entry), ...typedLines(entry), since];
   return listRow({
     title: refusedTitle(entry),
-    subtitle: el('span', { class: 'sync-lines' }, el('span', {}, refusedReason(entry)), el('span', {}, since)),
+    subtitle: el(
+      'span',
+      { class: 'sync-lines' },
+      lines.map((line) => el('span', {}, line)),
+    ),
     wrap: true,
     end: [
       smallButton('Send again', `retry:${entry.id}`, () => show(bridge.syncLogRetry(entry.id))),

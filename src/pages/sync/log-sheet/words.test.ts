@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { logCompany } from '#testing/sync-records';
 import { refusedReason, refusedTitle } from '../change-words';
-import { lostLines, lostTitle } from '../lost-words';
+import { lostLines, lostTitle, typedLines } from '../lost-words';
 import { companyLine, problemsFirst } from './words';
 
 test('a refusal is told by its code, else by the service’s own words', () => {
@@ -9,6 +9,15 @@ test('a refusal is told by its code, else by the service’s own words', () => {
   expect(refusedReason({ code: 2999, error: ' Closed ' })).toBe('Closed');
   expect(refusedReason({ code: null, error: ' ' })).toBe('Tolvik Online did not accept it');
   expect(refusedTitle({ type: 'constructor', name: null, company: 'Aurelia' })).toBe('A change · Aurelia');
+});
+
+test('a refused change of a budget says what the person had put, where a line can hold it', () => {
+  const typed = [
+    { path: ['annual_minor'], yours: 120_000, stands: 5050 },
+    { path: ['monthly_minor'], yours: [1], stands: [2] },
+  ];
+  expect(typedLines({ typed, wasDeletion: false })).toEqual(['Annual: you put 1,200.00, it says 50.50']);
+  expect(typedLines({ typed: [], wasDeletion: true })).toEqual(['You removed it']);
 });
 
 test('a change that gave way says what it was, and what stands', () => {

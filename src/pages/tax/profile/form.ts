@@ -87,7 +87,7 @@ export function profileForm(
     await done();
   }
 
-  return stack(
+  const form = stack(
     { gap: 4, class: 'tax-ruled tax-inline' },
     company.element,
     stack({ gap: 2 }, subhead('VAT registrations'), registrations.element),
@@ -99,4 +99,7 @@ export function profileForm(
     ),
     row({ justify: 'end' }, button('Confirm the profile', { kind: 'primary', onClick: save })),
   );
+  // Most of it is chosen rather than typed.
+  form.addEventListener('input', () => form.setAttribute('data-unsaved', ''));
+  return form;
 }

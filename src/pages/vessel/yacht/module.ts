@@ -36,9 +36,17 @@ function viewButton(label: string, mcId: number, view: (typeof VIEWS)[number]): 
 async function mountPriced(surface: Surface, mcId: number, signal: AbortSignal): Promise<void> {
   const host = el('div', {}, loadingState('Pricing the maintenance…'));
   const onYachtMaint = () => navigate({ mcId, module: 'company', params: { view: 'maintenance' } });
+  let chosen: number | null = null;
   const load = coalesced(async () => {
     const { currentFy } = await bridge.budget2State(mcId);
-    const drawn = await pricedInto(host, mcId, currentFy, { signal, foot: true, onYachtMaint });
+    const onYearBefore = () => {
+      chosen = currentFy - 1;
+      return load();
+    };
+    const drawn = await pricedInto(host, mcId, chosen ?? currentFy, {
+      ...{ signal, foot: true, onYachtMaint },
+      ...(chosen === null && { onYearBefore }),
+    });
     if (drawn) header(surface, drawn.screen, drawn.read, load);
   });
   fill(surface.root, host);

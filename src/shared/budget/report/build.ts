@@ -69,7 +69,7 @@ export function* reportSteps(input: ReportInput, placements?: readonly Placement
     unconverted: money.unconverted,
     pending: { entries: input.pending_entries ?? 0, orders: input.pending_orders ?? 0 },
     as_of_seq: input.as_of_seq ?? 0,
-    changes: whatChanged(view.plan, input.lines, input.against ?? null, input.roster_year_minor ?? null),
+    changes: whatChanged(view.plan, rows, input.against ?? null, input.roster_year_minor ?? null),
     unbudgeted: money.unbudgeted,
   };
 }

@@ -69,6 +69,8 @@ export type MoneyItem = Movement & {
   order_parts?: OrderPart[] | null;
   order_number?: string | null;
   invoice_number?: string | null;
+  /** It asks for the money beforehand, and the invoice over the same sum still comes. */
+  is_proforma?: boolean;
   via?: 'card' | 'bank';
   own_transfer?: boolean;
   cash_topup?: boolean;

@@ -1,11 +1,13 @@
 /** An order as the budget sees it: which lines of the plan it lies on, with how much, and from which day. */
+import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import { spreadBy } from '#shared/budget/engine/spreads';
+import type { Settled } from '#shared/budget/report/counting';
 import type { MoneyItem, OrderPart } from '#shared/budget/report/records';
 import { getOrCreate, maxBy, sum, sumBy, uniqueBy } from '#shared/collections';
 import { utcDay } from '#shared/days';
 import { joinPresent } from '#shared/text';
 import { isOneOf, isPresent } from '#shared/values';
-import type { ReceivedFigures, ReceivedLine } from '../receiving';
+import { type Delivered, type ReceivedFigures, type ReceivedLine, receivedFigures } from '../receiving';
 import type { OrderBody, OrderLine } from '../records';
 import { COUNTING, DELIVERED, UNDELIVERED } from './states';
 
@@ -164,18 +166,29 @@ export interface Billed {
 /** Hundredths in another currency, at the rate of a day; null without a rate. */
 export type Exchange = (minor: number, from: string, to: string, day: string) => number | null;
 
+/** Whether bills ask only for what came before a later delivery: the sum that they lack is mostly what came since. */
+function areForEarlier(order: OrderBody, billed: number, deliveries: readonly Delivered[]): boolean {
+  const receivedBy = (count: number) => receivedFigures(order, deliveries.slice(0, count)).received_minor;
+  const missing = receivedBy(deliveries.length) - billed;
+  return deliveries.some((_, count) => count > 0 && Math.abs(billed - receivedBy(count)) * 2 < missing);
+}
+
 /**
  * What an order's bills come to while they are only for a part of it: a deposit, or a first delivery. Null once they stand
  * for the whole order. Many an order costs less than was estimated, and then no further bill would end the wait. So once all of
- * it has come, more than the usual deposit is enough. It is for cash at once, as that mostly changes hands with the goods.
+ * it has come, more than the usual deposit is enough, unless that is the bill of an earlier delivery. It is for cash at once,
+ * as that mostly changes hands with the goods.
  * A bill in another currency is taken for the whole; cash may come from any box, and counts with what it is worth.
  */
 export function billedInPart(
-  { state, est_minor, received_minor, currency }: OrderBody,
+  order: OrderBody,
   bills: readonly Billed[],
+  deliveries: readonly Delivered[],
   exchange: Exchange = () => null,
 ): number | null {
-  const wanted = currency.toUpperCase();
+  const { state, est_minor } = order;
+  const received = order.received_minor ?? est_minor;
+  const wanted = order.currency.toUpperCase();
   const worth = bills.map(({ amount_minor, currency: own, cash_on }) => {
     // A credit note takes nothing back of what was billed.
     const minor = Math.max(0, amount_minor ?? 0);
@@ -185,10 +198,36 @@ export function billedInPart(
   if (!worth.every(isPresent)) return null;
   const billed = sum(worth);
   const cash = sum(worth.filter((_, index) => bills[index]?.cash_on));
+  const awaitsLast =
+    state === 'received' && cash === 0 && billed < received * 0.9 && areForEarlier(order, billed, deliveries);
   const isWhole = isOneOf(state, [...UNDELIVERED, 'part_received'])
     ? billed >= est_minor * 0.9 || cash >= est_minor * 0.6
-    : billed >= (received_minor ?? est_minor) * 0.6;
+    : billed >= received * 0.6 && !awaitsLast;
   return billed > 0 && !isWhole ? billed : null;
+}
+
+/** Whether what is asked after a pro forma is the whole once more. Its invoice may also ask only for the rest. */
+export function asksWholeAgain(estimate: number, ahead: number, asked: number): boolean {
+  return Math.abs(asked - estimate) < Math.abs(asked - (estimate - ahead));
+}
+
+/**
+ * What a pro forma and its invoice both ask counts once. It is taken from what nobody has paid, of the invoice first: either
+ * may be the one that is paid. The bills are those of one order's goods, and all sums are in one currency. Changes the bills.
+ */
+export function countAheadOnce(bills: readonly MoneyItem[], estimate: number, paid: Settled): void {
+  const counted = bills.filter(({ state, unconverted }) => COUNTED_BILLS.has(state) && !unconverted);
+  const invoices = counted.filter((bill) => !bill.is_proforma);
+  const asked = sumBy(invoices, (bill) => bill.amount_minor);
+  const ahead = sumBy(counted, (bill) => bill.amount_minor) - asked;
+  if (!asksWholeAgain(estimate, ahead, asked)) return;
+  let twice = Math.min(ahead, asked);
+  for (const bill of [...invoices, ...counted.filter((each) => each.is_proforma)]) {
+    const unpaid = Math.max(0, bill.amount_minor - (paid.get(bill.target) ?? 0));
+    const known = Math.min(twice, unpaid);
+    bill.amount_minor -= known;
+    twice -= known;
+  }
 }
 
 /** The bill lies on the same lines, by the same weights. */

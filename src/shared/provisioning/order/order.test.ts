@@ -7,7 +7,7 @@ import { receivedFigures } from '../receiving';
 import type { LineCheck, OrderBody, Viewer } from '../records';
 import { isAuthor } from './access';
 import { approveNeeds } from './approval';
-import { orderGroups, orderLine, orderMoney, orderPlacement, planLookups } from './budget-money';
+import { billedInPart, orderGroups, orderLine, orderMoney, orderPlacement, planLookups } from './budget-money';
 import { inForce, linesFor } from './check';
 import { fits, needs, type RoutingData } from './routing';
 import { priced, validateOrder } from './rules';
@@ -67,6 +67,23 @@ test('lines group by their own line, their item or their department, and the fee
     { line: null, head: null, why: 'unbudgeted', est_minor: 2000, ns: [3] },
     { line: 'jobs', head: 'P09', why: 'head', est_minor: 2000, ns: [4] },
   ]);
+});
+
+test.for<[string, number[], number, boolean, Partial<OrderBody>?]>([
+  ['the bill of the first delivery', [6500], 6400, true],
+  ['the bills of two deliveries of three', [4000, 7000], 7100, true],
+  ['one bill for both deliveries, below the estimate', [6500], 8000, false],
+  ['one bill for all, though a trifle came later', [9900], 8000, false],
+  ['one bill for one delivery, below the estimate', [], 6500, false],
+  ['a bill that the service takes for the whole', [6500], 6500, false, { state: 'closed' }],
+])('once all has come, %s', ([_which, came, billed, isPart, changes]) => {
+  const order = orderBody([{ qty_milli: 10_000, price_minor: 1000 }], { state: 'received', ...changes });
+  const earlier = came.map((milli, index) => {
+    const received_milli = milli - (came[index - 1] ?? 0);
+    return { lines: [{ n: 1, outcome: 'to_follow', received_milli }], rest: 'as_ordered' };
+  });
+  const bills = [{ amount_minor: billed, currency: 'EUR' }];
+  expect(billedInPart(order, bills, [...earlier, { lines: [], rest: 'as_ordered' }])).toBe(isPart ? billed : null);
 });
 
 test('an order is money from its approval until something else stands for it', () => {

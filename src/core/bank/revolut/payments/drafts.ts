@@ -2,6 +2,7 @@
  * Payments that wait as drafts in Revolut Business until a person sends them there. No failed read here may count as
  * "nothing found": that would make a second draft, or call a paid one cancelled.
  */
+import { attempt } from '#core/base/background';
 import { isTransferOfAnother } from '#core/payments/intents';
 import { DAY_MS } from '#shared/days';
 import { compactIban } from '#shared/iban';
@@ -49,9 +50,14 @@ async function createDraft(api: RevolutApi, { mcId, draft, idempotencyKey }: Int
 }
 
 /** Revolut keeps no idempotency key for a draft, so its title carries ours. */
-export async function openDraft(api: RevolutApi, { mcId, idempotencyKey }: Intent): Promise<JsonRecord | undefined> {
+async function openDrafts(api: RevolutApi, { mcId, idempotencyKey }: Intent): Promise<JsonRecord[]> {
   const open = listed(record(await api.get(mcId, '/payment-drafts?source=api')).payment_orders, 'Revolut');
-  return open.find(({ title }) => title === titleOf(idempotencyKey));
+  return open.filter(({ title }) => title === titleOf(idempotencyKey));
+}
+
+export async function openDraft(api: RevolutApi, intent: Intent): Promise<JsonRecord | undefined> {
+  const [draft] = await openDrafts(api, intent);
+  return draft;
 }
 
 /**
@@ -69,14 +75,35 @@ export async function sentMeanwhile(api: RevolutApi, intent: Intent): Promise<Tr
   throw new WebbankError(`Revolut shows a payment like this of ${day} — check there whether it is this one.`, 409);
 }
 
-export async function prepareDraft(api: RevolutApi, intent: Intent, accountId: string): Promise<PaymentSubmitResult> {
-  const known = await openDraft(api, intent);
-  const paid = !known && (await sentMeanwhile(api, intent));
-  if (paid) return paid.state === 'completed' ? sent(paid.id) : onItsWay(paid.id, paid.state, 'Revolut Business');
-  const { id } = known ?? (await createDraft(api, intent, accountId));
+function prepared({ id }: JsonRecord): PaymentSubmitResult {
   if (!id) throw new WebbankError('Revolut did not say whether it took the draft.', 502);
   const awaitingBank = { ref: text(id), state: 'CREATED', where: 'Revolut Business' };
   return { executed: false, bankTransferId: null, challenge: null, documentAttached: null, awaitingBank };
+}
+
+/** What became of the draft that an earlier attempt may have left in Revolut. */
+export async function preparedBefore(api: RevolutApi, intent: Intent): Promise<PaymentSubmitResult | null> {
+  const known = await openDraft(api, intent);
+  if (known) return prepared(known);
+  const paid = await sentMeanwhile(api, intent);
+  if (!paid) return null;
+  return paid.state === 'completed' ? sent(paid.id) : onItsWay(paid.id, paid.state, 'Revolut Business');
+}
+
+/**
+ * A colleague who took the bank over a moment ago may have prepared the same meanwhile, and somebody could send both. So whoever
+ * finds another draft withdraws their own. What fails here says nothing of the payment.
+ */
+export async function prepareDraft(api: RevolutApi, intent: Intent, accountId: string): Promise<PaymentSubmitResult> {
+  const own = await createDraft(api, intent, accountId);
+  let result = prepared(own);
+  await attempt('[revolut] looking for a second draft', async () => {
+    const other = (await openDrafts(api, intent)).find(({ id }) => id !== own.id);
+    if (!other) return;
+    await cancelWaitingPayment(api, intent.mcId, text(own.id));
+    result = prepared(other);
+  });
+  return result;
 }
 
 /** A time without a zone is the database's, in UTC. */

@@ -17,7 +17,7 @@ import { type AccountIndex, pocket } from '../ledger/pockets';
 import { readTransactions, voidWordOf } from '../ledger/transactions';
 import { paymentsMode } from '../secrets';
 import { ensureCounterparty } from './counterparty';
-import { type Intent, momentOf, openDraft, prepareDraft, sentMeanwhile } from './drafts';
+import { type Intent, momentOf, openDraft, prepareDraft, preparedBefore, sentMeanwhile } from './drafts';
 
 export const PAY_TYPES: readonly PaymentType[] = ['sepa', 'swift', 'internal'];
 
@@ -143,25 +143,31 @@ export async function submitPayment(
   const index = await indexFor(ledger, intent);
   const source = debitAccount(index, intent);
   const isInternal = draft.type === 'internal';
-  if (!isInternal && paymentsMode(mcId) === 'bank_app') return prepareDraft(api, intent, source.id);
+  const isDraft = !isInternal && paymentsMode(mcId) === 'bank_app';
+  // An earlier attempt may have left a draft, although Revolut is set up to pay at once by now.
+  const earlierDraft = (isDraft || (!isInternal && intent.inDoubtSince)) && (await preparedBefore(api, intent));
+  if (earlierDraft) return earlierDraft;
+  if (isDraft) return prepareDraft(api, intent, source.id);
   const answer = isInternal ? transfer(api, intent, source, index) : pay(api, intent, source);
   const result = taken(await transactionOf(api, intent, answer));
   ledger.dropCaches(mcId);
   return result;
 }
 
-/** Drafts come first: one that is sent between the two looks is then among the transactions. */
+/**
+ * Drafts come first: one that is sent between the two looks is then among the transactions. It may have been prepared although
+ * Revolut is set up to pay at once by now.
+ */
 export async function tracePayment(
   api: RevolutApi,
   mcId: number,
-  { draft, idempotencyKey, transferId, ref, createdAt }: PaymentInDoubt,
+  { draft, idempotencyKey, transferId, createdAt }: PaymentInDoubt,
 ): Promise<PaymentTrace> {
   const intent = { mcId, draft, idempotencyKey, inDoubtSince: createdAt };
-  const mayBeDraft = !transferId && (ref !== null || paymentsMode(mcId) === 'bank_app');
-  const waiting = mayBeDraft && (await openDraft(api, intent));
+  const waiting = !transferId && (await openDraft(api, intent));
   if (waiting) return { state: 'waiting', ref: text(waiting.id) };
   let payment = await (transferId ? readTransaction(api, mcId, transferId) : earlierAttempt(api, intent));
-  if (!payment && mayBeDraft) payment = await sentMeanwhile(api, intent);
+  if (!payment && draft.type !== 'internal') payment = await sentMeanwhile(api, intent);
   if (!payment || voidWordOf(payment)) return { state: 'unpaid' };
   return payment.state === 'completed' ? { state: 'paid', transferId: payment.id } : { state: 'on_its_way' };
 }

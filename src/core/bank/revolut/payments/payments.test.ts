@@ -13,7 +13,9 @@ import { nameKind } from './counterparty';
 
 const PAYMENT: PaymentDraft = { ...FUEL_PAYMENT, fromAccount: REVOLUT_IBAN };
 
-async function connected(paymentsMode: 'api' | 'bank_app') {
+type Mode = 'api' | 'bank_app';
+
+async function connected(paymentsMode: Mode) {
   const core = await startSignedIn();
   const { business, euros } = addCompanyBusiness(core);
   const later = '2026-06-15T11:00:00.000Z';
@@ -25,7 +27,8 @@ async function connected(paymentsMode: 'api' | 'bank_app') {
     created_at: later,
   });
   const id = await connectRevolut(core, core.mcId, business);
-  updateConnectorSecrets(id, (secrets) => Object.assign(secrets, { paymentsMode }));
+  const setUp = (mode: Mode) => updateConnectorSecrets(id, (secrets) => Object.assign(secrets, { paymentsMode: mode }));
+  setUp(paymentsMode);
 
   /** Sends the payment, and loses Revolut's answer to the request. Answers the key for the retry. */
   async function sendInDoubt(request: string): Promise<string> {
@@ -42,7 +45,7 @@ async function connected(paymentsMode: 'api' | 'bank_app') {
   }
 
   const refresh = (paymentId: number) => core.clock.run(core.bridge.paymentRefreshAtBank(paymentId));
-  return { core, business, euros, reserve, id, sendInDoubt, draft, refresh };
+  return { core, business, euros, reserve, id, setUp, sendInDoubt, draft, refresh };
 }
 
 test('a payment whose answer was lost is paid once', async () => {
@@ -113,6 +116,18 @@ test('what Revolut is sent, and what is refused', async () => {
   await expect(submit({ beneficiaryIban: REVOLUT_IBAN })).rejects.toThrow('under another IBAN');
 });
 
+test('of two devices that prepare one payment at once, the later withdraws its draft', async () => {
+  const { core, business, id } = await connected('bank_app');
+  const order = bankOrder(PAYMENT);
+  const held = core.sandbox.hold('POST /payment-drafts');
+  const preparing = submitPayment(id, order);
+  await core.clock.run(held.arrived);
+  business.state.drafts.push({ id: 'theirs', title: `Tolvik ${order.idempotencyKey}`, payments: [] });
+  held.release();
+  expect((await core.clock.run(preparing)).awaitingBank).toMatchObject({ ref: 'theirs' });
+  expect(business.state.drafts).toMatchObject([{ id: 'theirs' }]);
+});
+
 test('one intent leaves one draft, and Refresh follows it to executed whatever fails on the way', async () => {
   const { core, business, euros, id, sendInDoubt, draft, refresh } = await connected('bank_app');
   const key = await sendInDoubt('POST /payment-drafts');
@@ -137,13 +152,23 @@ test('one intent leaves one draft, and Refresh follows it to executed whatever f
   expect(paymentRow(paymentId)?.bank_transfer_id).toBe(paid.id);
 });
 
-test('a draft whose answer was lost, and that was sent in Revolut since, is not prepared again', async () => {
-  const { core, business, id, sendInDoubt } = await connected('bank_app');
-  const key = await sendInDoubt('POST /payment-drafts');
-  const paid = business.sendDraft();
-  expect(await pay(core, core, id, PAYMENT, key)).toMatchObject({ payment: { bankTransferId: paid.id } });
-  expect(business.state.drafts).toEqual([]);
-});
+test.each([
+  ['api', 'waits'],
+  ['api', 'was sent'],
+  ['bank_app', 'was sent'],
+] as const)(
+  'once Revolut is set up as %s, a draft that %s there after its answer was lost is not paid again',
+  async (mode, fate) => {
+    const { core, business, euros, id, setUp, sendInDoubt } = await connected('bank_app');
+    const key = await sendInDoubt('POST /payment-drafts');
+    const paid = fate === 'was sent' && business.sendDraft();
+    setUp(mode);
+    const outcome = await pay(core, core, id, PAYMENT, key);
+    expect(outcome).toMatchObject(paid ? { payment: { bankTransferId: paid.id } } : { status: 'awaiting_bank' });
+    expect(business.state.drafts).toHaveLength(paid ? 0 : 1);
+    expect(euros.balance).toBe(10_000 - (paid ? PAYMENT.amount : 0));
+  },
+);
 
 test.each(['Advance', ''])(
   'of two drafts for one sum under the reference "%s", each follows its own payment',

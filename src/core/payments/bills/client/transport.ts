@@ -31,6 +31,8 @@ export interface Failure {
   /** The same where what was paid may be a part of it. Its sum is 0 where only the person can tell what is left. */
   part?: PaymentDraft;
   cameBack?: true;
+  /** The owner said no to a payment of it, so `rest` is put before them. */
+  isDeclined?: true;
 }
 
 export type Result<Data> = ({ ok: true } & Data) | Failure;

@@ -12,8 +12,11 @@ import { majorOf } from '#shared/bills/conversions';
 import type { BillDetail, BillDoc } from '#shared/bills/detail';
 import { DROPPED_BILLS } from '#shared/bills/vocabulary';
 import { utcDay } from '#shared/days';
+import { compactIban } from '#shared/iban';
 import { bareBill, billQzid } from '#shared/provisioning/ids';
-import { isOneOf, type JsonRecord, record, records, text } from '#shared/values';
+import { isoUtc } from '#shared/stamps';
+import { isKeyOf, isOneOf, type JsonRecord, numberOr, record, records, text, textOrNull } from '#shared/values';
+import { latestRevision } from '../client/revisions';
 import { mainFileOf } from './documents';
 
 interface Paper {
@@ -120,8 +123,36 @@ export const billsPaidOutside = untilWritten((primary: number) => {
   });
 });
 
+function toldOf(primary: number, bill: string): JsonRecord {
+  const uid = companyUidOf(primary);
+  return record(uid && priorState(uid, billQzid(bill)));
+}
+
 /** Whether the service calls the bill paid, by whatever means. */
 export function isBillPaid(primary: number, bill: string): boolean {
-  const uid = companyUidOf(primary);
-  return uid !== null && isPaid(priorState(uid, billQzid(bill))?.state);
+  return isPaid(toldOf(primary, bill).state);
+}
+
+/** When the service heard that, in ISO form; null for a bill that it doesn't call paid. */
+export function billPaidAt(primary: number, bill: string): string | null {
+  const { state, payment } = toldOf(primary, bill);
+  return isPaid(state) ? isoUtc(textOrNull(record(payment).paid_at)) : null;
+}
+
+const NOT_TO_PAY = {
+  denied: 'was rejected',
+  withdrawn: 'was withdrawn',
+  duplicate: 'was marked as a copy',
+  to_review: 'was changed',
+  needs_info: 'was questioned',
+};
+
+/** What people have done to a bill, so that it is not simply paid to that account. Null also until the log has told the latest of it. */
+export function whyNotToPay(primary: number, bill: string, iban: string | null | undefined): string | null {
+  const { state, payment, rev, payee } = toldOf(primary, bill);
+  if (numberOr(rev, Infinity) < latestRevision(bill)) return null;
+  if (isPaid(state)) return record(payment).pay ? null : 'was marked as paid';
+  if (isKeyOf(state, NOT_TO_PAY)) return NOT_TO_PAY[state];
+  const accounts = [payeeOf(record(payee)).iban, iban].map(compactIban).filter(Boolean);
+  return new Set(accounts).size > 1 ? 'names another account' : null;
 }

@@ -31,7 +31,8 @@ async function factsOf(primary: number, bill: BillDetail): Promise<BudgetFacts |
   const answer = await billBudget(primary, { ...asked, category, line: chosen, period, order, landed });
   const line = answer?.line ? { code: answer.line.head, name: answer.line.name } : null;
   const currency = answer?.currency;
-  if (served?.level) {
+  // What it told stands as it was read, though another bill may have taken the order’s place since.
+  if (served?.level && !answer?.check) {
     const { level, pctAfter, overByMinor, addsMinor } = served;
     return { line, check: { level, pctAfter, overByMinor, addsMinor, currency } };
   }

@@ -8,9 +8,10 @@ import type { BillDetail } from '#shared/bills/detail';
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import { tolerance } from '#shared/budget/rules/approvals';
 import { indexBy } from '#shared/collections';
+import { APPROVED_STATES } from '#shared/provisioning/order/states';
 import type { OrderRow } from '#shared/provisioning/records';
 import { pw } from '#shared/provisioning/words/fill';
-import { isPresent, record, textOrNull } from '#shared/values';
+import { isOneOf, isPresent, record, textOrNull } from '#shared/values';
 import { money0 } from '#shared/written-money';
 import { isWithoutOrder } from '../kept';
 import type { ToPayOrder } from '../records';
@@ -73,7 +74,7 @@ function entryOf(data: OrderData, row: OrderRow): OrderEntry {
     title: textOrNull(record(body).title),
     lines: listed.lines,
     sentAt: listed.sent?.at ?? null,
-    approvedAt: listed.approved?.at ?? null,
+    approvedAt: isOneOf(body.state, APPROVED_STATES) ? (listed.approved?.at ?? null) : null,
     receivedAt: latestReceipt(data, qzid),
     checkWords: wordsOf(listed),
     requester: body.made?.by ?? body.submitted?.by ?? body.by ?? null,

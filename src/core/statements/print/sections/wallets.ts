@@ -1,6 +1,7 @@
 /** The money in and out of each account and card. */
 import type { WalletKind } from '#shared/bank-records';
 import { getOrCreate, maxBy, unique } from '#shared/collections';
+import { joinPresent } from '#shared/text';
 import type { StatementAccount, StatementRequest, StatementRow, StatementTransaction } from '../../records';
 import { type Flow, flowOf, ownRows } from '../../rows';
 import { balanceOf, byCurrency, compareLabels, currencyOf, isCompany, signed } from '../../vocabulary';
@@ -79,21 +80,45 @@ function ownMovementsRow(own: Flow, currency: string, withBalance: boolean): Htm
   </tr>`;
 }
 
-/** Without `accounts` there is no balance column. */
-function currencyRows(currency: string, lines: WalletLine[], accounts: readonly StatementAccount[] | null): Content {
+/** Those of the currency that no line names, unless a line without an account may be one of them. */
+function quietAccounts(
+  currency: string,
+  named: readonly (StatementAccount | undefined)[],
+  all: readonly StatementAccount[],
+) {
+  return named.includes(undefined)
+    ? []
+    : all.filter((account) => currencyOf(account) === currency && !named.includes(account));
+}
+
+function walletRow(label: string, bank: string | null | undefined, flow: Flow, currency: string, balance?: Html): Html {
+  return html`<tr>
+    <td>${label}${block('sub', bank)}</td><td>${currency}</td>${flowCells(flow, currency)}${balance}
+  </tr>`;
+}
+
+/** Without `accounts` there is no balance column. A company's statement also lists what had no movement. */
+function currencyRows(
+  currency: string,
+  lines: WalletLine[],
+  accounts: readonly StatementAccount[] | null,
+  quietAmong: readonly StatementAccount[],
+): Content {
   const rows = lines.flatMap((line) => line.rows);
   const own = flowOf(ownRows(rows));
   const named = lines.map((line) => accountFor(line, accounts ?? []));
+  const quiet = quietAccounts(currency, named, quietAmong);
   // Two labels may name one account, whose balance counts once.
-  const total = balanceOf(unique(named).filter((account) => account !== undefined));
+  const total = balanceOf([...unique(named).filter((account) => account !== undefined), ...quiet]);
+  const balance = (account: StatementAccount | undefined) =>
+    accounts ? balanceCell(account?.balance, currency) : undefined;
   return [
     wideRow('group', accounts ? 6 : 5, currency),
-    lines.map(
-      (line, place) => html`<tr>
-        <td>${line.label}${block('sub', line.bank)}</td><td>${currency}</td>
-        ${flowCells(flowOf(line.rows), currency)}${accounts && balanceCell(named[place]?.balance, currency)}
-      </tr>`,
-    ),
+    lines.map((line, place) => walletRow(line.label, line.bank, flowOf(line.rows), currency, balance(named[place]))),
+    quiet.map((account) => {
+      const label = joinPresent([account.number, account.name], ' ');
+      return walletRow(label, account.bank, flowOf([]), currency, balance(account));
+    }),
     html`<tr class="total">
       <td colspan="2">Subtotal ${currency}</td>${totalCells(flowOf(rows), currency)}${accounts && balanceCell(total, currency)}
     </tr>`,
@@ -106,19 +131,21 @@ function renderWalletSection(
   lines: WalletLine[],
   accounts: readonly StatementAccount[] | null,
   asAt = '',
+  quietAmong: readonly StatementAccount[] = [],
 ) {
   const { title, head, figures, note } = SECTIONS[kind];
   const ofKind = lines.filter((line) => line.kind === kind);
   const groups = byCurrency(ofKind, (line) => line.currency);
-  const rows = groups.map(([currency, group]) => currencyRows(currency, group, accounts));
+  const rows = groups.map(([currency, group]) => currencyRows(currency, group, accounts, quietAmong));
   return rows.length > 0 && section(title, note + asAt, table({ heads: [head, 'Ccy'], figures, rows }));
 }
 
 export function renderSummaryOfAccounts(rows: readonly StatementRow[], request: StatementRequest): Content {
   const lines = aggregateWallets(rows, isCompany(request), request.banks ?? []);
   const asAt = `${balancesAsAt(request, 'the issue date')}.`;
+  const accounts = request.accounts ?? [];
   return [
-    renderWalletSection('account', lines, request.accounts ?? [], asAt),
+    renderWalletSection('account', lines, accounts, asAt, isCompany(request) ? accounts : []),
     renderWalletSection('card', lines, null),
   ];
 }

@@ -1,7 +1,7 @@
 /** Gives a document that another device has added its row here. Its file is fetched later. */
 import { validate } from '#core/ai/reading/validate';
 import { scheduleConsolidate } from '#core/documents/consolidate';
-import { capabilityIdFor, capabilityUrlFor } from '#core/documents/hosting';
+import { capabilityIdFor, capabilityUrlFor, unlessTaken } from '#core/documents/hosting';
 import { serveBase } from '#core/documents/hosting/config';
 import type { LogEntry } from '#core/network/entry';
 import { serverDevice } from '#core/network/registry';
@@ -55,7 +55,7 @@ export function linkOf(capabilityId: string | null): string | null {
 /** A document that collides with another row on one of its unique keys is left out. */
 function insertPending(mcId: number, key: string, path: string, state: JsonRecord, reading: object): void {
   const isReceipt = isReceiptDoc(state) && serverFilesReceipts();
-  const capabilityId = capabilityIdOf(state);
+  const capabilityId = unlessTaken(capabilityIdOf(state));
   sql(
     `INSERT OR IGNORE INTO parsed_invoices
        (managed_client_id, file_path, file_hash, content_sha256, file_name, mime_type, parsed_json, vendor_name,

@@ -108,6 +108,24 @@ test('a device that joined the company after a fold gets the paper that a collea
   expect(column('SELECT invoice_id FROM document_decisions')).toEqual([other]);
 });
 
+test.each(['before', 'after'])(
+  'the link of a paper that a colleague separates is its own again, told %s the invoice’s next',
+  async (order) => {
+    const { mcId, receive } = await startWithLog();
+    const kept = addDocument(mcId, { ...KEPT, source: 'network', capability_id: 'a1', capability_url: 'https://a1' });
+    const sha256 = 'a'.repeat(64);
+    insertRow('document_aliases', { managed_client_id: mcId, ref: `qz:doc:${sha256}`, invoice_id: kept, reason: '' });
+    const told = (key: string, state: object) => receive('doc', `qz:doc:${key}`, { sha256: key, links: [], ...state });
+    told(KEPT.file_hash, { published: true, capability_id: 'a1' });
+    const news = [
+      () => told(KEPT.file_hash, { published: true, capability_id: 'b2' }),
+      () => told(sha256, { published: true, capability_id: 'a1', decisions: [{ decision: 'separate' }] }),
+    ];
+    for (const arrive of order === 'after' ? news : news.toReversed()) arrive();
+    expect(column('SELECT capability_id FROM parsed_invoices ORDER BY id')).toEqual(['b2', 'a1']);
+  },
+);
+
 test('neither a pass on another device nor an earlier release takes back what was decided', async () => {
   const { mcId, receive } = await startWithLog();
   const id = addDocument(mcId);

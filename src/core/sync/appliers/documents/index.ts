@@ -3,6 +3,7 @@
 import { defer } from '#core/base/background';
 import { programIdsOf } from '#core/documents/consolidate/identity';
 import { undoFoldOf } from '#core/documents/consolidate/separate';
+import { archiveRequeued, unlessTaken } from '#core/documents/hosting';
 import { type DocumentRow, documentRow, updateDocument } from '#core/documents/rows';
 import type { LogEntry } from '#core/network/entry';
 import { mayBeService } from '#core/network/registry';
@@ -27,7 +28,13 @@ import { adoptEarlierReading } from './readings';
 import { docKeyOfEntry, docRowOf, keeperOf } from './rows';
 
 function markPublished(document: DocumentRow, state: JsonRecord): void {
-  const capabilityId = document.capability_id ?? capabilityIdOf(state);
+  const published = capabilityIdOf(state);
+  if (document.capability_id && published && document.capability_id !== published) {
+    // This device has given the document another link, which may be printed, and opens once the file is published there too.
+    if (document.host_status !== 'uploaded') archiveRequeued([document.id]);
+    return;
+  }
+  const capabilityId = document.capability_id ?? unlessTaken(published);
   updateDocument(document.id, {
     host_status: 'uploaded',
     host_error: null,
@@ -39,6 +46,19 @@ function markPublished(document: DocumentRow, state: JsonRecord): void {
     `UPDATE hosted_documents SET uploaded = 1, uploaded_at = coalesce(uploaded_at, CURRENT_TIMESTAMP), last_error = NULL
      WHERE invoice_id = ?`,
   ).run(document.id);
+}
+
+/** Whether a colleague's device has published the file under the very link that the document has here. */
+function isServedAsHere({ capability_id }: DocumentRow, state: JsonRecord): boolean {
+  return state.published === true && capability_id !== null && capability_id === capabilityIdOf(state);
+}
+
+/** What came by the vault looks like an own document, and a new device would send the company's whole archive up again. */
+function noteOnNetwork(companyUid: string, key: string, object: string): void {
+  sql(
+    `INSERT OR IGNORE INTO sync_blobs (company_uid, sha256, object, kind, uploaded_at)
+     VALUES (?, ?, ?, 'file', CURRENT_TIMESTAMP)`,
+  ).run(companyUid, key, object);
 }
 
 function bankOfDocument(ctx: CompanyContext, state: JsonRecord): number | null {
@@ -87,15 +107,28 @@ function applyToKeeper(ctx: CompanyContext, keeper: DocumentRow, entry: LogEntry
   defer('[sync] a folded copy was changed', () => queueDoc(keeper.id));
 }
 
+/** The invoice had the link of a folded paper, which has it back. The invoice's own entry names another, or soon will. */
+function leaveLink({ id }: DocumentRow, said: JsonRecord): void {
+  const capabilityId = unlessTaken(capabilityIdOf(said));
+  updateDocument(id, {
+    host_status: capabilityId && said.published === true ? 'uploaded' : 'pending',
+    capability_id: capabilityId,
+    capability_url: linkOf(capabilityId),
+  });
+  sql('DELETE FROM hosted_documents WHERE invoice_id = ?').run(id);
+}
+
 /**
  * A device that joined the company after a fold has heard by the vault what the folded paper is called, and nothing more. The
  * invoice keeps the links that its own entry names.
  */
-function forgetAlias(ctx: CompanyContext, key: string, { object }: LogEntry): void {
+function forgetAlias(ctx: CompanyContext, key: string, { object }: LogEntry, state: JsonRecord): void {
   const keeper = docRowOf(ctx, key) ? null : keeperOf(ctx, key);
   if (!keeper) return;
   sql('DELETE FROM document_aliases WHERE invoice_id = ? AND ref = ?').run(keeper.id, docQzid(key));
-  applyDocLinks(ctx, keeper.id, rowNow(ctx.companyUid, docQzid(docKeyOf(keeper))), priorState(ctx.companyUid, object));
+  const said = rowNow(ctx.companyUid, docQzid(docKeyOf(keeper)));
+  if (keeper.capability_id && keeper.capability_id === capabilityIdOf(state)) leaveLink(keeper, said ?? {});
+  applyDocLinks(ctx, keeper.id, said, priorState(ctx.companyUid, object));
 }
 
 /** Of a document that is here, only the hosting and the links follow the entry: never its reading or amounts. */
@@ -105,7 +138,7 @@ export function applyDoc(ctx: CompanyContext, entry: LogEntry, state: EntryState
   const isReceiptOnly = onlySendsReceipts(ctx, entry);
   if (isNamedSeparate(state) && !isReceiptOnly) {
     for (const id of undoFoldOf(ctx.mcIds, key)) adoptEarlierReading(ctx, docKeyOf(documentRow(id) ?? {}), id);
-    forgetAlias(ctx, key, entry);
+    forgetAlias(ctx, key, entry, state);
   }
   const existing = docRowOf(ctx, key);
   const keeper = existing || isReceiptOnly || mayBeService(entry) ? null : keeperOf(ctx, key);
@@ -113,8 +146,9 @@ export function applyDoc(ctx: CompanyContext, entry: LogEntry, state: EntryState
     applyToKeeper(ctx, keeper, entry, state);
     return null;
   }
-  if (existing && state.published === true) markPublished(existing, state);
   if (existing?.source === 'network') blobOnNetwork(ctx.companyUid, key, entry.object, null);
+  else if (existing && isServedAsHere(existing, state)) noteOnNetwork(ctx.companyUid, key, entry.object);
+  if (existing && state.published === true) markPublished(existing, state);
   const invoiceId = existing?.id ?? addDocument(ctx, bankOfDocument(ctx, state) ?? ctx.primaryId, key, entry, state);
   if (invoiceId === null) return null;
   if (isReceiptOnly) {

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import { mergeDocumentInto } from '#core/documents/consolidate/fold';
 import { documentsOfFiles } from '#core/documents/consolidate/identity';
-import { archiveRequeued } from '#core/documents/hosted-check';
+import { archiveRequeued, ensureCapabilities, hostStateOf } from '#core/documents/hosting';
 import { linkDocument, unlinkAllForInvoice } from '#core/documents/links';
-import { documentRow } from '#core/documents/rows';
+import { documentRow, updateDocument } from '#core/documents/rows';
 import { rememberServerDevice } from '#core/network/registry';
 import { noteReadObject } from '#core/sharing/objects';
 import { withoutHooks } from '#core/sharing/outbox/hooks';
@@ -41,6 +41,40 @@ test('a document arrives without its file, and later entries change only its hos
   });
   expect(linked()).toEqual(['t-2', 't-3']);
   expect(outboxRows()).toEqual([]);
+});
+
+test('a document arrives although a colleague’s device has given it the link of a copy that is here', async () => {
+  const { mcId, receive } = await startWithLog();
+  const published = { published: true, capability_id: 'a1' };
+  receive('doc', DOC, published);
+  const here = addDocument(mcId, { content_sha256: 'cd'.repeat(32) });
+  receive('doc', `qz:doc:${'cd'.repeat(32)}`, { ...published, ...linking('t-1') });
+  receive('doc', `qz:doc:${'ef'.repeat(32)}`, { ...published, ...linking('t-2') });
+  expect(linked()).toEqual(['t-1', 't-2']);
+  expect(documentRow(here)?.capability_id).toBeNull();
+});
+
+test('a link that was made here is published here, though a colleague’s device has published the file under another', async () => {
+  const { receive } = await startWithLog();
+  receive('doc', DOC, {});
+  updateDocument(1, { download_status: 'ok' });
+  ensureCapabilities();
+  const { url } = hostStateOf(1);
+  receive('doc', DOC, { published: true, capability_id: 'a1' });
+  expect(hostStateOf(1)).toMatchObject({ status: 'pending', url });
+  expect(column('SELECT uploaded_at FROM sync_blobs')).toEqual([null]);
+});
+
+test('what the vault has brought goes up again only when it is asked for', async () => {
+  const { mcId, receive } = await startWithLog();
+  const id = addDocument(mcId, { content_sha256: SHA, capability_id: 'a1' });
+  const published = { published: true, capability_id: 'a1' };
+  const isUp = () => column('SELECT uploaded_at NOTNULL FROM sync_blobs');
+  receive('doc', DOC, published);
+  expect(isUp()).toEqual([1]);
+  archiveRequeued([id]);
+  receive('doc', DOC, { ...published, ...linking('t-1') });
+  expect(isUp()).toEqual([0]);
 });
 
 test('a second body is refused, yet its links are added', async () => {

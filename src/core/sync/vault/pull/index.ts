@@ -4,6 +4,7 @@ import { log } from '#core/base/log';
 import { syncLogEnabled } from '#core/network/registry';
 import { type StoredManifest, versionFrom } from '#core/network/vault/manifest';
 import {
+  assertStillHere,
   isTransient,
   NO_UID,
   NOT_KEPT,
@@ -33,7 +34,7 @@ import { applyParts, type IncomingPart, rebankPart } from '../apply';
 import { type ApplyReport, wroteRows } from '../apply/merge';
 import { adoptPrimaryBank, type PartReader, placeBanks, unplacedBanks } from '../banks';
 import { BLOBS_PER_FETCH } from '../batch-fetch';
-import { fetchFirstFiles } from '../downloads';
+import { expectFiles, fetchFirstFiles } from '../downloads';
 import { endWaitsFor, filesOnTheirWay, queueFiles } from '../file-queue';
 import { broadcast, fileCounts, hasProgress, progress, pullFailed, restProgress } from '../progress';
 import { partDigests, saveMergedScope } from '../scope';
@@ -65,6 +66,13 @@ interface Pull {
   /** The files that it holds for this person. */
   digests: string[];
   total: number;
+}
+
+/** The files are still to come. */
+interface Merged {
+  result: PullResult;
+  /** Null while the service holds no version. */
+  pull: Pull | null;
 }
 
 /** The company as it is now: its banks, and with them its primary, change in the course of a pull. */
@@ -106,10 +114,10 @@ function missingWords(files: number): string | null {
   return files > 0 ? `${files} file(s) not downloaded yet` : null;
 }
 
-function logMerge({ uid }: VaultContext, versionId: string, report: ApplyReport, fetched: number): void {
+function logMerge({ uid }: VaultContext, versionId: string, report: ApplyReport): void {
   if (!wroteRows(report)) return;
   const rows = `+${report.inserted} ~${report.updated} -${report.deleted}`;
-  log.info(`[vault] ${uid}: merged ${versionId} — ${rows} · ${report.conflicts} conflict(s) · ${fetched} file(s)`);
+  log.info(`[vault] ${uid}: merged ${versionId} — ${rows} · ${report.conflicts} conflict(s)`);
 }
 
 async function mergeVersion(initial: VaultContext, pull: Pull): Promise<PullResult> {
@@ -120,6 +128,8 @@ async function mergeVersion(initial: VaultContext, pull: Pull): Promise<PullResu
   const scope = scopeOf(placed);
   const applied = toRead.filter(({ rebankTo }) => !rebankTo).length;
   const parts = await readParts(placed, pull, toRead, store);
+  // Once it is back, a company that has left needs every part, and not only those that were new before.
+  assertStillHere(placed);
 
   const report = applyParts(currentCtx(placed), parts, { logOwns });
   forgetParts(placed.uid);
@@ -135,15 +145,12 @@ async function mergeVersion(initial: VaultContext, pull: Pull): Promise<PullResu
     merged_version_id: versionId,
     merged_at: nowIso(),
     merged_parts: partDigests(settled.filter(({ name }) => !unproven.has(name))),
+    last_error: null,
   });
+  logMerge(ctx, versionId, report);
   broadcast(ctx, report);
   progress(ctx, { phase: 'documents', partsDone: applied, ...fileCounts(total, filesOnTheirWay(ctx.uid)) }, FORCE);
-
-  const files = await fetchFirstFiles(ctx, transport, total);
-  saveState(ctx.uid, { last_error: missingWords(files.failed) });
-  logMerge(ctx, versionId, report, files.fetched);
-  showFilesLeft(ctx, pull, files.left);
-  return { ran: true, versionId, applied, report, filesFetched: files.fetched, filesFailed: files.failed };
+  return { ran: true, versionId, applied, report };
 }
 
 /** Documents may have come through the log since the merge. */
@@ -164,19 +171,23 @@ export async function placeWhatWaitsFor(uid: string): Promise<void> {
   if (ctx) await once(ctx.uid, async () => placeWhatWaited(ctx));
 }
 
-async function continueVersion(ctx: VaultContext, pull: Pull): Promise<PullResult> {
-  const { transport, versionId, source, total } = pull;
+function continueVersion(ctx: VaultContext, { versionId, source, total }: Pull): PullResult {
   if (syncLogEnabled()) placeWhatWaited(ctx);
   const left = filesOnTheirWay(ctx.uid);
   if (left > 0) progress(ctx, { phase: 'documents', ...source, ...fileCounts(total, left) }, FORCE);
-  const files = await fetchFirstFiles(ctx, transport, total);
-  notePull(ctx.uid, missingWords(files.failed));
-  showFilesLeft(ctx, pull, files.left);
-  return { ran: true, versionId, applied: 0, filesFetched: files.fetched, filesFailed: files.failed };
+  return { ran: true, versionId, applied: 0 };
 }
 
-/** The pull itself, for a caller whose turn it already is. `known` spares asking for the latest version again. */
-export async function pullInner(mcId: number, transport: VaultTransport, known?: Latest | null): Promise<PullResult> {
+async function fetchFiles(merged: VaultContext, pull: Pull): Promise<Partial<PullResult>> {
+  const { fetched, failed, left } = await fetchFirstFiles(currentCtx(merged), pull.transport);
+  const ctx = currentCtx(merged);
+  notePull(ctx.uid, missingWords(failed));
+  showFilesLeft(ctx, pull, left);
+  return { filesFetched: fetched, filesFailed: failed };
+}
+
+/** Merges the latest version, for a caller whose turn it already is. `known` spares asking for it again. */
+export async function pullInner(mcId: number, transport: VaultTransport, known?: Latest | null): Promise<Merged> {
   const ctx = requireCtx(mcId, false);
   if (!hasProgress(ctx)) progress(ctx, { phase: 'checking' }, FORCE);
   const { version, manifest } = known ?? (await transport.latest());
@@ -185,7 +196,7 @@ export async function pullInner(mcId: number, transport: VaultTransport, known?:
     if (stateOf(ctx.uid).merged_version_id === null) markHistoryEmpty(ctx.uid);
     notePull(ctx.uid, null);
     restProgress(currentCtx(ctx));
-    return { ran: true, versionId: null, applied: 0 };
+    return { result: { ran: true, versionId: null, applied: 0 }, pull: null };
   }
 
   const digests = unique(manifest.files.filter(({ area }) => ctx.areas.has(area)).map(({ sha256 }) => sha256));
@@ -199,7 +210,9 @@ export async function pullInner(mcId: number, transport: VaultTransport, known?:
   };
   // The service or the log may since have named a bank that the version lists.
   const hasNews = needsMerge(ctx, pull.versionId, manifest) || unplacedBanks(ctx, manifest).length > 0;
-  return hasNews ? mergeVersion(ctx, pull) : continueVersion(ctx, pull);
+  const result = hasNews ? await mergeVersion(ctx, pull) : continueVersion(ctx, pull);
+  expectFiles(ctx.uid, pull.total);
+  return { result, pull };
 }
 
 /** A failure is recorded for the pages before it is thrown. */
@@ -212,7 +225,9 @@ export async function pullVault(
   if (!ctx) return { ran: false, reason: NO_UID };
   if (!transport && notYet(ctx.uid)) return { ran: false, reason: NOT_KEPT };
   try {
-    return await once(ctx.uid, () => pullInner(ctx.primaryId, transport ?? networkTransport(ctx.primaryId), known));
+    const merge = () => pullInner(ctx.primaryId, transport ?? networkTransport(ctx.primaryId), known);
+    const { result, pull } = await once(ctx.uid, merge);
+    return pull ? { ...result, ...(await fetchFiles(ctx, pull)) } : result;
   } catch (error) {
     if (noteUnsupported(ctx.uid, error)) {
       markHistoryEmpty(ctx.uid);

@@ -6,6 +6,7 @@ import { log } from '#core/base/log';
 import { isStorageFull, VaultError } from '#core/network/vault/errors';
 import { fingerprint, type Manifest, type ManifestContents, type ManifestPart } from '#core/network/vault/manifest';
 import {
+  assertStillHere,
   isTransient,
   mayWriteAnyArea,
   mergedParts,
@@ -141,7 +142,8 @@ async function recordCommit(ctx: VaultContext, draft: Draft, versionId: string, 
     mergedParts(ctx.uid).get(name) === sha256 ||
     draft.built.parts.some((part) => part.name === name);
   const { settled } = planMerge(ctx, { ...draft.manifest, parts });
-  await recordShadow(ctx.uid, agreed);
+  await recordShadow(ctx, agreed);
+  assertStillHere(ctx);
   transaction(() => {
     forgetSent(ctx.uid);
     saveMergedScope(ctx.uid, scopeOf(ctx));
@@ -164,6 +166,7 @@ function logCommit({ uid }: VaultContext, versionId: string, { manifest, uploade
 
 async function commitDraft(ctx: VaultContext, transport: VaultTransport, draft: Draft): Promise<PushResult> {
   const sent = await upload(transport, draft.built, draft.manifest);
+  assertStillHere(ctx);
   noteSent(ctx.uid, draft.built.shadow);
   await bringToDisk();
   const answer = await transport.commit(sent.manifest);
@@ -202,7 +205,7 @@ async function pushInner(uid: string, transport: VaultTransport, options: PushOp
 
   const draft = await draftVersion(ctx, latest, options);
   if (!version || !base || !holdTheSame(base, draft.manifest)) return commitDraft(ctx, transport, draft);
-  await recordShadow(uid, draft.built.shadow);
+  await recordShadow(ctx, draft.built.shadow);
   saveState(uid, { pushed_fingerprint: fingerprint(draft.manifest) });
   statementsInVault(ctx);
   await hostPending(ctx, transport, base);

@@ -1,5 +1,6 @@
 /** Uploads what the service lacks of a version. A manifest names a file only once the service holds it. */
 import { readFile } from 'node:fs/promises';
+import { takeFromVault } from '#core/archive/file-uploads';
 import { sha256Hex } from '#core/base/hash';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
@@ -26,8 +27,8 @@ export interface Upload {
 /** The service will not take the file as it is. */
 const REFUSED_FILE = [400, 413, 415, 422];
 
-/** On a slow line the version goes out after these, and the next push brings further files. */
-const FILES_MS = 10 * MINUTE_MS;
+/** On a slow line the version goes out after these, with what people typed, and the next push brings further files. */
+const FILES_MS = 2 * MINUTE_MS;
 
 /** Until when a file is left alone that did not go up. Each try can take up a yacht's line for minutes. */
 const postponed = perRun(() => new Map<string, number>());
@@ -91,7 +92,9 @@ export async function upload(transport: VaultTransport, built: BuiltVersion, dra
   const digests = unique([...draft.parts, ...draft.files].map(({ sha256 }) => sha256));
   const lacking = new Set(await transport.have(digests));
   const parts = await sendParts(transport, built, lacking);
-  const { sent, hasFailed } = await sendFiles(transport, draft.company_uid, built.files, lacking);
+  const leftToLog = takeFromVault(draft.company_uid);
+  const own = built.files.filter(({ sha256 }) => !leftToLog.has(sha256));
+  const { sent, hasFailed } = await sendFiles(transport, draft.company_uid, own, lacking);
 
   const pending = new Set(built.files.map(({ sha256 }) => sha256)).intersection(lacking);
   const leftOut = draft.files
@@ -103,6 +106,6 @@ export async function upload(transport: VaultTransport, built: BuiltVersion, dra
     }));
   const files = draft.files.filter(({ sha256 }) => !lacking.has(sha256));
   const manifest = { ...draft, files, skipped: [...draft.skipped, ...leftOut] };
-  const due = [...pending].filter((sha256) => !isPostponed(sha256));
+  const due = [...pending].filter((sha256) => !isPostponed(sha256) && !leftToLog.has(sha256));
   return { manifest, uploaded: { parts, files: sent }, pending: hasFailed && sent === 0 ? 0 : due.length };
 }

@@ -225,7 +225,7 @@ export const SPECS: readonly TableSpec[] = [
   perBank('payments', 'outgoing_payments', {
     ...keyedBy('idempotency_key'),
     refs: { source_invoice_id: DOCUMENT, document_path: file('payments') },
-    skip: ['own_transfer_id'],
+    skip: ['own_transfer_id', 'beneficiary_address', 'beneficiary_city', 'beneficiary_zip'],
     conflict: 'payment',
   }),
   perCompany('payments', 'saved_beneficiaries', keyedInClient('iban')),

@@ -4,6 +4,7 @@ import { card, figure } from '#pages/kit/card';
 import { el } from '#pages/kit/el';
 import { type Column, table } from '#pages/kit/table';
 import type { EngineComponent } from '#shared/budget/engine/figures';
+import { isInYear } from '#shared/budget/plan/seasons';
 import type { ReportLine } from '#shared/budget/report/records';
 import { joinPresent } from '#shared/text';
 import { isPresent } from '#shared/values';
@@ -81,8 +82,12 @@ export function monthsTable(ctx: YearContext, lines: readonly ReportLine[]): HTM
   ];
   const curve = curveWords(plan, ctx.detail?.plan.body);
   const unit = plan.currency === 'EUR' ? 'Euros' : plan.currency;
-  const words = `${unit} by month, ${curve}. ${monthName(plan.as_of)} is the month in progress.`;
-  const footer = note(joinPresent([words, isViewOnly(ctx) && lwCurve(ctx)], ' '));
+  const sentences = [
+    `${unit} by month, ${curve}.`,
+    isInYear(plan, plan.as_of) && `${monthName(plan.as_of)} is the month in progress.`,
+    isViewOnly(ctx) && lwCurve(ctx),
+  ];
+  const footer = note(joinPresent(sentences, ' '));
   return card(
     { title: `Months · how each line is phased · ${plan.currency}`, footer, flush: true, class: 'b2-tight' },
     sideways(table({ label: 'Months', columns, rows: lines, dense: true })),

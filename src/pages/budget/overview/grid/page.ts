@@ -7,10 +7,10 @@ import type { Child } from '#pages/kit/el';
 import { row, toolbar } from '#pages/kit/layout';
 import { strong } from '#pages/kit/text';
 import { WORDS_0250 } from '#shared/budget/words/screen-table';
-import { makeDay } from '#shared/days';
 import { type Head, isViewOnly, type YearContext } from '../../frame/context';
 import { note } from '../../parts/text';
 import { showSeason } from '../../toolbar';
+import { yearSoFar } from '../../words/days';
 import { mx } from '../../words/money';
 import { seasonChoices } from '../../words/seasons';
 import { dayGrid } from './day-grid';
@@ -58,8 +58,7 @@ export function gridView(ctx: YearContext): Child[] {
 function atmCard(ctx: YearContext, withBanking: boolean): Child {
   const { totals, plan } = ctx.report;
   if (totals.unaccounted_minor <= 0) return null;
-  const dateFrom = makeDay(plan.fiscal_year, plan.start_month, 1);
-  const openBanking = () => ctx.toLedger({ category: 'Cash & ATM', direction: 'out', dateFrom, dateTo: plan.as_of });
+  const openBanking = () => ctx.toLedger({ category: 'Cash & ATM', direction: 'out', ...yearSoFar(plan) });
   return card(
     { title: 'Not on a line yet' },
     strong(`${mx(totals.unaccounted_minor, ctx.ccy())} ATM cash waits to be recorded`),

@@ -14,6 +14,7 @@ import { pricedScreen } from './cards';
 
 const NOT_YOUR_ROLE = 2095;
 const OTHER_DEPARTMENT = 2179;
+const NO_BUDGET = 2878;
 
 interface PricedOptions {
   /** The head of the line to show. */
@@ -23,11 +24,17 @@ interface PricedOptions {
   /** Whether to say under the page where its figures come from. */
   foot?: boolean;
   onYachtMaint(): unknown;
+  /** Offered while the year has no budget, as in its first days. */
+  onYearBefore?(): unknown;
 }
 
 /** A year without a budget, or a lost connection, says nothing of the reader's role. */
-export function refusalWords(code: number | null, error: string, line: string | null): { title: string; text: string } {
+export function refusalWords(
+  { code, error }: { code: number | null; error: string },
+  { fy, line }: { fy: number; line: string | null },
+): { title: string; text: string } {
   if (code === OTHER_DEPARTMENT) return { title: `${line ?? 'That line'} is another department’s line`, text: error };
+  if (code === NO_BUDGET) return { title: `${fy} has no budget yet`, text: 'Its jobs are priced once it has one.' };
   if (code !== NOT_YOUR_ROLE) return { title: 'The jobs cannot be priced just now', text: error };
   return {
     title: 'The priced view is not open to you here',
@@ -39,7 +46,7 @@ export function refusalWords(code: number | null, error: string, line: string | 
 type Drawn = { screen: ScreenRecord; read: string } | null;
 
 export async function pricedInto(host: HTMLElement, mcId: number, fy: number, options: PricedOptions): Promise<Drawn> {
-  const { line = null, signal, foot, onYachtMaint } = options;
+  const { line = null, signal, foot, onYachtMaint, onYearBefore } = options;
   const [answer, viewer] = await Promise.all([
     orRefusal(bridge.p3Priced(mcId, fy, line)),
     options.viewer ?? viewerOf(mcId),
@@ -48,11 +55,11 @@ export async function pricedInto(host: HTMLElement, mcId: number, fy: number, op
   const showLine = (head: string | null) => pricedInto(host, mcId, fy, { ...options, viewer, line: head });
 
   if (!answer.ok) {
-    const { code, error } = answer;
-    const isOthers = code === OTHER_DEPARTMENT;
-    const { title, text } = refusalWords(code, error, line);
-    const actions = isOthers && linkButton('Back to your department’s lines', () => showLine(null));
-    fill(host, banner({ tone: 'busy', title, text, actions }));
+    const actions = [
+      answer.code === OTHER_DEPARTMENT && linkButton('Back to your department’s lines', () => showLine(null)),
+      answer.code === NO_BUDGET && onYearBefore && linkButton(`The jobs of ${fy - 1}`, onYearBefore),
+    ];
+    fill(host, banner({ tone: 'busy', ...refusalWords(answer, { fy, line }), actions }));
     return null;
   }
 

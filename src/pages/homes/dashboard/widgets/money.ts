@@ -30,11 +30,13 @@ function moreCurrencies(count: number): string {
   return `+ ${plural(count, 'more currency', 'more currencies')}`;
 }
 
+function notRead(words = 'Not read yet'): Content {
+  return [ph(words), line('It is read again when you open the Overview.')];
+}
+
 export function owedBody({ owed }: DashboardView, size: WidgetSize): Content {
   if (!owed) return ph('Reading what your companies owe you…');
-  if (!owed.model) {
-    return [ph(owed.words || 'Not read yet'), line('It is read again when you open the Overview.')];
-  }
+  if (!owed.model) return notRead(owed.words || undefined);
   const { companies, owing, totals, empty } = owed.model;
   const large = size !== 's';
   if (empty) return [figure('—', { large }), line('Nothing is owed to you right now.')];
@@ -52,8 +54,9 @@ export function owedBody({ owed }: DashboardView, size: WidgetSize): Content {
 
 export function cashBody(view: DashboardView, size: WidgetSize): Content {
   const { cash, balance, charts } = view.d;
-  const [main, second, ...others] = byMagnitude(cash?.byCurrency ?? {});
-  if (!cash || !main) return noBalances();
+  if (!cash) return notRead();
+  const [main, second, ...others] = byMagnitude(cash.byCurrency);
+  if (!main) return noBalances();
   const large = size !== 's';
   const headline = amountFigure(main[1], main[0], large ? 16 : 13, { large });
   if (!large) {
@@ -130,7 +133,8 @@ export function consolidatedBody(view: DashboardView, size: WidgetSize): Content
 }
 
 export function monthBody({ d: { month } }: DashboardView, size: WidgetSize): Content {
-  const { inByCurrency = {}, outByCurrency = {} } = month ?? {};
+  if (!month) return notRead();
+  const { inByCurrency, outByCurrency } = month;
   const moved = byMagnitude(sumBalances([inByCurrency, outByCurrency])).filter(([, weight]) => weight > 0);
   if (moved.length === 0) {
     const isShared = isViewOnlyEdition();
@@ -155,7 +159,8 @@ function movedRow(amount: number, currency: string, word: 'in' | 'out'): HTMLEle
 
 export function flowBody(view: DashboardView, size: WidgetSize): Content {
   const { charts, flow } = view.d;
-  if (size === 'l' && charts) return flowChartCard(chartOptions(view, charts));
+  if (!charts) return notRead();
+  if (size === 'l') return flowChartCard(chartOptions(view, charts));
   const moneyIn = sumBy(flow?.weeks ?? [], ({ inCents }) => inCents) / 100;
   const moneyOut = sumBy(flow?.weeks ?? [], ({ outCents }) => outCents) / 100;
   if (!flow || (moneyIn === 0 && moneyOut === 0)) {
@@ -170,8 +175,7 @@ export function flowBody(view: DashboardView, size: WidgetSize): Content {
 
 export function spendBody(view: DashboardView, size: WidgetSize): Content {
   const { charts } = view.d;
-  if (charts) return categoryChartCard({ ...chartOptions(view, charts), compact: size === 'm' });
-  return [ph('No spending this quarter yet'), line('Categories come from what each payment paid for.')];
+  return charts ? categoryChartCard({ ...chartOptions(view, charts), compact: size === 'm' }) : notRead();
 }
 
 export function paymentsBody({ d: { needs }, has }: DashboardView): Content {

@@ -14,7 +14,7 @@ import { toast } from '#pages/kit/toast';
 import type { BillDetail } from '#shared/bills/detail';
 import { CHANGED_AFTER_APPROVAL, payeeWaitOf } from '#shared/bills/words';
 import { joinPresent } from '#shared/text';
-import { openOrdered, orderUnlessPaid, reopenOrdered } from '../bill-payments';
+import { cautionsOn, openOrdered, orderUnlessPaid, reopenOrdered } from '../bill-payments';
 import { payreqAssurance } from '../lanes';
 import { askHowPaid } from '../paid-otherwise';
 import { payNoteWords, payRefusedWords, qrLimitRemedy } from '../words/offer';
@@ -23,14 +23,9 @@ import { type AccountChoice, accountChoices } from './model';
 import { ivyMoney } from './parts';
 import type { Screen } from './screen';
 
-/** Whoever pays must not take a failed read for a bill with nothing against it. */
-function cautionsOn({ mcId }: Screen, { bill }: BillDetail): Promise<string[]> {
-  return bridge.billCautions(mcId, bill).catch(() => ['What speaks against this bill could not be read']);
-}
-
 export async function payFlow(screen: Screen, bill: BillDetail): Promise<void> {
   const [cautions, sources] = await Promise.all([
-    cautionsOn(screen, bill),
+    cautionsOn(screen.mcId, bill.bill),
     bridge.paymentSources(screen.mcId).catch(() => []),
   ]);
   if (screen.signal.aborted) return;
@@ -71,7 +66,7 @@ function paySheet(screen: Screen, bill: BillDetail, choices: AccountChoice[], ca
     async onSubmit() {
       const account = choices[from.selectedIndex];
       const order = { method: 'bank', fromAccount: account?.number, bankMc: account?.mc };
-      const ordered = await orderUnlessPaid(screen.mcId, (told) =>
+      const ordered = await orderUnlessPaid(screen.mcId, cautions, (told) =>
         bridge.billPay(screen.mcId, bill.bill, { ...order, told }),
       );
       if (ordered === 'rest') return null;

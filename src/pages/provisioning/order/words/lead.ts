@@ -88,6 +88,17 @@ function paidInVain({ answer: { order, received: figures, bills } }: OrderDetail
   return Math.min(figures.credit_minor, paid_minor - figures.committed_minor);
 }
 
+/** What was paid of an order that was called off. */
+function toGetBack(page: OrderDetail): string | null {
+  const { order, bills } = page.answer;
+  const paid = bills.filter(({ state }) => isOneOf(state, ['paid', 'filed']));
+  if (paid.length === 0) return null;
+  const total = sumBy(paid, ({ amount_minor }) => amount_minor ?? 0);
+  const isOneCurrency = paid.every(({ currency }) => currency === order.currency);
+  const amount = isOneCurrency ? sum(page, total) : 'Money';
+  return `${amount} was paid for it: ask ${supplierName(page)} for the money back, unless it has come.`;
+}
+
 const ended: Tell = (page, { tz, me }) => {
   const { answer, people } = page;
   const { state, rejected, cancelled } = answer.order;
@@ -98,7 +109,7 @@ const ended: Tell = (page, { tz, me }) => {
   }
   if (state === 'cancelled' && cancelled) {
     const text = cancelled.reason ? quoted(cancelled.reason) : 'The order was cancelled.';
-    return { title: titled('Cancelled', cancelled.at), text };
+    return { title: titled('Cancelled', cancelled.at), text: joinPresent([text, toGetBack(page)]) };
   }
   if (state !== 'closed') return null;
   const owed = paidInVain(page);

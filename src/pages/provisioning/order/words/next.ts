@@ -106,12 +106,18 @@ interface AdvanceCard {
  * The charterer's advance, from which an order is paid. `trip` is the charter, where it is known. The order is checked
  * against it in `currency`, the budget's, and has one of its own.
  */
-export function apaWords({ answer }: OrderDetail, trip: CharterDetail | null, currency: string): AdvanceCard | null {
+export function apaWords(
+  { answer }: OrderDetail,
+  trip: Pick<CharterDetail, 'period' | 'apa' | 'figures'> | null,
+  currency: string,
+): AdvanceCard | null {
   const { order, check, receipts, received } = answer;
   if (order.funding !== 'apa') return null;
   const money = (minor: number) => money0(minor, currency);
   const paidIn = trip?.apa?.received ?? [];
-  const paidInMinor = trip?.figures?.received_minor ?? (paidIn.length > 0 ? sumBy(paidIn, ({ minor }) => minor) : null);
+  const known = trip?.figures;
+  const ofPayments = paidIn.length > 0 ? sumBy([...paidIn, ...(trip?.apa?.topups ?? [])], ({ minor }) => minor) : null;
+  const paidInMinor = known ? known.received_minor + known.topups_minor : ofPayments;
   const on = paidIn[0]?.on;
   const allowance = trip?.figures?.allowance_bp ?? trip?.period.charter?.allowance_bp;
   const after = check?.kind === 'apa' ? check : null;

@@ -37,6 +37,8 @@ interface Difference {
   credit_minor: number;
   /** What is to come after it. */
   open_minor: number;
+  /** Two people may each have noted what a part of one delivery left to come. */
+  hasAllCome: boolean;
 }
 
 /** An earlier delivery has its own differences and credit. */
@@ -47,9 +49,10 @@ function lastDelivery({ answer: { order, receipts, received } }: OrderDetail) {
   const expected = open.length > 0 ? open : order.lines;
   const before = receivedFigures(order, earlier).lines;
   const differences = differing(receipts.at(-1)?.lines ?? []).map((came): Difference => {
-    const { credit_minor = 0, open_minor = 0 } = received?.lines[came.n] ?? {};
+    const { credit_minor = 0, open_minor = 0, open_milli } = received?.lines[came.n] ?? {};
     const line = [...expected, ...order.lines].find(({ n }) => n === came.n);
-    return { came, line, credit_minor: credit_minor - (before[came.n]?.credit_minor ?? 0), open_minor };
+    const hasAllCome = came.outcome === 'to_follow' && open_milli === 0;
+    return { came, line, credit_minor: credit_minor - (before[came.n]?.credit_minor ?? 0), open_minor, hasAllCome };
   });
   return { expected, differences };
 }
@@ -67,11 +70,12 @@ function substituteWords(page: OrderDetail, line: OrderLine | undefined, { sub }
 }
 
 function rowOf(page: OrderDetail, difference: Difference): ReceivedRow {
-  const { came, line, credit_minor, open_minor } = difference;
+  const { came, line, credit_minor, open_minor, hasAllCome } = difference;
   const [milli, got] = [line?.qty_milli ?? 0, came.received_milli ?? 0];
   const qty = (of: number) => qtyWords(of, line?.unit);
   const gotOf = `${qty(got)} of ${qty(milli)}`;
   const shown = { n: came.n, item: itemOf(difference), credit: sum(page, credit_minor) };
+  if (hasAllCome) return { ...shown, what: 'all of it has come', state: 'Received', credit: '—' };
   switch (came.outcome) {
     case 'short':
       return { ...shown, what: `${gotOf} · short ${qty(milli - got)}`, state: 'Short' };
@@ -130,7 +134,7 @@ export function receivedWords(page: OrderDetail, zone?: TimeZone): ReceivedCard 
     ['Credit asked', credit],
     ['Committed now', sum(page, last.committed_after_minor)],
     ...differences
-      .filter(({ came }) => came.outcome === 'to_follow')
+      .filter(({ came, hasAllCome }) => came.outcome === 'to_follow' && !hasAllCome)
       .map((difference): [string, string] => ['Still to come', stillToCome(page, difference, last.to_follow_at, zone)]),
     last.locations?.default_label ? ['Received into', last.locations.default_label] : null,
   ];

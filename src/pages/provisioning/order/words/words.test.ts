@@ -55,6 +55,16 @@ const leads: [
     '€34.00 was paid for what didn’t come as ordered: ask Marché for a credit note, unless it has come.',
   ],
   [
+    'a cancelled order with a deposit',
+    {
+      order: { state: 'cancelled', cancelled: { by: 'captain', at: TODAY, reason: 'Too late' } },
+      bills: [{ bill: 'deposit', amount_minor: 3400, currency: 'EUR', state: 'paid' }],
+    },
+    CHEF,
+    'Cancelled · Mon 15 Jun 12:00',
+    '“Too late” · €34.00 was paid for it: ask Marché for the money back, unless it has come.',
+  ],
+  [
     'an approved order that cannot be sent by e-mail',
     {
       order: { state: 'approved', approvals: [{ rule: 'hod', at: TODAY, by: 'chef', limit_minor: 50_000 }] },
@@ -250,6 +260,11 @@ test('a second delivery is told by what was still to come', () => {
   expect(words?.title).toBe('Received · 1 line · 1 differs');
   expect(words?.rows).toMatchObject([{ what: '3 pieces of 4 pieces · short 1 piece', credit: '€2.00' }]);
 
+  // A colleague on another Mac has noted the others of the same line.
+  const others = receivedWords(pageWith(receipt([{ n: 2, outcome: 'to_follow', received_milli: 4000 }])), 'UTC');
+  expect(others?.rows).toMatchObject([{ what: 'all of it has come', state: 'Received', credit: '—' }]);
+  expect(others?.facts.map(([label]) => label)).not.toContain('Still to come');
+
   const rest = pageWith(receipt([]));
   const text =
     'Credit of €6.00 asked for on the bill · committed €60.00 → €54.00. The bill from Marché should be €54.00.';
@@ -284,6 +299,20 @@ test('after a short delivery an order takes less of the advance', () => {
   const short = receipt([{ n: 1, outcome: 'short', received_milli: 5000 }]);
   const page = orderPage({ lines: [{}], order: { state: 'received', funding: 'apa' }, receipts: [short] });
   expect(apaWords(page, null, 'EUR')?.rows).toContainEqual(['Committed', '€10 this order']);
+});
+
+test('a top-up is part of the advance that an order is paid from', () => {
+  const period = { qzid: 'trip', name: 'Lee', starts_on: '2026-06-20', ends_on: '2026-06-27' };
+  const sums = { received_minor: 1_740_000, topups_minor: 500_000, committed_minor: 0, spent_minor: 0 };
+  const allowance = { allowance_bp: 6000, allowance_minor: 0, allowance_used_minor: 0, low: false, low_bp: 0 };
+  const received = [{ minor: 1_740_000, on: '2026-06-10' }];
+  const trip = {
+    period,
+    apa: { period: 'trip', state: 'open' as const, received },
+    figures: { ...sums, ...allowance, balance_minor: 2_240_000 },
+  };
+  const rows = apaWords(orderPage({ order: { funding: 'apa' } }), trip, 'EUR')?.rows;
+  expect(rows?.[0]).toEqual(['APA received', '€22,400 Wed 10 Jun']);
 });
 
 test('an order in dollars leaves the advance in its own money', () => {

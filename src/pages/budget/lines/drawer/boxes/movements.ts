@@ -11,13 +11,13 @@ import { list, listRow } from '#pages/kit/list';
 import { strong, truncated } from '#pages/kit/text';
 import { NETWORK_DOMAIN } from '#shared/addresses';
 import type { ReportLine } from '#shared/budget/report/records';
-import { makeDay } from '#shared/days';
 import { plural } from '#shared/text';
 import { text } from '#shared/values';
 import { isViewOnly, type YearContext } from '../../../frame/context';
 import { keptRead, whenRead } from '../../../frame/kept-reads';
 import { bodyOf } from '../../../frame/plan-lines';
 import { note } from '../../../parts/text';
+import { yearSoFar } from '../../../words/days';
 import { screenMoney0, screenMoney2 } from '../../../words/money';
 import {
   type CharterWeeks,
@@ -102,11 +102,9 @@ function nothingListedWords(ctx: YearContext, line: ReportLine, { funds }: Diges
 }
 
 function bankingLink(ctx: YearContext, { qzid, head }: ReportLine): HTMLElement {
-  const { start_month, as_of } = ctx.report.plan;
   const { category, search } = placeInBanking(head, bodyOf(ctx, qzid));
-  const year = { dateFrom: makeDay(ctx.fy, start_month, 1), dateTo: as_of, direction: 'out' } as const;
   return linkButton(`Open ${category ?? search ?? 'the year’s payments'} in Banking`, () =>
-    ctx.toLedger({ ...year, category, search }),
+    ctx.toLedger({ ...yearSoFar(ctx.report.plan), direction: 'out', category, search }),
   );
 }
 

@@ -74,7 +74,7 @@ function openPaySheet(screen: Screen, bill: Bill, seat: Seat, all: readonly PayF
 async function pay(screen: Screen, bill: Bill, { number, mc }: PayFromAccount): Promise<boolean> {
   const what = `pay ${amountOf(bill)} to ${bill.payee || 'the payee'}`;
   const order = { method: 'bank', fromAccount: number, bankMc: mc, what, seen: bill.fingerprint } as const;
-  const ordered = await orderUnlessPaid(screen.mcId, (told) =>
+  const ordered = await orderUnlessPaid(screen.mcId, cautionsOf(bill), (told) =>
     bridge.toPayPay(screen.mcId, bill.bill, { ...order, told }),
   );
   if (ordered === 'rest' || ordered === 'left') return ordered === 'rest';

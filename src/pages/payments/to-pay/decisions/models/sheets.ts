@@ -4,6 +4,7 @@ import type { PayFromAccount } from '#core/payments/to-pay/records';
 import { roleWords } from '#pages/payments/inbox/model/words';
 import { SAYS_PAID } from '#shared/bills/cautions';
 import { PICK_ACCOUNT } from '#shared/bills/words';
+import { unique } from '#shared/collections';
 import { compactIban, groupIban } from '#shared/iban';
 import { joinPresent } from '#shared/text';
 import { dayLong, dayTime } from '#shared/written-days';
@@ -136,11 +137,15 @@ function isPayeesOwn({ number }: PayFromAccount, { iban }: Bill): boolean {
   return number !== '' && compactIban(iban).includes(compactIban(number));
 }
 
-/** A charterer's money is paid from the account that holds it, where there is one. */
+/**
+ * A charterer's money is paid from the account that holds it, where there is one. For an order on their advance the company
+ * may pay first, so both are offered.
+ */
 export function accountsFor(bill: Bill, accounts: readonly PayFromAccount[]): PayFromAccount[] {
   const usable = accounts.filter((account) => account.currency === bill.currency && !isPayeesOwn(account, bill));
   const fitting = usable.filter(({ apa }) => apa === (bill.from === 'apa'));
-  return fitting.length > 0 ? fitting : usable;
+  if (fitting.length === 0) return usable;
+  return ownOrder(bill)?.funding === 'apa' ? unique([...fitting, ...usable]) : fitting;
 }
 
 function billFacts(bill: Bill): Fact[] {

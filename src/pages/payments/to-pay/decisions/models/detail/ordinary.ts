@@ -158,7 +158,11 @@ function budgetSection(bill: Bill): Section | null {
     const counted = isWhole ? money0(order.estMinor, order.currency || bill.currency) : estimate;
     const told = `The ${counted} counted when ${order.number ?? 'the order'} was approved; this bill takes the order’s place.`;
     const line = check ?? `${bill.line?.name ?? 'Its line'} · from its order`;
-    return section('budget', { title, chip: levelChip(bill) ?? ADDS_NOTHING, lines: [line, estimate && told] });
+    return section('budget', {
+      title,
+      chip: levelChip(bill) ?? (order.approvedAt ? ADDS_NOTHING : null),
+      lines: [line, order.approvedAt && estimate && told],
+    });
   }
   if (check) return section('budget', { title, chip: levelChip(bill), lines: [check] });
   return isToReview(bill) || bill.order ? section('budget', { title, lines: [lineWords(bill)] }) : null;

@@ -1,0 +1,100 @@
+/**
+ * What an issued payslip or settlement pays and should not. Contracts may overlap or be ended later, and one device may have put
+ * somebody into a payroll company's settlement whom another paid directly.
+ */
+import { primaryOf } from '#core/store/companies';
+import { sql } from '#core/store/db';
+import type { PaymentDraft } from '#shared/payment-draft';
+import { hasSameName } from '#shared/payroll/people';
+import { isForSameDays, periodBounds, periodLabel } from '#shared/payroll/periods';
+import type { Payslip, Settlement } from '#shared/payroll/records';
+import { joinWords } from '#shared/text';
+import { isPresent } from '#shared/values';
+import { shortDayText } from '#shared/written-days';
+import { coveredDays } from '../computation/days';
+import { getContract } from '../contracts';
+import { notYetSent, paymentsFor } from '../left-to-pay';
+import { slipsForRun } from '../payslips/store';
+import { settlementsForRun } from '../settlements/store';
+import { wagesInCash } from './in-cash';
+
+type Paid = Pick<PaymentDraft, 'amount' | 'payslipId' | 'settlementId' | 'sourceInvoiceId'>;
+type Paper = Payslip | Settlement;
+
+const isPayslip = (paper: Paper): paper is Payslip => 'net' in paper;
+
+/** Somebody whom a paper pays, with their payslip. A settlement may name some whose payslip it doesn't carry. */
+interface Person {
+  name: string;
+  payslip?: Payslip;
+}
+
+function peopleOf(paper: Paper, payslips: readonly Payslip[]): Person[] {
+  if (isPayslip(paper)) return [{ name: paper.employeeName, payslip: paper }];
+  const carried = payslips.filter(({ settlementId }) => settlementId === paper.id);
+  const named = paper.lines.filter(({ kind }) => kind === 'employee').map(({ label }) => label.split(' — ')[1] ?? '');
+  return named.map((name) => ({ name, payslip: carried.find(({ employeeName }) => hasSameName(employeeName, name)) }));
+}
+
+/** What a settlement pays without their payslip is what that says. */
+function isPaidTwice(one: Person, other: Person): boolean {
+  if (!hasSameName(one.name, other.name)) return false;
+  const both = [one.payslip, other.payslip].filter(isPresent);
+  return both.length < 2 || isForSameDays(both);
+}
+
+function isPaidOrUnderWay({ status, transferId, documentId }: Paper): boolean {
+  return (status === 'paid' && transferId !== null) || paymentsFor(documentId).length > 0;
+}
+
+function paidWithAnother(paper: Paper, papers: readonly Paper[], payslips: readonly Payslip[]): string[] {
+  return papers
+    .filter((other) => other !== paper && isPaidOrUnderWay(other))
+    .flatMap((other) => {
+      const theirs = peopleOf(other, payslips);
+      const twice = peopleOf(paper, payslips).filter((one) => theirs.some((each) => isPaidTwice(one, each)));
+      const names = joinWords(twice.map(({ name }) => name));
+      const have = twice.length > 1 ? 'have' : 'has';
+      const month = periodLabel(paper.period);
+      return names ? `For the same days of ${month}, ${names} ${have} been paid, or will be, with ${other.ref}` : [];
+    });
+}
+
+/** More than is due by a last day that was entered once the payslip was closed. */
+function paidPastTheirEnd(mcId: number, payslip: Payslip, amount: number): string[] {
+  const { contractId, daysWorked, net, employeeName, period, documentId } = payslip;
+  const contract = getContract(mcId, contractId);
+  if (!contract?.endDate || contract.endDate >= periodBounds(period).end) return [];
+  const days = coveredDays(contract, period, 'calendar-days').daysWorked;
+  const paid = net - (notYetSent(documentId) ?? net);
+  if (days >= daysWorked || paid + amount <= (net * days) / daysWorked) return [];
+  const until = shortDayText(contract.endDate);
+  return [
+    `${employeeName}’s contract is until ${until}, but this payslip is for ${daysWorked} days of ${periodLabel(period)}`,
+  ];
+}
+
+function runOf(mcId: number, { payslipId, settlementId, sourceInvoiceId }: Paid): number | undefined {
+  const isIt = (id: string) => `managed_client_id = @mcId AND (document_id = @documentId OR id = ${id})`;
+  const run = sql<number>(`SELECT run_id FROM payroll_payslips WHERE ${isIt('@payslipId')}
+    UNION SELECT run_id FROM payroll_settlements WHERE ${isIt('@settlementId')}`).pluck();
+  const ids = { payslipId: payslipId ?? null, settlementId: settlementId ?? null };
+  return run.get({ mcId, documentId: sourceInvoiceId ?? null, ...ids });
+}
+
+/** What whoever pays it has to know. */
+export function doubtsOfPay(payerId: number, paid: Paid): string[] {
+  const mcId = primaryOf(payerId);
+  const runId = runOf(mcId, paid);
+  if (!runId) return [];
+  const payslips = slipsForRun(mcId, runId);
+  const papers = [...payslips.filter(({ settlementId }) => settlementId === null), ...settlementsForRun(mcId, runId)];
+  const isIt = (each: Paper) =>
+    each.id === (isPayslip(each) ? paid.payslipId : paid.settlementId) ||
+    (each.documentId !== null && each.documentId === paid.sourceInvoiceId);
+  const paper = papers.find(isIt);
+  if (!paper) return [];
+  const twice = paidWithAnother(paper, papers, payslips);
+  if (!isPayslip(paper)) return twice;
+  return [...twice, ...paidPastTheirEnd(mcId, paper, paid.amount), ...wagesInCash(mcId, paper)];
+}
