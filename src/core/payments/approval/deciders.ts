@@ -24,10 +24,11 @@ export function hasDeciderByRole(mcId: number): boolean {
   );
 }
 
-/** Whether anybody else may decide. A company can give the right to others too, which only the service tells. */
-export async function hasDecider(mcId: number): Promise<boolean> {
+/** Whether anybody else may decide. A company can give the right to others too, which only the service tells: `ifUnheard` without it. */
+export async function hasDecider(mcId: number, ifUnheard = false): Promise<boolean> {
   if (hasDeciderByRole(mcId)) return true;
   const asker = currentPersonUid()?.toLowerCase();
   const read = await withTimeout(peopleMatrix(mcId), LONGEST_WAIT_MS, () => null);
-  return read?.ok === true && read.answer.people.some(({ uid, abilities }) => uid !== asker && decides(abilities));
+  if (!read?.ok) return ifUnheard;
+  return read.answer.people.some(({ uid, abilities }) => uid !== asker && decides(abilities));
 }

@@ -97,6 +97,16 @@ test('what came back by a line of its own counts once, though the app sent it an
   expect(billsGivenBack(mcId).get('b1')).toMatchObject({ amount: 680 });
 });
 
+test('a bill that was marked as paid is owed again when its dollars come back', async () => {
+  const core = await startSignedIn({ companies: ['aurelia'] });
+  const { mcId } = core;
+  keepRates({ tables: { '2026-06-10': { USD: '1.10' } }, latest: null });
+  const paper = addDocument(mcId, { source: 'bill', external_ref: 'b1', total: 1000 });
+  linkDocument(paper, addPayment(mcId, 'rest', 770, { currency: 'USD', state: 'RETURNED', date: '2026-06-12' }));
+  logOf(AURELIA).receive('bill', 'qz:bill:b1', { state: 'paid', payment: { paid_at: '2026-06-15T12:00:00Z' } });
+  expect(billsGivenBack(mcId).get('b1')).toMatchObject({ amount: 1000, currency: 'EUR' });
+});
+
 /** A bill that may be paid from Revolut, whose payments take a while there. */
 async function startAtRevolut() {
   const core = await startSignedIn({ companies: ['aurelia'], jobs: true });

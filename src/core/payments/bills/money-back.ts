@@ -72,12 +72,15 @@ function failedAt(row: PaymentRow): string | null {
 
 /**
  * What else had paid a bill by the time when the service heard that it was paid, such as a deposit or cash: nothing here may tie
- * that to it. The first of the payments counts whatever its clock said.
+ * that to it. The first of the payments counts whatever its clock said. How much of the bill was paid by money in another
+ * currency only the payee knows, and a guess must not hide a debt.
  */
 function paidUnseen(whole: { amount: number; currency: string }, paidAt: string, [first, ...others]: Paid[]): number {
   const latest = addDays(paidAt.slice(0, 10), LISTED_WITHIN);
   const byThen = others.filter(({ begunAt, day }) => (begunAt ? begunAt <= paidAt : text(day) <= latest));
-  return first ? restToPay(whole.amount, whole.currency, [first, ...byThen]) : 0;
+  const known = first ? [first, ...byThen] : [];
+  const isSure = first && known.every(({ currency }) => currency === whole.currency);
+  return isSure ? restToPay(whole.amount, whole.currency, known) : 0;
 }
 
 /** The bills of which a payment came back, each with what neither stayed paid nor is being paid anew. */

@@ -12,6 +12,8 @@ import { joinPresent } from '#shared/text';
 import { isOneOf, text } from '#shared/values';
 import { cancelledBefore, paidBefore } from '../earlier';
 import { declinedRefusal } from '../earlier/declined';
+import { paidForDocuments } from '../earlier/find';
+import { restToPay } from '../earlier/rest';
 import { moneyWords } from '../earlier/words';
 import { type Failure, failed } from './client/transport';
 import { tryFilingBillDocument } from './filing/documents';
@@ -43,6 +45,17 @@ function whyRestWaits({ state, trust, approvals, updatedAt }: BillDetail): strin
   return payableAt > serverNow() ? `${payableFromWords(new Date(payableAt).toISOString())}.` : null;
 }
 
+/** A bill may have been corrected to just what a deposit has left of its invoice. That deposit is taken off already. */
+function paperOf(bill: BillDetail, { amount, currency }: BillPaymentDraft, documentId: number | null) {
+  const paper = { ...invoiceOf(bill), document_type: paperTypeOf(bill) };
+  const document = documentId ? documentRow(documentId) : null;
+  if (!document?.total || document.currency !== currency) return paper;
+  const known = paidForDocuments([document.id]).get(document.id) ?? [];
+  const paid = known.filter(({ standing, isCredit }) => standing === 'paid' && !isCredit);
+  const isOfRest = paid.length > 0 && restToPay(document.total, currency, paid) === amount;
+  return isOfRest ? { ...paper, total: document.total } : paper;
+}
+
 export async function paidBeforeRefusal(
   primary: number,
   bill: BillDetail,
@@ -71,7 +84,7 @@ export async function paidBeforeRefusal(
     billId: bill.bill,
     ordered: bill.payment?.pay,
     sourceInvoiceId,
-    paper: { ...invoiceOf(bill), document_type: paperTypeOf(bill) },
+    paper: paperOf(bill, draft, sourceInvoiceId),
   };
   const verdict = (await cancelledBefore(owed, told)) ?? paidBefore(owed, told);
   if (verdict && 'refusal' in verdict) return failed(verdict.refusal);
@@ -79,7 +92,8 @@ export async function paidBeforeRefusal(
   const declined = await declinedRefusal(owed, approvedAt);
   const waits = whyRestWaits(bill);
   if (declined) {
-    const why = failed(joinPresent([`${declined}.`, verdict?.earlier, waits], ' '));
+    const ifPaid = verdict?.rest === 0 && IF_PAID;
+    const why = failed(joinPresent([`${declined}.`, verdict?.earlier, ifPaid, waits], ' '));
     const rest = fromBanking(verdict?.rest || draft.amount);
     return waits ? why : { ...why, rest, told: [...told], isDeclined: true };
   }

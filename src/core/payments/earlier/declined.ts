@@ -24,7 +24,7 @@ export async function declinedRefusal(owed: Owed, approvedAt = Number.NaN): Prom
   const declined = earlierPayments(owed).declined.filter(
     (row) => !row.isMerelyAlike && !(approvedAt > parseStamp(declinedAt(row))),
   );
-  const isAskedAgain = declined.length > 0 && (await hasDecider(owed.mcId));
+  const isAskedAgain = declined.length > 0 && (await hasDecider(owed.mcId, true));
   return isAskedAgain ? `${wordsOf(declined, owed)} — ask the owner again` : null;
 }
 

@@ -474,6 +474,14 @@ describe('a bill that was corrected after its file was read', () => {
     });
   });
 
+  test('takes a deposit off only once, where it asks for just what that has left', async () => {
+    const { id, invoiceId, press } = await corrected(1000, '60000');
+    linkDocument(invoiceId, addPayment(id, 'deposit', 400, { date: '2026-06-11' }));
+    const answer = await press();
+    expect(answer).toMatchObject({ error: expect.stringContaining('€600.00 of €1,000.00 is still owed') });
+    expect(answer).toMatchObject({ part: { amount: 600 } });
+  });
+
   test('does not ask about the credit by which it was lowered', async () => {
     const { id, press } = await corrected(1250, '100000');
     const issue_date = '2026-06-12';

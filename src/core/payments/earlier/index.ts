@@ -150,12 +150,11 @@ function unreadOf(owed: Owed): Told | null {
 function changeOfBill({ mcId, billId, paper, beneficiaryIban }: Owed, itself: PaymentRow | null): Told | null {
   const bill = itself?.bill_id ?? billId;
   const primary = primaryOf(mcId);
-  // To Pay has just read the bill itself, and money that came back is owed again.
-  if (!bill || paper || hasMoneyBack(primary, bill)) return null;
-  const why = whyNotToPay(primary, bill, beneficiaryIban);
-  return why === null
-    ? null
-    : { id: `bill ${bill} ${why}`, words: `The bill ${why} in To Pay. Look at it there first` };
+  // To Pay has just read the bill itself.
+  const why = bill && !paper && whyNotToPay(primary, bill, beneficiaryIban);
+  // Money that came back is owed again.
+  if (!why || hasMoneyBack(primary, bill)) return null;
+  return { id: `bill ${bill} ${why}`, words: `The bill ${why} in To Pay. Look at it there first` };
 }
 
 function withTold(news: Told | null, verdict: PaidBefore | null, told: readonly string[]): PaidBefore | null {
