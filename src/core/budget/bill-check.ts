@@ -11,10 +11,11 @@ import type { MoneyItem, ReportInput, ReportLine } from '#shared/budget/report/r
 import { type BudgetCheck, budgetCheck } from '#shared/budget/rules/approvals';
 import { allocDefault } from '#shared/budget/rules/default-placement';
 import { checkWords } from '#shared/budget/words/fill';
-import { indexBy, sumBy } from '#shared/collections';
+import { indexBy, sum, sumBy } from '#shared/collections';
 import { dayParts, isDay, localDay } from '#shared/days';
 import { billQzid } from '#shared/provisioning/ids';
-import { orderLine } from '#shared/provisioning/order/budget-money';
+import { asksWholeAgain, orderLine } from '#shared/provisioning/order/budget-money';
+import { currencyOf } from '#shared/provisioning/order/rules';
 import { isOneOf } from '#shared/values';
 import { orderDays, orderPartsOf } from './inputs/orders';
 import { pilotOnSoon } from './network/pilot';
@@ -85,6 +86,17 @@ function orderOpenOn(input: ReportInput, orders: readonly MoneyItem[], order: st
   return sumBy(parts, (part) => (part.line === line && part.funding === 'owner' ? part.amount : 0));
 }
 
+/** What pro formas of the order have asked already of a bill that names the whole once more. */
+function askedAhead(mcId: number, { bills }: Papers, order: string, asked: number, currency: string): number {
+  const body = orderOf(mcId, order)?.body;
+  if (!body || currencyOf(body) !== currency.toUpperCase()) return 0;
+  const ofOrder = [...bills.values()].flatMap(({ m }) =>
+    m.order === order && m.is_proforma && COUNTED_BILLS.has(m.state) ? m.amount_minor : [],
+  );
+  const ahead = sum(ofOrder);
+  return asksWholeAgain(body.est_minor, ahead, asked) ? Math.min(ahead, asked) : 0;
+}
+
 function place(mcId: number, bill: AskedBill, date: string, candidates: LineRow[], input: ReportInput) {
   const { lines, periods, allocs } = input;
   // The report counts a bill where a person has put it, whatever the bill itself says.
@@ -146,8 +158,8 @@ export async function billBudget(mcId: number, bill: AskedBill): Promise<BillBud
     lines: candidates.map(({ qzid, body: { name, head, bucket } }) => ({ qzid, name, head, bucket })),
     currency,
   };
-  const { bills, orders } = papersAmong(placements);
-  const own = bills.get(billQzid(bill.id ?? ''));
+  const papers = papersAmong(placements);
+  const own = papers.bills.get(billQzid(bill.id ?? ''));
   // The charterer's money pays it, whatever line it would land on.
   if (own?.parts.length && own.parts.every(({ funding }) => funding === 'apa')) {
     return { ...answer, line: null, why: 'apa', check: null };
@@ -170,8 +182,14 @@ export async function billBudget(mcId: number, bill: AskedBill): Promise<BillBud
   const order = isOneOf(bill.landed, LANDED_KINDS) ? null : bill.order;
   const amount = amountOn(line.qzid, bill, own?.parts);
   const isCounted = COUNTED_BILLS.has(bill.state);
-  const open = order && !isCounted ? orderOpenOn(input, orders, order, line.qzid) : 0;
-  const check = checkOn(line, isCounted ? 0 : Math.max(0, amount - open), currency, order ? 'bill_order' : 'bill');
+  const open = order && !isCounted ? orderOpenOn(input, papers.orders, order, line.qzid) : 0;
+  const ahead = order && !isCounted ? askedAhead(mcId, papers, order, amount, currency) : 0;
+  const check = checkOn(
+    line,
+    isCounted ? 0 : Math.max(0, amount - open - ahead),
+    currency,
+    order ? 'bill_order' : 'bill',
+  );
   return { ...answer, check, ...(order && { order, order_open_minor: open }) };
 }
 

@@ -21,9 +21,10 @@ function unbilledState({ state, send, received_minor }: OrderBody): string {
 
 /** Whether these bills of the order are only a deposit, or for a first delivery. */
 export function areForPart(books: Books, bills: readonly Bill[], { qzid, body: order }: Keyed<OrderBody>): boolean {
-  const asked = bills.map(({ body: { money } }) => ({
+  const asked = bills.map(({ body: { kind, money } }) => ({
     amount_minor: Number(money.amount),
     currency: money.currency ?? null,
+    is_proforma: kind === 'proforma',
   }));
   const deliveries = books.receiptsOf(qzid).map(({ body }) => body);
   return billedInPart(order, asked, deliveries) !== null;

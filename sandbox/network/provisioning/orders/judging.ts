@@ -12,14 +12,12 @@ import { approversOf, fingerprinted } from '#shared/provisioning/order/approval'
 import {
   billedInPart,
   countAheadOnce,
-  orderDay,
   orderMoney,
   orderPlacement,
   planLookups,
 } from '#shared/provisioning/order/budget-money';
 import { inForce } from '#shared/provisioning/order/check';
 import { fits, type Routing, type RoutingData } from '#shared/provisioning/order/routing';
-import { currencyOf } from '#shared/provisioning/order/rules';
 import { awaitsApproval } from '#shared/provisioning/order/states';
 import { distinctReceipts, receivedFigures } from '#shared/provisioning/receiving';
 import type { OrderBody, OrderRow } from '#shared/provisioning/records';
@@ -64,9 +62,10 @@ export function withOrders(books: Books, { plan, lines, money, periods }: Report
   const { log } = books.office.network;
   const billed = [...log.states(books.company.uid, 'bill').values()]
     .filter(({ state, budget }) => COUNTED_BILLS.has(text(state)) && !record(budget).landed)
-    .map(({ budget, money }) => {
+    .map(({ budget, kind, money }) => {
       const { amount, currency } = record(money);
-      return { order: text(record(budget).order), amount_minor: Number(amount) || 0, currency: text(currency) };
+      const asked = { amount_minor: Number(amount) || 0, currency: text(currency), is_proforma: kind === 'proforma' };
+      return { order: text(record(budget).order), ...asked };
     });
   const paidInCash = [...log.states(books.company.uid, 'cash.move').values()]
     .filter(
@@ -96,9 +95,8 @@ export function withOrders(books: Books, { plan, lines, money, periods }: Report
     const billedPart = billedHere ? billedInPart(body, billedHere, delivered ?? [], inCurrency) : null;
     const context = { ...common, periodStart, billedPart, figures: delivered && receivedFigures(body, delivered) };
     const named = billsNaming.get(qzid) ?? [];
-    const estimate = common.toPlan(body.est_minor, currencyOf(body), orderDay(body, common.dayOf, common.today));
     const ofGoods = named.filter((bill) => !bill.landed);
-    if (estimate !== null) countAheadOnce(ofGoods, estimate, paid);
+    countAheadOnce(body, ofGoods, common, paid);
     for (const bill of named) {
       bill.order_number = body.number;
       if (!bill.link) bill.order_parts = orderPlacement(body, context);

@@ -161,8 +161,9 @@ export function* billsOf(
     if (bill.date <= window.to || concerns(window, bill)) bills.push(bill);
     if (COUNTED_BILLS.has(bill.state)) {
       billPaidBy.billDays.set(object, bill.for_date ?? bill.date);
-      const asked = { amount_minor: integerOrNull(money.amount), currency: money.currency ?? null };
-      if (bill.order && !bill.landed) getOrCreate(billPaidBy.billedOrders, bill.order, () => []).push(asked);
+      const { order, landed, is_proforma } = bill;
+      const asked = { amount_minor: integerOrNull(money.amount), currency: money.currency ?? null, is_proforma };
+      if (order && !landed) getOrCreate(billPaidBy.billedOrders, order, () => []).push(asked);
     }
     const { txn, cash_move } = record(state.payment);
     const lines = matched.get(id) ?? [];

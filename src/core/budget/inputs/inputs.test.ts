@@ -202,6 +202,8 @@ test('the invoice after a pro forma counts only with what it asks beyond it, or 
   expect(inTwoParts - dearer).toBe(100_000);
   const before = await billed('deposit', '30000', '100000');
   expect(before - inTwoParts).toBe(100_000);
+  const firstDelivery = await billed('delivery', '100000', '40000');
+  expect(firstDelivery - before).toBe(100_000);
 
   // The invoice is the one that was paid, and nobody owes the pro forma any more.
   logForAurelia(sandbox, 'prov.order', 'qz:prov:late', orderBody(100_000, { state: 'sent' }));
@@ -211,7 +213,7 @@ test('the invoice after a pro forma counts only with what it asks beyond it, or 
   pay(core, 'late', REPAIRS, { amount: -1000 });
   await core.sync();
   expect(await core.bridge.budget2Report(mcId, 2026)).toMatchObject({
-    totals: { paid_minor: 100_000, committed_minor: before },
+    totals: { paid_minor: 100_000, committed_minor: firstDelivery },
   });
 });
 

@@ -17,13 +17,11 @@ import {
   billedInPart,
   countAheadOnce,
   fundingOf,
-  orderDay,
   orderForDate,
   orderMoney,
   orderPlacement,
   planLookups,
 } from '#shared/provisioning/order/budget-money';
-import { currencyOf } from '#shared/provisioning/order/rules';
 import { distinctReceipts, receivedFigures } from '#shared/provisioning/receiving';
 import type { OrderBody, OrderRow } from '#shared/provisioning/records';
 import { pw } from '#shared/provisioning/words/fill';
@@ -148,8 +146,7 @@ export function* ordersIn(
     for (const bill of named) markBill(bill, body, orderPlacement(body, context));
     for (const move of payments.get(qzid) ?? []) markPayment(move, body);
     const ofGoods = named.filter((bill) => !isLanded(bill));
-    const estimate = common.toPlan(body.est_minor, currencyOf(body), orderDay(body, dayOf, common.today));
-    if (estimate !== null) countAheadOnce(ofGoods, estimate, paid);
+    countAheadOnce(body, ofGoods, common, paid);
     const billed = billedOrders.get(qzid);
     const deliveries = delivered.map((receipt) => receipt.body);
     const billedPart = billed ? billedInPart(body, billed, deliveries, exchange) : null;

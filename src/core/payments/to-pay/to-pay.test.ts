@@ -275,6 +275,17 @@ describe('the view', () => {
     expect(await added()).toBe(90_000);
   });
 
+  test('an invoice for what a pro forma has asked already adds nothing', async () => {
+    const core = await startProvisioning('manager');
+    const order = await core.order(100_000);
+    const ahead = receive(core, '100000', { kind: 'proforma', budget: { order } });
+    core.sandbox.network.bills.move(ahead, 'pay', 'paid', DEMO_PEOPLE.captain);
+    const invoice = receive(core, '100000', { budget: { order } });
+    await core.sync();
+    const { open } = await core.clock.run(core.bridge.toPayView(core.mcId, true));
+    expect(open.find(({ bill }) => bill === invoice.id)?.check).toMatchObject({ addsMinor: 0 });
+  });
+
   test('offers the supplier’s latest orders too, since a last invoice can come once they count as billed', async () => {
     const core = await startProvisioning('manager');
     const { bridge, mcId, clock, sandbox, sync } = core;

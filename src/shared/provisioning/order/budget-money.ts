@@ -9,6 +9,7 @@ import { joinPresent } from '#shared/text';
 import { isOneOf, isPresent } from '#shared/values';
 import { type Delivered, type ReceivedFigures, type ReceivedLine, receivedFigures } from '../receiving';
 import type { OrderBody, OrderLine } from '../records';
+import { currencyOf } from './rules';
 import { COUNTING, DELIVERED, UNDELIVERED } from './states';
 
 export interface PlanLookups {
@@ -46,6 +47,9 @@ export interface OrderGroup {
 }
 
 type Share = { group: OrderGroup; received: number; open: number };
+
+/** What of an order stands for all of it. */
+const NEARLY_ALL = 0.9;
 
 const GUEST_OR_CREW_FOOD = 'O03|P12';
 const JOB_OR_REPAIR = 'P09|O08';
@@ -159,6 +163,7 @@ function sharesOf(body: OrderBody, context: OrderContext): Share[] {
 export interface Billed {
   amount_minor: number | null;
   currency: string | null;
+  is_proforma?: boolean;
   /** The day on which cash from a box paid it, without a bill. */
   cash_on?: string;
 }
@@ -176,8 +181,8 @@ function areForEarlier(order: OrderBody, billed: number, deliveries: readonly De
 /**
  * What an order's bills come to while they are only for a part of it: a deposit, or a first delivery. Null once they stand
  * for the whole order. Many an order costs less than was estimated, and then no further bill would end the wait. So once all of
- * it has come, more than the usual deposit is enough, unless that is the bill of an earlier delivery. It is for cash at once,
- * as that mostly changes hands with the goods.
+ * it has come, more than the usual deposit is enough, unless that is the bill of an earlier delivery. For cash that is enough
+ * at once, as it mostly changes hands with the goods.
  * A bill in another currency is taken for the whole; cash may come from any box, and counts with what it is worth.
  */
 export function billedInPart(
@@ -196,12 +201,14 @@ export function billedInPart(
     return own && cash_on ? exchange(minor, own.toUpperCase(), wanted, cash_on) : null;
   });
   if (!worth.every(isPresent)) return null;
-  const billed = sum(worth);
+  const ahead = sum(worth.filter((_, index) => bills[index]?.is_proforma));
+  const asked = sum(worth) - ahead;
+  const billed = asksWholeAgain(est_minor, ahead, asked) ? Math.max(ahead, asked) : ahead + asked;
   const cash = sum(worth.filter((_, index) => bills[index]?.cash_on));
   const awaitsLast =
-    state === 'received' && cash === 0 && billed < received * 0.9 && areForEarlier(order, billed, deliveries);
+    state === 'received' && cash === 0 && billed < received * NEARLY_ALL && areForEarlier(order, billed, deliveries);
   const isWhole = isOneOf(state, [...UNDELIVERED, 'part_received'])
-    ? billed >= est_minor * 0.9 || cash >= est_minor * 0.6
+    ? billed >= est_minor * NEARLY_ALL || cash >= est_minor * 0.6
     : billed >= received * 0.6 && !awaitsLast;
   return billed > 0 && !isWhole ? billed : null;
 }
@@ -212,15 +219,24 @@ export function asksWholeAgain(estimate: number, ahead: number, asked: number): 
 }
 
 /**
- * What a pro forma and its invoice both ask counts once. It is taken from what nobody has paid, of the invoice first: either
- * may be the one that is paid. The bills are those of one order's goods, and all sums are in one currency. Changes the bills.
+ * What a pro forma and its invoices both ask counts once. It is taken from what nobody has paid, of the invoices first: either
+ * may be what is paid. The bills are those of the order's goods, and are changed.
  */
-export function countAheadOnce(bills: readonly MoneyItem[], estimate: number, paid: Settled): void {
+export function countAheadOnce(
+  order: OrderBody,
+  bills: readonly MoneyItem[],
+  { toPlan, dayOf, today }: OrderContext,
+  paid: Settled,
+): void {
+  const estimate = toPlan?.(order.est_minor, currencyOf(order), orderDay(order, dayOf, today)) ?? null;
+  if (estimate === null) return;
   const counted = bills.filter(({ state, unconverted }) => COUNTED_BILLS.has(state) && !unconverted);
   const invoices = counted.filter((bill) => !bill.is_proforma);
   const asked = sumBy(invoices, (bill) => bill.amount_minor);
   const ahead = sumBy(counted, (bill) => bill.amount_minor) - asked;
-  if (!asksWholeAgain(estimate, ahead, asked)) return;
+  // After the whole was paid ahead, invoices for its deliveries ask nothing new.
+  const isAllAhead = ahead >= estimate * NEARLY_ALL;
+  if (!isAllAhead && !asksWholeAgain(estimate, ahead, asked)) return;
   let twice = Math.min(ahead, asked);
   for (const bill of [...invoices, ...counted.filter((each) => each.is_proforma)]) {
     const unpaid = Math.max(0, bill.amount_minor - (paid.get(bill.target) ?? 0));

@@ -86,6 +86,15 @@ test.for<[string, number[], number, boolean, Partial<OrderBody>?]>([
   expect(billedInPart(order, bills, [...earlier, { lines: [], rest: 'as_ordered' }])).toBe(isPart ? billed : null);
 });
 
+test('a deposit and the invoice of the first delivery, which names it once more, leave the rest of an order open', () => {
+  const order = orderBody(10_000, { state: 'part_received', received_minor: 8000 });
+  const bills = [
+    { amount_minor: 5000, currency: 'EUR', is_proforma: true },
+    { amount_minor: 8000, currency: 'EUR' },
+  ];
+  expect(billedInPart(order, bills, [])).toBe(8000);
+});
+
 test('an order is money from its approval until something else stands for it', () => {
   const amounts = (changes: Partial<OrderBody>, context = {}) =>
     orderMoney('o', orderBody(900, changes), { ...PLAN, ...context }).map((item) => item.amount_minor);

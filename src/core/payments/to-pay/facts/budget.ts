@@ -1,5 +1,6 @@
 /** The budget line that a bill lands on, and what the bill does to it. */
 import { billBudget } from '#core/budget/bill-check';
+import { mayStillRead } from '#core/identity/access';
 import type { BillDetail } from '#shared/bills/detail';
 import { UNDECIDED_BILLS } from '#shared/bills/vocabulary';
 import { isOneOf } from '#shared/values';
@@ -31,8 +32,9 @@ async function factsOf(primary: number, bill: BillDetail): Promise<BudgetFacts |
   const answer = await billBudget(primary, { ...asked, category, line: chosen, period, order, landed });
   const line = answer?.line ? { code: answer.line.head, name: answer.line.name } : null;
   const currency = answer?.currency;
-  // What it told stands as it was read, though another bill may have taken the order’s place since.
-  if (served?.level && !answer?.check) {
+  // The service’s check is as old as its review, and another bill may have taken the order’s place since. So this Mac’s own goes
+  // first, unless it lacks the payments.
+  if (served?.level && !(answer?.check && mayStillRead(primary, 'txn.read'))) {
     const { level, pctAfter, overByMinor, addsMinor } = served;
     return { line, check: { level, pctAfter, overByMinor, addsMinor, currency } };
   }
