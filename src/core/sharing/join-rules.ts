@@ -81,12 +81,12 @@ const RULES: Readonly<Record<string, JoinRules>> = {
       ['annualCents', 'monthlyCents'],
     ],
     inner: ['plan', 'profile', 'use', 'done'],
-    // The money of the lines goes by the use, and takes no change then either.
+    // The money of the lines goes by the planned use, and takes no change then either.
     closed: {
       field: 'status',
       states: ['proposed', 'approved'],
-      closes: ['use'],
-      words: 'The planned use changes in a revision of the budget: begin one, then send this again',
+      closes: 'use',
+      exceptFor: 'done',
     },
     lists: { lines: 'category' },
     // A line is added first, and its figure typed then.

@@ -1,5 +1,6 @@
-/** What Sync tells of the changes that gave way to others', and what becomes of them when the person decides. */
+/** What Sync tells of changes that gave way to others' or, in a budget, were refused, and what a person can do about them. */
 
+import { movesFixedMoney } from '#core/budget/edits/save';
 import { BUDGET_TABLES } from '#core/budget/store/tables';
 import { hasRole } from '#core/identity/access';
 import { ctxOf } from '#core/sharing/context';
@@ -13,6 +14,7 @@ import { currentPersonSpid } from '#core/sharing/outbox/signing';
 import { mayWriteType } from '#core/sharing/records/kinds';
 import { primaryIdForUid } from '#core/store/companies';
 import { transaction } from '#core/store/db';
+import type { PlanBody } from '#shared/budget/plan/records';
 import { isKeyOf, isPresent, parseJson, record, recordOrNull, trimmedOrNull } from '#shared/values';
 import { typeLostAgain, wishInFigures } from './apply/typed-figures';
 import { writeStanding } from './apply/write';
@@ -103,6 +105,17 @@ export function letLostGo(id: number): void {
   transaction(() => assertIsTheirs(takeLost(id)));
 }
 
+/** A budget that waits for its owner, or has their approval, takes no use that would change its money. */
+function assertMoneyStands(change: LostChange): void {
+  const mcId = change.kind === 'rec.budget' ? primaryIdForUid(change.companyUid) : null;
+  const { now, wished } = withWish(change);
+  if (mcId === null || !now || !wished) return;
+  const plan = { qzid: change.object, body: now as unknown as PlanBody };
+  if (movesFixedMoney(mcId, plan, wished as unknown as PlanBody)) {
+    throw new Error('The planned use changes in a revision of the budget: begin one, then send this again');
+  }
+}
+
 /** Makes the change again, on the row as it stands now. False when there is nothing left to send. */
 export function sendLostAgain(id: number): boolean {
   return transaction(() => {
@@ -111,6 +124,7 @@ export function sendLostAgain(id: number): boolean {
     assertIsTheirs(change);
     if (change.kind === DOCUMENT_FIGURES) return typeLostAgain(change);
     if (isOfVault(change)) return changeInVaultAgain(change);
+    assertMoneyStands(change);
     const standing = queueAgain(change);
     if (!standing) return false;
     notifyApplied(change.companyUid, [writeStanding(ctxOf(change.companyUid), change.object, standing)]);

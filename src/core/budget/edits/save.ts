@@ -137,23 +137,32 @@ function blankUse(use: PlanUse): PlanUse {
   return { ...blank(use), ...(use.done ? { done: blank(record(use.done)) } : {}) };
 }
 
+/** Whether a new use would change the money of a plan in which that is fixed. */
+export function movesFixedMoney(mcId: number, plan: Keyed<PlanBody>, body: PlanBody): boolean {
+  if (moneyEditable(plan.body)) return false;
+  const stored = linesOf(mcId, plan.qzid);
+  // The stored figures carry the moves too, so only the old use tells what the new one changes.
+  const underOldUse = withFigures(stored, plan.body);
+  return withFigures(stored, body).some(
+    (line, index) => line.body.annual_minor !== underOldUse[index]?.body.annual_minor,
+  );
+}
+
 /** `opened` are the same counts as the person was shown them. Those that had no value may be missing. */
 export function saveUse(mcId: number, fiscalYear: number, use: PlanUse, opened: PlanUse | null = null): Saved {
   return attempt((): Saved => {
     const plan = editablePlan(mcId, fiscalYear, CARRIED_UNTIL_SYNC);
     const seen = opened && { use: withUse(withUse(plan.body.use, blankUse(use)), opened) };
     const body = planFromForm(mcId, plan, { use: withUse(plan.body.use, use) }, seen);
-    const stored = linesOf(mcId, plan.qzid);
-    const figured = withFigures(stored, body);
     if (moneyEditable(body)) {
+      const stored = linesOf(mcId, plan.qzid);
+      const figured = withFigures(stored, body);
       const changed = changedLines(stored, figured);
       for (const line of changed) checkFigures(line, body, figured);
       writePlan(mcId, { qzid: plan.qzid, body }, changed);
       return { ok: true };
     }
-    // The stored figures carry the moves too, so only the old use tells what the new one changes.
-    const underOldUse = withFigures(stored, plan.body);
-    if (figured.some((line, index) => line.body.annual_minor !== underOldUse[index]?.body.annual_minor)) {
+    if (movesFixedMoney(mcId, plan, body)) {
       const words = 'The use drives money on the lines: on an approved budget change it in a revision';
       return refusal(words, BUDGET_CODES.moneyFixed);
     }

@@ -235,21 +235,23 @@ test('edits made offline give way when the plan was approved meanwhile, and come
   expect((await lines()).map(({ body }) => body.annual_minor)).toEqual([7_000_000, 2_000_000, 100_000]);
 });
 
-test('a use typed while the owner was asked stays out of the approved budget, and is told', async () => {
+test('a planned use typed while the owner was asked stays out of the approved budget, and is told', async () => {
   const driver = { components: [{ key: 'crew_days', qty: 100, rate_minor: 3000 }] };
   const { bridge, mcId, ids, sync, sandbox } = await startWithBudget(
     { P03: { method: 'driver', driver } },
     { use: { crew_days: 100 } },
   );
   sandbox.network.budget.as(AURELIA, 2026, DEMO_PEOPLE.captain.uid).propose();
-  expect(await bridge.budget2SaveUse(mcId, 2026, { crew_days: 200 }, { crew_days: 100 })).toEqual({ ok: true });
+  const typed = { crew_days: 200, done: { crew_days: 40 } };
+  expect(await bridge.budget2SaveUse(mcId, 2026, typed, { crew_days: 100 })).toEqual({ ok: true });
   sandbox.network.budget.ownersPhone(AURELIA, 2026).approve();
   const told = await sync();
   expect(told).toMatchObject({
     refusedEntries: [{ typed: expect.arrayContaining([{ path: ['annual_minor'], yours: 600_000, stands: 300_000 }]) }],
     lostEntries: [{ type: 'rec.budget', fields: [{ path: ['use', 'crew_days'], yours: 200, stands: 100 }] }],
   });
-  expect(planOf(mcId, 2026)?.body).toMatchObject({ status: 'approved', use: { crew_days: 100 } });
+  const use = { crew_days: 100, done: { crew_days: 40 } };
+  expect(planOf(mcId, 2026)?.body).toMatchObject({ status: 'approved', use });
   expect(lineOf(mcId, ids.P03)?.body.annual_minor).toBe(300_000);
 
   const sendAgain = () => bridge.syncLostAgain(told.lostEntries[0]?.id ?? 0);

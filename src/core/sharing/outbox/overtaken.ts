@@ -4,7 +4,7 @@ import { sql } from '#core/store/db';
 import { nowIso } from '#shared/clock';
 import { logTypeOfKind } from '#shared/log-types';
 import { parseJson, recordOrNull } from '#shared/values';
-import { closedIn, differences, joinRows, type Row } from '../join';
+import { differences, joinRows, type Row } from '../join';
 import { isJoined, joinRulesOf } from '../join-rules';
 import { type LostChange, lostOf, takeLost, tellLost } from '../lost-changes';
 import { loggedObject, type SyncObjectRow, wasRead } from '../objects';
@@ -120,11 +120,7 @@ export function forgetFulfilled(companyUid: string, object: string): void {
 export function queueAgain(wish: Wish): Standing | null {
   const { companyUid, kind: type, object } = wish;
   const { now, wished: state } = withWish(wish);
-  const rules = joinRulesOf(type);
-  const changes = differences(now, state, rules);
-  if (changes.length === 0) return null;
-  const closed = closedIn(now, rules);
-  if (changes.some(({ path: [field = ''] }) => closed.includes(field))) throw new Error(rules.closed?.words);
+  if (differences(now, state, joinRulesOf(type)).length === 0) return null;
   const rev = revOfChange(companyUid, object);
   if (queueForCompany(companyUid, { object, type, state, rev }) === null) {
     throw new Error('This is too large to share with the company, so it was not sent');
