@@ -31,7 +31,13 @@ function ownedDocument(invoiceId: number): Owned | undefined {
 }
 
 const IS_PAYSLIP = "(source = 'payslip' OR document_type = 'payslip')";
+/** The same as `isWagesPaper`, for a query. */
 const IS_WAGES_PAPER = "coalesce(invoice_number GLOB 'QZ[YS]-*', 0)";
+
+/** Whether payroll has issued it, as its number tells. Its row there comes by the vault, minutes after the paper itself. */
+export function isWagesPaper({ invoice_number: number }: { invoice_number?: unknown }): boolean {
+  return /^QZ[YS]-/.test(text(number));
+}
 
 /** Whether the log knows another person as the one who added it. What the log does not know yet was added here just now. */
 const IS_COLLEAGUES = `coalesce((
@@ -95,11 +101,6 @@ export function shownDocument(given: unknown): number {
   const owner = sql<number>('SELECT managed_client_id FROM parsed_invoices WHERE id = ?').pluck().get(id);
   const isShown = owner === undefined || (mayStillRead(owner, 'member') && papersShown(owner, [{ id }]).length > 0);
   return isShown ? id : 0;
-}
-
-/** Whether payroll has issued it, as its number tells. Its row there comes by the vault, minutes after the paper itself. */
-export function isWagesPaper({ invoice_number: number }: { invoice_number?: unknown }): boolean {
-  return /^QZ[YS]-/.test(text(number));
 }
 
 /** A document whose payments the person may choose. A salary counts as paid once its payslip has one. */

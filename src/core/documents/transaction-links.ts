@@ -11,6 +11,7 @@ import { now } from '#shared/clock';
 import { errorText } from '#shared/errors';
 import { removeKeptFile } from './files';
 import { openDocumentFile } from './open';
+import { isClosedCopy, NOT_SHOWN } from './rights';
 
 /** Leaves room for the file's own name within the 255 bytes that file systems allow. */
 const LONGEST_ID_IN_NAME = 64;
@@ -163,14 +164,15 @@ export async function openInQuickLook(filePath: string): Promise<FileResult> {
   }
 }
 
-async function openBankAttachmentInQuickLook(
+export async function openBankAttachmentInQuickLook(
   mcId: number,
   transferId: string,
   attachmentId: BankId,
   fallbackName: string,
 ): Promise<FileResult> {
   const cached = await ensureBankAttachmentCached(mcId, transferId, attachmentId, fallbackName);
-  return cached.ok ? openInQuickLook(cached.path) : cached;
+  if (!cached.ok) return cached;
+  return isClosedCopy(mcId, cached.path) ? { ok: false, error: NOT_SHOWN } : openInQuickLook(cached.path);
 }
 
 export async function openLinkInQuickLook(linkId: number): Promise<FileResult> {

@@ -78,7 +78,7 @@ test('a contract that is renewed without an end to the old one is paid twice, wh
   const slips = (...days: number[]) =>
     days.map((daysWorked) => ({ employeeName: 'Ana', period: '2026-07', daysWorked, daysInPeriod: 30, items: [] }));
   const ask = (...days: number[]) =>
-    approvalQuestion({ period: '2026-06', payslips: slips(...days), blocked: [], finalPay: [] } as unknown as PayRun);
+    approvalQuestion({ period: '2026-07', payslips: slips(...days), blocked: [], finalPay: [] } as unknown as PayRun);
   expect(ask(15, 16)).toBeNull();
   expect(ask(30, 30)?.message).toBe('Ana has 2 payslips for the same days, from contracts that overlap.');
 });

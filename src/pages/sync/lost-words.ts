@@ -1,4 +1,4 @@
-/** What a change was that gave way to one that others had made first, and what stands in its place. */
+/** What a change was that gave way to others’ or was refused, and what stands in its place. */
 import type { LostEntry, RefusedEntry } from '#core/sync/status/record';
 import { fromMinor } from '#shared/money';
 import { capitalize, clip, joinPresent } from '#shared/text';

@@ -84,7 +84,7 @@ function pendingIds(uid: string): number[] {
  * The files that the vault leaves to the passes: over a yacht's line none should go up twice. One that was refused waits here for
  * long, and may well go with the next version.
  */
-export function takeFromVault(uid: string): Set<string> {
+export function leftToUploads(uid: string): Set<string> {
   const { started, registryRefused } = memory();
   // Entries that are refused as a whole keep the passes from running.
   if (!started || registryRefused || !sessionActive()) return new Set();

@@ -62,7 +62,7 @@ export const TOOLS = [
   {
     name: 'search_transactions',
     description:
-      "Finds the company's bank lines (full history, every bank) that match the filters. Returns how many match, the totals per currency over all matches, and up to limit rows (id, date, signed amount, currency, counterparty, category, split, document, card). Use the totals for sums. Never add up the rows yourself when more matched than were returned. A row with came_back is a payment that came back, or the money by which it did: no total counts it.",
+      "Finds the company's bank lines (full history, every bank) that match the filters. Returns how many match, the totals per currency over all matches, and up to limit rows (id, date, signed amount, currency, counterparty, category, split, document, card). Use the totals for sums. Never add up the rows yourself when more matched than were returned. A row with came_back is a payment that came back, or the money by which it did: totals count only what the banks kept of it.",
     input_schema: fields({
       ...FILTERS,
       sort: choice(['date_desc', 'date_asc', 'amount_desc', 'amount_asc']),

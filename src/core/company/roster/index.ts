@@ -62,6 +62,8 @@ interface State {
   lastRefreshAt: string | null;
   started: boolean;
   confirmationPending: boolean;
+  /** Somebody has signed in, and it is not known yet which of the open banks they may hold. */
+  hasNewPerson: boolean;
   cancelNext?: Cancel;
 }
 
@@ -71,6 +73,7 @@ const state = perRun<State>(() => ({
   lastRefreshAt: null,
   started: false,
   confirmationPending: false,
+  hasNewPerson: false,
 }));
 
 export function companiesLastError(): string | null {
@@ -202,10 +205,12 @@ export async function refreshCompanies(): Promise<CompanyRefreshResult> {
     return failedRefresh(`${SERVICE_NAME} could not be reached (${errorText(error, 80)})`);
   }
   if (answer.status !== 200 || !isRecord(answer.data)) return failedRefresh(refusalWords(answer));
-  const isFirst = !loadSession()?.lastMeAt;
+  if (!loadSession()?.lastMeAt) state().hasNewPerson = true;
   const result = await takeAnswer(answer.data);
-  // Only now is it known which open banks the person who has signed in may hold.
-  if (isFirst && result.ok) background('[bankLease] after the sign-in', checkLeasesAfterSignIn);
+  if (state().hasNewPerson && result.ok) {
+    state().hasNewPerson = false;
+    background('[bankLease] after the sign-in', checkLeasesAfterSignIn);
+  }
   return result;
 }
 

@@ -51,7 +51,7 @@ export function archiveRequeued(invoiceIds: readonly number[]): number {
   const ids = invoiceIds.filter(Number.isInteger);
   if (ids.length === 0) return 0;
   const { changes } = sql(
-    `UPDATE sync_blobs SET uploaded_at = NULL, next_at = NULL, attempts = 0, last_error = 're-upload: the archive check'
+    `UPDATE sync_blobs SET uploaded_at = NULL, next_at = NULL, attempts = 0, last_error = 're-upload'
      WHERE (company_uid, sha256) IN (
        SELECT lower(trim(bank.tolvik_uid)), ${docKeySql()}
        FROM parsed_invoices p JOIN managed_clients bank ON bank.id = p.managed_client_id

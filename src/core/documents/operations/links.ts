@@ -12,7 +12,6 @@ import {
   attachableBank,
   changeableAttachment,
   changeableLink,
-  isClosedCopy,
   linkableDocument,
   NOT_SHOWN,
   openableBank,
@@ -23,11 +22,9 @@ import { LINK_CREATORS, type LinkRole, ROLE_ORDER } from '../rows';
 import {
   attachLocalFile,
   type BackOfficeInvoice,
-  ensureBankAttachmentCached,
-  type FileResult,
   linkCrmInvoice,
   listLinks,
-  openInQuickLook,
+  openBankAttachmentInQuickLook,
   openLinkInQuickLook,
   removeLink,
   type TransactionLink,
@@ -47,12 +44,6 @@ function linkOptions(opts: LinkOptions | null | undefined): LinkOptions {
     allocatedAmount: numberOrNull(opts?.allocatedAmount),
     allocatedCurrency: trimmedOrNull(opts?.allocatedCurrency),
   };
-}
-
-async function openBankFile(mcId: number, transferId: string, attachmentId: string, name: string): Promise<FileResult> {
-  const cached = await ensureBankAttachmentCached(mcId, transferId, attachmentId, name);
-  if (!cached.ok) return cached;
-  return isClosedCopy(mcId, cached.path) ? { ok: false, error: NOT_SHOWN } : openInQuickLook(cached.path);
 }
 
 /** Opens the folder of the company's files in the file manager. */
@@ -93,7 +84,7 @@ export const linkOperations = {
     return shown ? openLinkInQuickLook(shown) : ({ ok: false, error: NOT_SHOWN } as const);
   },
   linksOpenBankAttachment: (_sender: Sender, id: number, transferId: BankId, attachmentId: BankId, name?: string) =>
-    openBankFile(idOf(id), text(transferId), text(attachmentId), text(name)),
+    openBankAttachmentInQuickLook(idOf(id), text(transferId), text(attachmentId), text(name)),
   linksAttachLocal: (sender: Sender, id: number, transferId: BankId) =>
     chooseAndAttach(sender, attachableBank(id), text(transferId)),
   linksLinkInvoice: (_sender: Sender, id: number, transferId: BankId, invoice: BackOfficeInvoice) =>

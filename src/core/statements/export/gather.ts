@@ -145,6 +145,8 @@ interface SplitRow extends SplitPart {
 }
 
 async function loadReturned(request: StatementRequest): Promise<Map<string, number>> {
+  // Payslips and certificates list no payments, and a run issues many of them.
+  if (request.transactions.length === 0) return new Map();
   const all = await promptly(fromSnapshot(keptOfReturned(request.managedClientId)));
   const ofRows = request.transactions.map((txn) => {
     const kept = all.get(txnKey(txn.bankMc ?? request.managedClientId, text(txn.id)));

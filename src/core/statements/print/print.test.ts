@@ -63,6 +63,7 @@ test('a company’s accounts add up to what its banks hold, also where one had n
   const accounts = [
     { ...held, number: '40012345', balance: 25_000 },
     { ...held, number: '40067890', name: 'APA', balance: 26_500 },
+    { ...held, number: '40055555', currency: 'USD', balance: 900 },
   ];
   const transactions = [statementTxn('a', -100, { bankMc: 12, ownBankName: 'Tolvik', walletLabel: '40012345 - EUR' })];
   const { words } = await pageOf(
@@ -70,6 +71,7 @@ test('a company’s accounts add up to what its banks hold, also where one had n
   );
   expect(words).toContain('between its banks +0.00 −100.00 −100.00 51,500.00');
   expect(words).toContain('40067890 APA Tolvik EUR — — 0.00 26,500.00 Subtotal EUR +0.00 −100.00 −100.00 51,500.00');
+  expect(words).toContain('40055555 Sea Holly Ltd Tolvik USD — — 0.00 900.00 Subtotal USD +0.00 −0.00 0.00 900.00');
 });
 
 test('a row shows two codes, and the register lists each document once', async () => {

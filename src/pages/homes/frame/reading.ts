@@ -24,7 +24,7 @@ export interface HomeReading<Company> {
 
 export interface HomeSetup {
   rows: SetupRow[];
-  /** While every company is new, the steps take the place of what the home would tell. */
+  /** While every company is new and none has work waiting, the steps take the place of what the home would tell. */
   isOn: boolean;
   /** The home tells of the companies by now, and the steps that are left stand beside it. */
   isLeft: boolean;

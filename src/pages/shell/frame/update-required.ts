@@ -67,8 +67,7 @@ function openNotice(): NonNullable<typeof notice> {
     footer: [button('Later', { onClick: putOff }), update],
     width: 420,
   });
-  const { back, close } = openSheet({ card, label: 'Update required', focus: update, onDismiss: putOff });
+  const { close } = openSheet({ card, label: 'Update required', focus: update, onDismiss: putOff });
   card.setAttribute('role', 'alertdialog');
-  back.classList.add('update-required');
   return { explanation, close };
 }

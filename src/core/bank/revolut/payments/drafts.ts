@@ -19,7 +19,8 @@ import { ensureCounterparty } from './counterparty';
 
 const TITLE_KEY_CHARS = 36;
 const LONGEST_REFERENCE = 255;
-const SEARCH_PAGE = 200;
+/** The most that Revolut answers at once: somebody waits for the search. */
+export const SEARCH_PAGE = 1000;
 /** How far ahead of Revolut's a computer's clock may be. */
 const CLOCK_MARGIN_MS = 3 * DAY_MS;
 

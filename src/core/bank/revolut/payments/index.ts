@@ -17,7 +17,7 @@ import { type AccountIndex, pocket } from '../ledger/pockets';
 import { readTransactions, voidWordOf } from '../ledger/transactions';
 import { paymentsMode } from '../secrets';
 import { ensureCounterparty } from './counterparty';
-import { type Intent, momentOf, openDraft, prepareDraft, preparedBefore, sentMeanwhile } from './drafts';
+import { type Intent, momentOf, openDraft, prepareDraft, preparedBefore, SEARCH_PAGE, sentMeanwhile } from './drafts';
 
 export const PAY_TYPES: readonly PaymentType[] = ['sepa', 'swift', 'internal'];
 
@@ -25,7 +25,6 @@ const LONGEST_REQUEST_ID = 40;
 const LONGEST_REFERENCE = 140;
 const KNOWN_REQUEST_ID = '3020';
 const REQUEST_ID_MEMORY_MS = 14 * DAY_MS;
-const SEARCH_PAGE = 1000;
 
 const requestIdOf = ({ idempotencyKey }: Intent) => idempotencyKey.slice(0, LONGEST_REQUEST_ID);
 

@@ -1,10 +1,10 @@
 /** The money in and out of each account and card. */
 import type { WalletKind } from '#shared/bank-records';
 import { getOrCreate, maxBy, unique } from '#shared/collections';
-import { joinPresent } from '#shared/text';
+import { compareText, joinPresent } from '#shared/text';
 import type { StatementAccount, StatementRequest, StatementRow, StatementTransaction } from '../../records';
 import { type Flow, flowOf, ownRows } from '../../rows';
-import { balanceOf, byCurrency, compareLabels, currencyOf, isCompany, signed } from '../../vocabulary';
+import { balanceOf, compareLabels, currencyOf, isCompany, signed } from '../../vocabulary';
 import { block, type Content, type Html, html } from '../html';
 import { balanceCell, flowCells, hasMoney, inOutCells, numCell, table, totalCells, wideRow } from '../tables';
 import { balancesAsAt, section } from '../vocabulary';
@@ -135,8 +135,13 @@ function renderWalletSection(
 ) {
   const { title, head, figures, note } = SECTIONS[kind];
   const ofKind = lines.filter((line) => line.kind === kind);
-  const groups = byCurrency(ofKind, (line) => line.currency);
-  const rows = groups.map(([currency, group]) => currencyRows(currency, group, accounts, quietAmong));
+  const currencies = unique([...ofKind.map(({ currency }) => currency), ...quietAmong.map(currencyOf)]).sort(
+    compareText,
+  );
+  const rows = currencies.map((currency) => {
+    const group = ofKind.filter((line) => line.currency === currency);
+    return currencyRows(currency, group, accounts, quietAmong);
+  });
   return rows.length > 0 && section(title, note + asAt, table({ heads: [head, 'Ccy'], figures, rows }));
 }
 

@@ -1,6 +1,6 @@
 /** Uploads what the service lacks of a version. A manifest names a file only once the service holds it. */
 import { readFile } from 'node:fs/promises';
-import { takeFromVault } from '#core/archive/file-uploads';
+import { leftToUploads } from '#core/archive/file-uploads';
 import { sha256Hex } from '#core/base/hash';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
@@ -92,7 +92,7 @@ export async function upload(transport: VaultTransport, built: BuiltVersion, dra
   const digests = unique([...draft.parts, ...draft.files].map(({ sha256 }) => sha256));
   const lacking = new Set(await transport.have(digests));
   const parts = await sendParts(transport, built, lacking);
-  const leftToLog = takeFromVault(draft.company_uid);
+  const leftToLog = leftToUploads(draft.company_uid);
   const own = built.files.filter(({ sha256 }) => !leftToLog.has(sha256));
   const { sent, hasFailed } = await sendFiles(transport, draft.company_uid, own, lacking);
 
