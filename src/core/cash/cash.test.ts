@@ -144,10 +144,11 @@ describe('the forecast', () => {
     const first = await core.bridge.cash(mcId);
     await clock.advance(MINUTE_MS);
     const confirmed = await core.bridge.cash(mcId);
-    expect(confirmed).toMatchObject({ notModified: true, kept: false, answer: first.answer });
+    const as_of_at = new Date(confirmed.at ?? 0).toISOString();
+    expect(confirmed).toMatchObject({ notModified: true, kept: false, answer: { ...first.answer, as_of_at } });
     expect(confirmed.at).toBeGreaterThan(first.at ?? 0);
 
-    const kept = { kept: true, at: confirmed.at, answer: first.answer };
+    const kept = { kept: true, at: confirmed.at, answer: confirmed.answer };
     sandbox.failNext('GET /budget/cash', { status: 200, body: { data: { as_of: '2026-06-15' } } });
     expect(await core.bridge.cash(mcId)).toMatchObject({
       ...kept,

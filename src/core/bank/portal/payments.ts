@@ -50,10 +50,8 @@ function refusal(sentence: string, code: string): WebbankError {
  * With an `existingTransferId` of the payment's own nothing is created: the transfer is authorised with the token, or its
  * code asked again.
  */
-export async function submitPayment(
-  mcId: number,
-  { draft, idempotencyKey, verificationToken, existingTransferId }: PaymentOrder,
-): Promise<PaymentSubmitResult> {
+export async function submitPayment(mcId: number, order: PaymentOrder): Promise<PaymentSubmitResult> {
+  const { draft, idempotencyKey, verificationToken, existingTransferId } = order;
   const denied = paymentRefusal(mcId, draft);
   if (denied) throw refusal(denied, 'PAYMENTS_DISABLED');
   if (!TOLVIK_PAYMENT_TYPES.includes(draft.type)) {
@@ -73,7 +71,7 @@ export async function submitPayment(
     return { executed: true, bankTransferId: existingTransferId, challenge: null };
   }
 
-  const created = await create(mcId, draft, idempotencyKey);
+  const created = await create(mcId, order);
   const transfer: Transfer = { route, id: created.id };
   return namingTransfer(transfer, async () => {
     const document = await attachDocument(mcId, transfer, draft.documentPath, created.needsDocument);
@@ -206,7 +204,7 @@ export async function resendPaymentChallenge(mcId: number, action: string, chann
   return requestChallenge(mcId, { route: 'outgoing', id }, channel, action);
 }
 
-async function create(mcId: number, draft: PaymentDraft, idempotencyKey: string) {
+async function create(mcId: number, { draft, idempotencyKey, inDoubtSince }: PaymentOrder) {
   const senderId = await resolveAccountId(mcId, draft);
   const [path, body] =
     draft.type === 'internal'
@@ -214,7 +212,7 @@ async function create(mcId: number, draft: PaymentDraft, idempotencyKey: string)
       : ['/api/client/v2/transfer/outgoing', await buildTransferCreateBody(mcId, senderId, draft)];
   const answer = await write(mcId, 'POST', path, body, { 'Idempotency-Key': idempotencyKey }).catch(
     (error: unknown) => {
-      throw bankStatusOf(error) === 409 ? new WebbankError(BEGUN_OTHERWISE, 409) : error;
+      throw inDoubtSince && bankStatusOf(error) === 409 ? new WebbankError(BEGUN_OTHERWISE, 409) : error;
     },
   );
   const id = pickStr(answer, 'id', 'transferId', 'transfer_id');

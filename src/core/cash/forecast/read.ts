@@ -1,11 +1,12 @@
 /** Reads a company's cash forecast. Whenever the service gives none, its last good answer is shown. */
+import { serverNow } from '#core/identity/session-store';
 import { SIGN_IN_FIRST } from '#core/identity/sign-in-words';
 import { isOnline } from '#core/network/installation';
 import { leftOutOfCash } from '#core/payments/bills/money-back';
 import { CASH_ZOOMS, type CashAnswer, type CashZoom } from '#shared/cash/forecast';
 import { now } from '#shared/clock';
 import { CADENCES, type CashRules } from '#shared/company/rules';
-import { type JsonRecord, oneOf } from '#shared/values';
+import { type JsonRecord, oneOf, record } from '#shared/values';
 import { flushQueue } from '../funding/queue';
 import { parseCashAnswer } from './records';
 import { callService, companyOf, loadCopy, OFFLINE, type StoredCopy, saveCopy, UNREADABLE, wordsOf } from './service';
@@ -50,9 +51,11 @@ async function readForecast(mcId: number, query: JsonRecord): Promise<CashRead> 
   const confirmed = reply.status === 304 ? copy : null;
   if (!confirmed && !reply.ok) return failedRead(wordsOf(reply), copy, reply.code);
   const { data, etag } = confirmed ?? reply;
-  const answer = parseCashAnswer(data);
+  const asOf = confirmed && { as_of_at: new Date(serverNow()).toISOString() };
+  const present = { ...record(data), ...asOf };
+  const answer = parseCashAnswer(present);
   if (!answer) return failedRead(UNREADABLE, copy);
-  const { at } = saveCopy(company, what, { etag, at: now(), data });
+  const { at } = saveCopy(company, what, { etag, at: now(), data: present });
   return { answer, kept: false, at, notModified: confirmed !== null, leftOut: null, error: null, code: null };
 }
 

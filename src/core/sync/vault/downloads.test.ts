@@ -1,7 +1,10 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { pushPendingDocs } from '#core/archive/file-uploads';
 import { scheduleDocHostFlush } from '#core/archive/hosting';
 import { sha256Hex } from '#core/base/hash';
+import { payrollDir } from '#core/payroll/files';
 import { paymentRecordIdOf } from '#core/sharing/outbox/hooks/payments';
 import { payQzid } from '#core/sharing/program-ids';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
@@ -138,6 +141,23 @@ test('a large document goes up once over a slow line, and what is typed meanwhil
   expect(await bridge.syncOverview()).toMatchObject({ accounts: [{ network: { waiting: 0 } }] });
   expect(sandbox.requests(isForFile)).toHaveLength(1);
   file.release();
+});
+
+test('a contract whose scan broke off on its way counts as unsent until the scan is up', async () => {
+  const { clock, bridge, mcId, sandbox } = await startSignedIn({ companies: ['aurelia'], jobs: true });
+  await clock.advance(10 * MINUTE_MS);
+  const contractFilePath = join(payrollDir(mcId), 'contract.pdf');
+  writeFileSync(contractFilePath, 'contract');
+  const isForScan = ({ path }: SeenRequest) => path.endsWith(`/blobs/${sha256Hex('contract')}`);
+  for (const _try of range(4)) sandbox.delay(isForScan, HOUR_MS);
+  await bridge.payrollContractSave(mcId, { ...MATE, contractFilePath });
+  const waiting = async () => (await bridge.syncOverview()).accounts[0]?.network.waiting;
+  await clock.advance(45 * MINUTE_MS);
+  expect(sandbox.network.vault.latest(AURELIA)?.skipped).toMatchObject([{ reason: 'upload pending' }]);
+  expect(await waiting()).toBe(1);
+  await clock.advance(2 * HOUR_MS);
+  expect(sandbox.network.vault.latest(AURELIA)?.files).toMatchObject([{ sha256: sha256Hex('contract') }]);
+  expect(await waiting()).toBe(0);
 });
 
 test('the vault names a document’s file soon after the log has sent it', async () => {

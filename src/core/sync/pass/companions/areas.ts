@@ -176,7 +176,7 @@ async function pushTables(primaryId: number, areas: Areas): Promise<void> {
   areas.lastPushAt = steadyNow();
   // A push first merges what is new.
   areas.lastPullAt = steadyNow();
-  const { ran, unchanged, versionId, more } = await pushVault(primaryId, undefined, { vaultAreasOnly: true });
+  const { ran, unchanged, versionId, more, isCutOff } = await pushVault(primaryId, undefined, { vaultAreasOnly: true });
   // Whoever may change nothing still reads.
   if (!ran) return pullTables(primaryId, areas);
   jobOk(primaryId, 'tables');
@@ -184,6 +184,8 @@ async function pushTables(primaryId: number, areas: Areas): Promise<void> {
     log.info(`${tagOf(primaryId)} the vault's own tables — version ${shortVersion(versionId)} committed`);
   }
   if (more) areasSoon(primaryId, AREAS_GAP_MS);
+  // It counts as unsent until then, so that nobody removes the only copy unasked.
+  else if (isCutOff) areasSoon(primaryId, HOUR_MS);
 }
 
 async function pullTables(primaryId: number, areas: Areas): Promise<void> {

@@ -68,6 +68,8 @@ export interface PushResult {
   uploaded?: Upload['uploaded'];
   /** Files are still to be uploaded: push again. */
   more?: boolean;
+  /** A file that only the vault carries has to wait for a better line. */
+  isCutOff?: boolean;
 }
 
 type Committed = Extract<CommitResult, { ok: true }>;
@@ -187,8 +189,8 @@ async function commitDraft(ctx: VaultContext, transport: VaultTransport, draft: 
   statementsInVault(ctx);
   await hostPending(ctx, transport, sent.manifest);
   broadcast(ctx);
-  const { uploaded, pending } = sent;
-  return { ran: true, versionId, uploaded, more: pending > 0, ...(answer.unchanged && { unchanged: true }) };
+  const { uploaded, pending, isCutOff } = sent;
+  return { ran: true, versionId, uploaded, more: pending > 0, isCutOff, ...(answer.unchanged && { unchanged: true }) };
 }
 
 async function pushInner(uid: string, transport: VaultTransport, options: PushOptions): Promise<PushResult> {

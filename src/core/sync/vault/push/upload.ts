@@ -22,6 +22,8 @@ export interface Upload {
   uploaded: { parts: number; files: number };
   /** Files of this device that another push would bring. */
   pending: number;
+  /** Whether one broke off on its way that only the vault carries, such as a contract's scan. */
+  isCutOff: boolean;
 }
 
 /** The service will not take the file as it is. */
@@ -35,6 +37,11 @@ const postponed = perRun(() => new Map<string, number>());
 
 function isPostponed(sha256: string): boolean {
   return (postponed().get(sha256) ?? 0) > steadyNow();
+}
+
+/** Unlike a file that the service refuses, it is sent again. */
+function isPutOff(sha256: string): boolean {
+  return isPostponed(sha256) && postponed().get(sha256) !== Number.POSITIVE_INFINITY;
 }
 
 /** Null when the file has changed or gone since it was hashed. */
@@ -106,6 +113,7 @@ export async function upload(transport: VaultTransport, built: BuiltVersion, dra
     }));
   const files = draft.files.filter(({ sha256 }) => !lacking.has(sha256));
   const manifest = { ...draft, files, skipped: [...draft.skipped, ...leftOut] };
+  const isCutOff = own.some(({ area, sha256 }) => area !== 'documents' && pending.has(sha256) && isPutOff(sha256));
   const due = [...pending].filter((sha256) => !isPostponed(sha256) && !leftToLog.has(sha256));
-  return { manifest, uploaded: { parts, files: sent }, pending: hasFailed && sent === 0 ? 0 : due.length };
+  return { manifest, uploaded: { parts, files: sent }, pending: hasFailed && sent === 0 ? 0 : due.length, isCutOff };
 }
