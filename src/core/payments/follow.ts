@@ -12,6 +12,7 @@ import { sql } from '#core/store/db';
 import { hasComeBack } from '#shared/bank-records';
 import { errorText } from '#shared/errors';
 import type { AppPayStatus } from '#shared/payment-states';
+import { isOneOf } from '#shared/values';
 import { endAtBank } from './earlier/cancelled';
 import { isPaymentInFlight } from './execute';
 import {
@@ -43,14 +44,16 @@ function failureWords(error: unknown, mcId: number): string {
 }
 
 /**
- * Once nobody is known to hold the bank any more, it can't be asked from any computer. The payment then ends here, in doubt.
+ * Once nobody holds the bank any more, as the service says, it can't be asked from any computer. The payment then ends here, in
+ * doubt.
  */
 async function isWithdrawn(mcId: number, ref: string): Promise<boolean> {
   try {
     await cancelWaitingPayment(mcId, ref);
     return true;
   } catch (error) {
-    const isLeft = hasBankCode(error, 'NO_CLIENT') && (await fetchBankLease(mcId)).status !== 'held-elsewhere';
+    const isLeft =
+      hasBankCode(error, 'NO_CLIENT') && isOneOf((await fetchBankLease(mcId)).status, ['free', 'released']);
     if (isLeft) return false;
     throw new Error(failureWords(error, mcId));
   }
