@@ -164,7 +164,8 @@ test('the notice of a required update spares what is being typed, and can be put
   const { page, sandbox } = app;
   const notice = page.getByRole('alertdialog', { name: 'Update required' });
   const search = page.getByPlaceholder('Search');
-  const isSaid = page.getByText('Update required — sync is paused');
+  // It also counts the changes that are kept meanwhile.
+  const isSaid = page.getByText(/^Update required — /);
   await search.fill('half a wor');
   sandbox.network.session.meOverrides.min_version = { thistlecomb: '99.0.0' };
   await app.bridge.companiesRefresh();
