@@ -7,7 +7,7 @@ import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';
 import { openBudget } from '#testing/window/budget';
 import { openAtmYear, openCash } from '#testing/window/cash';
-import { button, listRow, press, told } from '#testing/window/controls';
+import { listRow, press, told } from '#testing/window/controls';
 import { openTab } from '#testing/window/demo';
 import { confirmAmount, enterBankCode } from '#testing/window/payments';
 import { billAside } from '#testing/window/to-pay';
@@ -132,8 +132,7 @@ test('one request is cancelled, and the next is drafted offline, sent and paid b
   await openCash(manager);
   await told(page, /^Cash as read .* Sends when online · 1 queued\.$/);
   manager.setUnplugged(false);
-  // Soon the page reads by itself, and the button is gone.
-  await button(page, 'Read again').click({ force: true });
+  // The draft is sent, and the page reads by itself.
   await expect(page.getByText(/^Cash as read/)).toHaveCount(0);
   expect(requests()).toHaveLength(known + 1);
   expect(manager.sandbox.requests(/^POST .*\/budget\/cashcalls$/)).toHaveLength(1);

@@ -213,9 +213,9 @@ test('a captain who becomes a deckhand loses the captain’s home at once', asyn
 });
 
 test('a company whose access ends becomes a read-only copy, which can be removed', async ({ openDemo }) => {
-  const { app } = await openDemo({ empty: true, tab: 'bank' });
+  const { app } = await openDemo({ empty: true, as: 'captain', tab: 'bank' });
   const { page } = app;
-  app.sandbox.network.directory.removeMember(DEMO_PEOPLE.manager, DEMO_COMPANIES.aurelia);
+  app.sandbox.network.directory.removeMember(DEMO_PEOPLE.captain, DEMO_COMPANIES.aurelia);
   await app.bridge.companiesRefresh();
   await expect(page.getByRole('img', { name: 'Read-only copy' })).toBeVisible();
   await expect(page.locator('#panel-portal')).toContainClass('tc-frozen tc-pay-off tc-bank-viewonly');
@@ -224,8 +224,9 @@ test('a company whose access ends becomes a read-only copy, which can be removed
   await page.getByRole('button', { name: 'Remove it now' }).click();
   await page.getByRole('button', { name: 'Remove', exact: true }).click();
   await expect(page.locator('.toast')).toHaveText(`${AURELIA} removed from this Mac`);
-  await expect(page.locator('#tc-title')).toContainText('All companies');
+  await expect(page.locator('#tc-main')).toContainText('All companies');
   await expect(inRail(page, AURELIA)).toHaveCount(0);
+  await expect(page.locator('#tc-main')).toContainText('No companies yet');
 });
 
 test('a colleague’s company says that it is not the person’s, and can be removed', async ({ openDemo }) => {

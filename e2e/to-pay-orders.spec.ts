@@ -7,6 +7,7 @@ import { logForAurelia, logPlan } from '#testing/fixtures/budget';
 import { orderBody } from '#testing/order-rows';
 import { AURELIA } from '#testing/sync-log';
 import { test } from '#testing/window';
+import { press } from '#testing/window/controls';
 import { openTab } from '#testing/window/demo';
 import { openBill, toClassicBoard } from '#testing/window/to-pay';
 
@@ -38,4 +39,12 @@ test('an order is expected in To Pay until a bill is linked to it', async ({ ope
   await expectedTab.click();
   await expect(page.getByText('its bill to come').first()).toBeVisible();
   await expect(awaited).toBeHidden();
+
+  // Somebody on board calls the order off while its bill is open here.
+  await press(page, '‹ To Pay');
+  await openBill(page, 'KM-7002');
+  await expect(aside).toContainText('Exact link');
+  logForAurelia(sandbox, 'prov.order', 'qz:prov:ropes', orderBody(100_000, { ...placed, state: 'cancelled' }));
+  await bridge.syncLogNow(null);
+  await expect(aside).toContainText('Its order AUR-DEK-0001 was cancelled');
 });

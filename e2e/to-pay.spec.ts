@@ -111,6 +111,10 @@ test('a new payee waits, a dismissed question pays nothing, and a paper moves to
   await openTab(app, { tab: 'topay' });
   await openBill(page, 'PSC-10482');
   await expect(aside.getByRole('button', { name: 'Pay', exact: true })).toBeDisabled();
+  for (const bill of sandbox.network.bills.of(AURELIA)) bill.payeeAddedAt = undefined;
+  await more(page, 'Paid with cash');
+  await press(page, 'Take it from the box');
+  await expect(aside).toContainText('Bill · paid');
 
   await openBill(page, 'BP-2291');
   const slip = app.file('slip.pdf', await invoicePdf({ number: 'SLIP-1' }));

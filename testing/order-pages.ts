@@ -113,6 +113,7 @@ export function orderPage(facts: PageFacts = {}): OrderDetail {
       receipts,
       received: receipts.length > 0 ? receivedFigures(body, receipts) : null,
       bills: [],
+      billed_in_part: 0,
       readiness: null,
       allergens: [],
       knows_guests: true,

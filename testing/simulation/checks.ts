@@ -89,35 +89,36 @@ function ordersKept(office: Office): string[] {
   ];
 }
 
-function billProblems(office: Office, views: Views, reference: string, bill: Bill): string[] {
-  const transfers = transfersOf(office, reference);
-  const paid = transfers.filter(({ isPaid }) => isPaid).map(({ key }) => key);
+type Transfers = ReturnType<typeof transfersOf>;
+
+function problemsAtBanks(reference: string, bill: Bill, transfers: Transfers): string[] {
   const problems: string[] = [];
-  // After a cancellation, what is owed is paid anew, and the bank keeps the transfer that it never made.
+  const paid = transfers.filter(({ isPaid }) => isPaid);
   const kept = transfers.filter(({ isReturned }) => !isReturned);
-  const wasReturned = kept.length < transfers.length;
+  // After a cancellation, what is owed is paid anew, and the bank keeps the transfer that it never made.
   const counted = bill.isOwed && bill.wasCancelled ? paid : kept;
   if (counted.length > 1) problems.push(`The banks hold ${reference} ${counted.length} times.`);
+  const wasReturned = kept.length < transfers.length;
   if (bill.wasPaid && paid.length === 0 && !wasReturned)
     problems.push(`${reference} was said to be paid, and no bank has paid it.`);
   if (transfers.length > 0 && bill.approval && bill.approval !== 'approved')
     problems.push(`${reference} reached the bank without the owner's approval.`);
-
-  for (const { mac, facts } of views) {
-    // Another payment's reference may begin like this one.
-    const known = [...facts.keys()].filter((name) => name.replace(/ \S+$/, '') === `payment ${reference}`);
-    const keys = [...bill.keys, ...transfers.map(({ key }) => key)];
-    for (const name of unique([...known, ...keys.map((key) => `payment ${reference} ${key}`)])) {
-      const status = facts.get(name) ?? 'none';
-      const hasBankPaid = paid.some((key) => name.endsWith(key));
-      const isReturned = transfers.some((transfer) => transfer.isReturned && name.endsWith(transfer.key));
-      const unpaid = isReturned ? statusesIfReturned(bill) : statusesIfUnpaid(bill);
-      const allowed = hasBankPaid ? statusesIfPaid(bill) : unpaid;
-      if (!allowed.includes(status))
-        problems.push(`${mac.name} has ${status} as ${name}, and should have ${allowed.join(' or ')}.`);
-    }
-  }
   return problems;
+}
+
+/** Whether a device shows each payment of the bill as it fared. */
+function problemsShown({ mac, facts }: Views[number], reference: string, bill: Bill, transfers: Transfers): string[] {
+  // Another payment's reference may begin like this one.
+  const known = [...facts.keys()].filter((name) => name.replace(/ \S+$/, '') === `payment ${reference}`);
+  const keys = [...bill.keys, ...transfers.map(({ key }) => key)];
+  return unique([...known, ...keys.map((key) => `payment ${reference} ${key}`)]).flatMap((name) => {
+    const status = facts.get(name) ?? 'none';
+    const own = transfers.filter(({ key }) => name.endsWith(key));
+    const unpaid = own.some(({ isReturned }) => isReturned) ? statusesIfReturned(bill) : statusesIfUnpaid(bill);
+    const allowed = own.some(({ isPaid }) => isPaid) ? statusesIfPaid(bill) : unpaid;
+    if (allowed.includes(status)) return [];
+    return `${mac.name} has ${status} as ${name}, and should have ${allowed.join(' or ')}.`;
+  });
 }
 
 /** Never cancelled or failed. One that the owner paid in Wise stays open until somebody asks about it. */
@@ -136,7 +137,11 @@ function statusesIfUnpaid({ approval, wasCancelled }: Bill): string[] {
 }
 
 function paidOnce(office: Office, views: Views): string[] {
-  return [...office.model.bills].flatMap(([reference, bill]) => billProblems(office, views, reference, bill));
+  return [...office.model.bills].flatMap(([reference, bill]) => {
+    const transfers = transfersOf(office, reference);
+    const shown = views.flatMap((view) => problemsShown(view, reference, bill, transfers));
+    return [...problemsAtBanks(reference, bill, transfers), ...shown];
+  });
 }
 
 /**

@@ -1,16 +1,15 @@
 /** What a year's bank lines cost, as the log tells them. */
 import { isUnfunded } from '#shared/bank-records';
-import { dayOf } from '#shared/budget/engine/calendar';
 import { spreadBy } from '#shared/budget/engine/spreads';
 import type { PlanBody } from '#shared/budget/plan/records';
 import { billDayOf, concerns } from '#shared/budget/report/days';
+import { refundedOf } from '#shared/budget/report/refunded';
 import { nameKey } from '#shared/budget/rules/default-placement';
-import { maxBy } from '#shared/collections';
 import { daysBetween, endOfMonth } from '#shared/days';
 import { toCents } from '#shared/money';
 import { paidPeriod } from '#shared/payroll/periods';
 import { isOwnMove } from '#shared/spending';
-import { joinPresent } from '#shared/text';
+import { compareText, joinPresent } from '#shared/text';
 import { type JsonRecord, numberOr, record, records, text, textOrNull } from '#shared/values';
 import { type Budgets, daysOf } from './budgets';
 import type { BillDays, Unconverted } from './money';
@@ -73,16 +72,20 @@ function payDayOf({ state, data }: BankLine): string | null {
   return period ? endOfMonth(period) : null;
 }
 
-/** Answers the last purchase at whoever gave money back. */
-function purchasesIn(lines: readonly BankLine[]): (refund: BankLine) => BankLine | null {
+/** Answers the purchase for which its supplier gave money back. */
+function purchasesIn(lines: readonly BankLine[], isOfYear: (line: BankLine) => boolean) {
   const supplierOf = ({ data }: BankLine) => nameKey(text(data.partnerName) || text(data.merchant));
   const bought = Map.groupBy(
-    lines.filter((line) => line.data.direction === 'out' && supplierOf(line) !== ''),
+    lines
+      .filter((line) => line.data.direction === 'out' && supplierOf(line) !== '')
+      .sort((one, other) => compareText(other.date, one.date) || compareText(one.target, other.target)),
     supplierOf,
   );
-  return (refund) => {
+  return (refund: BankLine): BankLine | null => {
     const before = (bought.get(supplierOf(refund)) ?? []).filter(({ date }) => date <= refund.date);
-    return maxBy(before, ({ date }) => dayOf(date));
+    const costsOf = (line: BankLine) => (line.data.currency === refund.data.currency ? [toCents(sizeOf(line))] : []);
+    const among = (purchases: readonly BankLine[]) => refundedOf(toCents(sizeOf(refund)), purchases, costsOf);
+    return among(before.filter(isOfYear)) ?? among(before) ?? before[0] ?? null;
   };
 }
 
@@ -133,7 +136,7 @@ export function paymentsOf(
   );
   const placed = new Map([...log.states(companyUid, 'rec.alloc').values()].map((alloc) => [alloc.target, alloc]));
   const ownMoveOf = ownMovesIn(network, companyUid, lines);
-  const purchaseOf = purchasesIn(lines);
+  const purchaseOf = purchasesIn(lines, isOfYear);
   // A refund lies where its purchase does, be it of the year before.
   const refunded = new Set(lines.filter((line) => isRefund(line) && isOfYear(line)).map(purchaseOf));
 

@@ -2,7 +2,8 @@
 import { sumBy } from '#shared/collections';
 import { addDays, daysBetween } from '#shared/days';
 import { DETAIL_FIELDS, type InvoicePayment, type SalesInvoice } from '#shared/invoicing/records';
-import { isOneOf, text } from '#shared/values';
+import { toCents } from '#shared/money';
+import { isOneOf, type JsonRecord, numberOr, record, text } from '#shared/values';
 import { type Actor, type Bill, OPEN } from '../bills/bills';
 import { hashHex } from '../crypto';
 import type { issuedInvoiceRoutes } from '../issued-invoices';
@@ -42,6 +43,9 @@ export class Invoices {
     this.desk = desk;
     this.#state = invoicingState(desk.office.network);
     desk.office.bills.listeners.push((bill) => this.#follow(bill));
+    desk.office.network.log.listeners.push(({ entry, state, call }) => {
+      if (entry.type === 'txn') this.#match(call.company.uid, record(state.data));
+    });
   }
 
   /** Newest first. */
@@ -254,6 +258,19 @@ export class Invoices {
       const { amount_minor: minor, paid_on: on, reference } = payment;
       payIn(new Books(office, companyUid), source.period, { minor, on, number, reference }, 'topups');
     }
+  }
+
+  /** A bank line with the pay request's reference pays the invoice. Devices may send a line again. */
+  #match(companyUid: string, line: JsonRecord): void {
+    const words = `${text(line.reference)} ${text(line.narrative)}`.toUpperCase();
+    const [reference] = /QZ-[0-9A-F]{6}/.exec(words) ?? [];
+    if (!reference || line.direction !== 'in') return;
+    const invoice = this.of(companyUid).find((each) => this.#requestOf(each)?.fields.qz_ref === reference);
+    if (!invoice || line.currency !== invoice.currency || this.#billOf(invoice)?.state === 'paying') return;
+    const [amount_minor, paid_on] = [toCents(numberOr(line.amount, 0)), text(line.date)];
+    const isKnown = invoice.payments.some((each) => each.amount_minor === amount_minor && each.paid_on === paid_on);
+    if (isKnown || amount_minor <= 0 || amount_minor > dueOf(invoice)) return;
+    this.#receive(invoice, { ...this.#ownPayment(invoice, amount_minor, this.#now()), paid_on });
   }
 
   #follow(bill: Bill): void {

@@ -209,7 +209,7 @@ export interface PaymentSubmitResult {
   onItsWay?: { state: string; where: string };
 }
 
-/** A payment that was handed to its bank without a clear answer. */
+/** A payment of which only its bank can say what became of it. */
 export interface PaymentInDoubt {
   draft: PaymentDraft;
   idempotencyKey: string;
@@ -217,6 +217,8 @@ export interface PaymentInDoubt {
   /** The bank's id of what was prepared there. */
   ref: string | null;
   createdAt: string;
+  /** False where only a colleague, of whom nothing was heard, could have handed it to the bank. */
+  mayBeAtBank: boolean;
 }
 
 /** What its bank says of such a payment. One that waits there has yet to be released by a person. */

@@ -15,6 +15,7 @@ import { attempt } from './edits/gates';
 import { notInBudget } from './edits/save';
 import { windowOf } from './inputs';
 import { yearAsItStands } from './service/report';
+import { closedBooks } from './service-reports/lock';
 import { placeByHand, writeAlloc } from './store/writers';
 
 /** Provisions are bought before the guests come, and their fuel is replaced, or a card charged, after they leave. */
@@ -38,7 +39,7 @@ type Charter = Year['input']['periods'][number]['body'];
 /** An order says itself who pays for it, and a payment of a bill follows the bill. */
 function standsAlone(m: MoneyItem): boolean {
   if (m.kind === 'bill') return COUNTED_BILLS.has(m.state) && m.amount_minor > 0 && !m.order;
-  return isPayment(m) && !m.settles && !m.apa_box;
+  return isPayment(m) && (!m.settles || Boolean(m.is_likely)) && !m.apa_box;
 }
 
 /** What no advance pays yet goes by its day, and what lies on no line by its category if it has one. */
@@ -98,8 +99,11 @@ export async function chargeAdvance(
   targets: readonly string[],
   charged: boolean,
 ) {
+  const refusalOn = await closedBooks(mcId);
   const costs = (await costsOf(mcId, fiscalYear, period)).filter(({ m }) => targets.includes(m.target));
   if (costs.length === 0) return notInBudget();
+  const refused = costs.map(({ m }) => refusalOn(m.date)).find(isPresent);
+  if (refused) return refused;
   const funding = charged ? 'apa' : 'owner';
   return attempt(() => {
     for (const { m, parts, charter, input } of costs) {

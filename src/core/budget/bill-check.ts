@@ -5,16 +5,17 @@ import { LANDED_KINDS } from '#shared/bills/vocabulary';
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import { paidByOwner } from '#shared/budget/plan/bodies';
 import type { LineRow } from '#shared/budget/plan/records';
+import { type Settled, settledOf } from '#shared/budget/report/counting';
 import { belongsToYear, billForDate } from '#shared/budget/report/days';
 import { type Placement, placeMoney } from '#shared/budget/report/placement';
 import type { MoneyItem, ReportInput, ReportLine } from '#shared/budget/report/records';
 import { type BudgetCheck, budgetCheck } from '#shared/budget/rules/approvals';
 import { allocDefault } from '#shared/budget/rules/default-placement';
 import { checkWords } from '#shared/budget/words/fill';
-import { indexBy, sum, sumBy } from '#shared/collections';
+import { indexBy, sumBy } from '#shared/collections';
 import { dayParts, isDay, localDay } from '#shared/days';
 import { billQzid } from '#shared/provisioning/ids';
-import { asksWholeAgain, orderLine } from '#shared/provisioning/order/budget-money';
+import { askedTwice, fullCostOf, orderLine } from '#shared/provisioning/order/budget-money';
 import { currencyOf } from '#shared/provisioning/order/rules';
 import { isOneOf } from '#shared/values';
 import { orderDays, orderPartsOf } from './inputs/orders';
@@ -63,6 +64,8 @@ export interface BillBudget {
 interface Papers {
   bills: ReadonlyMap<string, Placement>;
   orders: readonly MoneyItem[];
+  /** Also what cash has paid of an order. */
+  settled: Settled;
 }
 
 const papersOfYears = perRun(() => new WeakMap<readonly Placement[], Papers>());
@@ -73,7 +76,8 @@ function papersAmong(placements: readonly Placement[]): Papers {
   if (known) return known;
   const bills = placements.filter(({ m }) => m.kind === 'bill');
   const orders = placements.map(({ m }) => m).filter(({ kind }) => kind === 'order');
-  const papers = { bills: indexBy(bills, ({ m }) => m.target), orders };
+  const settled = settledOf(placements.map(({ m }) => m));
+  const papers = { bills: indexBy(bills, ({ m }) => m.target), orders, settled };
   papersOfYears().set(placements, papers);
   return papers;
 }
@@ -86,15 +90,21 @@ function orderOpenOn(input: ReportInput, orders: readonly MoneyItem[], order: st
   return sumBy(parts, (part) => (part.line === line && part.funding === 'owner' ? part.amount : 0));
 }
 
-/** What pro formas of the order have asked already of a bill that names the whole once more. */
-function askedAhead(mcId: number, { bills }: Papers, order: string, asked: number, currency: string): number {
+/** What pro formas of the order have asked already, or cash has paid, of what one more bill asks. */
+function askedAhead(mcId: number, { bills, settled }: Papers, order: string, asked: number, currency: string): number {
   const body = orderOf(mcId, order)?.body;
   if (!body || currencyOf(body) !== currency.toUpperCase()) return 0;
-  const ofOrder = [...bills.values()].flatMap(({ m }) =>
-    m.order === order && m.is_proforma && COUNTED_BILLS.has(m.state) ? m.amount_minor : [],
+  const counted = [...bills.values()].flatMap(({ m }) =>
+    m.order === order && !isOneOf(m.landed, LANDED_KINDS) && COUNTED_BILLS.has(m.state) ? m : [],
   );
-  const ahead = sum(ofOrder);
-  return asksWholeAgain(body.est_minor, ahead, asked) ? Math.min(ahead, asked) : 0;
+  const ahead = sumBy(counted, (bill) => (bill.is_proforma ? bill.amount_minor : 0));
+  const before = sumBy(counted, (bill) => bill.amount_minor) - ahead;
+  const whole = fullCostOf(body);
+  const knownOf = (more: number) => {
+    const byProforma = askedTwice(whole, ahead, before + more);
+    return byProforma + askedTwice(whole, settled.get(order) ?? 0, ahead + before + more - byProforma);
+  };
+  return knownOf(asked) - knownOf(0);
 }
 
 function place(mcId: number, bill: AskedBill, date: string, candidates: LineRow[], input: ReportInput) {

@@ -3,6 +3,7 @@
 import { statSync } from 'node:fs';
 import { log } from '#core/base/log';
 import { type Refusal, refusal } from '#core/base/refusal';
+import { closedBooks } from '#core/budget/service-reports/lock';
 import { allocsOf, lineOf } from '#core/budget/store';
 import { placeByHand } from '#core/budget/store/writers';
 import { attachLocalFile } from '#core/documents/transaction-links';
@@ -114,14 +115,15 @@ function attachReceipts({ transferId }: AtmLine, parts: readonly AtmPart[]): voi
   }
 }
 
-export function atmRecord(
+export async function atmRecord(
   mcId: number,
   target: string,
   parts: readonly AtmPart[],
-): { ok: true; recorded: number } | Refusal {
+): Promise<{ ok: true; recorded: number } | Refusal> {
+  const refusalOn = await closedBooks(mcId);
   const withdrawal = atmLines(mcId).find((line) => line.target === target);
   if (!withdrawal) return refusal('This ATM cash is recorded already, or it is not this yacht’s.');
-  const refused = refusalOfParts(mcId, withdrawal, parts);
+  const refused = refusalOn(withdrawal.on) ?? refusalOfParts(mcId, withdrawal, parts);
   if (refused) return refused;
   try {
     attachReceipts(withdrawal, parts);

@@ -9,7 +9,7 @@ import { ACCOUNTS } from '#sandbox/demo/books/accounts';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import type { CashAnswer, CashCall } from '#shared/cash/forecast';
 import { sumBy } from '#shared/collections';
-import { DAY_MS, HOUR_MS, MINUTE_MS } from '#shared/days';
+import { DAY_MS, HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
 import { setUpPaymentKey } from '#testing/addon';
 import { startDevice } from '#testing/device';
 import { addCompanyHolder, signInToBank } from '#testing/fixtures/bank';
@@ -254,6 +254,15 @@ describe('a funding request', () => {
     expect(sandbox.network.bills.of(DEMO_COMPANIES.personal.uid)).toMatchObject([{ state: 'withdrawn' }]);
   });
 
+  test('that the owner declines says so', async () => {
+    const core = await startWithCash();
+    await sent(core);
+    expect(await listed(core)).toMatchObject([{ state: 'sent', pay: { declined: false } }]);
+    const { bills } = core.sandbox.network;
+    for (const bill of bills.of(DEMO_COMPANIES.personal.uid)) bills.move(bill, 'denied', 'denied', null);
+    expect(await listed(core)).toMatchObject([{ state: 'sent', pay: { declined: true } }]);
+  });
+
   test('goes by e-mail to an owner without a personal account', async () => {
     const core = await startWithCash();
     const { bridge, sandbox, mcId } = core;
@@ -476,7 +485,16 @@ test('an ATM withdrawal is split over lines with its receipts, and then waits no
   rmSync(lost.receipt);
   expect(await record(spares, lost)).toMatchObject(refusal('Not recorded'));
 
-  expect(await record(spares, share(lines.P01, 60_000))).toEqual({ ok: true, recorded: 2 });
+  const split = [spares, share(lines.P01, 60_000)];
+  done(await bridge.p3Lock(mcId, '2026-06-13'));
+  expect(await record(...split)).toMatchObject({ code: 2885, ...refusal('on or before Sat 13 Jun') });
+  done(await bridge.p3Lock(mcId, null));
+  const held = core.sandbox.hold(/GET .*\/budget\/2026$/);
+  const recording = record(...split);
+  await held.arrived;
+  await clock.advance(5 * SECOND_MS);
+  expect(await Promise.race([recording, 'still waits'])).toEqual({ ok: true, recorded: 2 });
+  held.release();
   expect(listLinks(mcId, withdrawal?.transferId.split(':')[1] ?? '')).toHaveLength(2);
   expect(await waiting()).toContain('"unaccounted_minor":0');
   expect(await record(share(lines.O07, 150_000))).toMatchObject(refusal('recorded already'));

@@ -14,6 +14,7 @@ import { rowToStored, type StoredDocument } from './ingest/stored';
 import { DISMISSED_DOCUMENTS } from './links/decisions';
 import { RETIRED_DOCUMENTS } from './links/lists';
 import { type RecordFacts, recordFacts } from './record-facts';
+import { isScanOfWages } from './rights';
 import type { DocumentRow } from './rows';
 
 /** What a company's list adds to a document. */
@@ -26,8 +27,8 @@ interface ListFacts {
   retired?: true;
   /** Set where a cash box has paid it, so that no payment of a bank will ever match it. */
   paidInCash?: true;
-  /** Set where no payment will ever match it: a person has said so, or a payroll company pays it. */
-  withoutPayment?: 'dismissed' | 'provider';
+  /** Set where no payment will ever match it: a person has said so, a payroll company pays it, or payroll has issued what it shows. */
+  withoutPayment?: 'dismissed' | 'provider' | 'scan';
 }
 
 export type ListedDocument = StoredDocument & ListFacts;
@@ -161,8 +162,11 @@ function* companyList<Row extends BriefRow, Doc extends DocumentBrief>(
   const idsOf = (query: string) => new Set(sql<number>(query).pluck().all());
   const [retired, dismissed, providers] = [RETIRED_DOCUMENTS, DISMISSED_DOCUMENTS, PROVIDERS_PAYSLIPS].map(idsOf);
   const inCash = paidInCash(documents);
+  const isScan = ({ invoiceNumber, documentType }: Doc) =>
+    isScanOfWages({ invoice_number: invoiceNumber, document_type: documentType });
   const listed = documents.map((doc) => ({
     ...doc,
+    ...(isScan(doc) && { withoutPayment: 'scan' as const }),
     ...(retired?.has(doc.id) && { retired: true as const }),
     ...(inCash.has(doc.id) && { paidInCash: true as const }),
     ...(dismissed?.has(doc.id) && { withoutPayment: 'dismissed' as const }),

@@ -3,7 +3,7 @@ import { keep } from '#core/budget/network/rates';
 import { range } from '#shared/collections';
 import { startOfflineCore } from '#testing/core';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
-import { addBank } from '#testing/fixtures/store';
+import { addBank, insertRow } from '#testing/fixtures/store';
 import { linkDocument } from './links';
 import { repeatedPapers } from './repeated-papers';
 import type { DocumentColumns } from './rows';
@@ -90,4 +90,18 @@ test.each([
   const ids = stored.toReversed().map((columns) => addDocument(mcId, columns));
   const likely = { repetition: expect.stringMatching(/alike|corrected/) };
   expect([...repeatedPapers(ids)]).toMatchObject([[ids[asked], likely]]);
+});
+
+test('once a person has set what an invoice deducts, it is its later correction that is asked about', async () => {
+  await startOfflineCore();
+  const mcId = addBank();
+  const [first, correction] = [
+    addDocument(mcId, { ...NUMBERED, parsed_at: '2026-06-10 08:00:00' }),
+    addDocument(mcId, { ...NUMBERED, issue_date: '2026-06-11', total: 90, parsed_at: '2026-06-12 08:00:00' }),
+  ];
+  const said = { invoice_id: first, managed_client_id: mcId, deductible_pct: 100 };
+  insertRow('vat_doc_overrides', { ...said, updated_at: '2026-06-11 08:00:00' });
+  expect([...repeatedPapers([first, correction])]).toMatchObject([
+    [correction, { repetition: 'corrected', of: { id: first } }],
+  ]);
 });

@@ -167,17 +167,17 @@ function corrected(alike: readonly Unplaced[]): Found[] {
   let standing = first;
   for (const paper of later) {
     if (!standing?.issue_date || !paper.issue_date) continue;
-    const isCorrection =
-      daysBetween(standing.issue_date, paper.issue_date) <= CORRECTED_WITHIN && !arePaidApart(standing, paper);
-    const replaces =
+    const isNear = daysBetween(standing.issue_date, paper.issue_date) <= CORRECTED_WITHIN;
+    const isLaterInMonth =
       standing.issue_date < paper.issue_date && monthOf(standing.issue_date) === monthOf(paper.issue_date);
-    if (isCorrection) {
-      const likely = paper.total === standing.total ? 'alike' : 'corrected';
-      repeated.push(
-        replaces ? [standing.id, { repetition: 'alike', of: paper }] : [paper.id, { repetition: likely, of: standing }],
-      );
+    if (!isNear || arePaidApart(standing, paper)) {
+      standing = paper;
+    } else if (isLaterInMonth) {
+      repeated.push([standing.id, { repetition: 'alike', of: paper }]);
+      standing = paper;
+    } else {
+      repeated.push([paper.id, { repetition: paper.total === standing.total ? 'alike' : 'corrected', of: standing }]);
     }
-    if (!isCorrection || replaces) standing = paper;
   }
   return repeated;
 }
@@ -212,10 +212,33 @@ function repeatedAnywhere(ids: string): Found[] {
   ];
 }
 
+/**
+ * What people said of a paper's VAT before the other one came says nothing of that one. So the paper stands, and it is the
+ * newcomer that may repeat it.
+ */
+function askedOfNewcomers(found: ReadonlyMap<number, Repeated>): Map<number, Repeated> {
+  const pairs = [...found].flatMap(([id, { repetition, of }]) => (repetition !== 'sure' && of ? [[id, of.id]] : []));
+  const settledBefore = sql<Paper>(`
+    SELECT doc.${PAPERS.replaceAll(', ', ', doc.')} FROM json_each(?) AS pair
+    JOIN vat_doc_overrides AS said ON said.invoice_id = pair.value ->> 0 AND said.deductible_pct > 0
+    JOIN parsed_invoices AS doc ON doc.id = said.invoice_id
+    JOIN parsed_invoices AS newcomer ON newcomer.id = pair.value ->> 1
+    WHERE datetime(said.updated_at) < datetime(newcomer.parsed_at)
+  `).all(JSON.stringify(pairs));
+  const asked = new Map(found);
+  for (const of of settledBefore) {
+    const newcomer = found.get(of.id)?.of;
+    if (!newcomer || found.has(newcomer.id)) continue;
+    asked.delete(of.id);
+    asked.set(newcomer.id, { repetition: newcomer.total === of.total ? 'alike' : 'corrected', of });
+  }
+  return asked;
+}
+
 /** Those among these documents whose VAT another one already stands for. */
 export function repeatedPapers(invoiceIds: readonly number[]): Map<number, Repeated> {
   const ids = JSON.stringify(invoiceIds);
-  return new Map([...repeatedAnywhere(ids), ...paymentsWith(ids).flatMap(repeatedOn)]);
+  return askedOfNewcomers(new Map([...repeatedAnywhere(ids), ...paymentsWith(ids).flatMap(repeatedOn)]));
 }
 
 /** The paper that a person has to compare this one with, as it may be of the same purchase. */

@@ -19,12 +19,13 @@ const KEPT_BY_PAYROLL = 'Payroll has issued this and keeps it: it cannot be dele
 interface Owned {
   managed_client_id: number;
   invoice_number: string | null;
+  document_type: string | null;
   isLinked: number;
 }
 
 function ownedDocument(invoiceId: number): Owned | undefined {
   return sql<Owned>(`
-    SELECT managed_client_id, invoice_number,
+    SELECT managed_client_id, invoice_number, document_type,
       EXISTS (SELECT 1 FROM document_links WHERE invoice_id = parsed_invoices.id) AS isLinked
     FROM parsed_invoices WHERE id = ?
   `).get(invoiceId);
@@ -32,11 +33,16 @@ function ownedDocument(invoiceId: number): Owned | undefined {
 
 const IS_PAYSLIP = "(source = 'payslip' OR document_type = 'payslip')";
 /** The same as `isWagesPaper`, for a query. */
-const IS_WAGES_PAPER = "coalesce(invoice_number GLOB 'QZ[YS]-*', 0)";
+export const IS_WAGES_PAPER = "coalesce(invoice_number GLOB 'QZ[YS]-*', 0)";
 
 /** Whether payroll has issued it, as its number tells. Its row there comes by the vault, minutes after the paper itself. */
 export function isWagesPaper({ invoice_number: number }: { invoice_number?: unknown }): boolean {
   return /^QZ[YS]-/.test(text(number));
+}
+
+/** Somebody may scan what payroll has issued. No reader takes that for a payslip. */
+export function isScanOfWages(document: { invoice_number?: unknown; document_type?: unknown }): boolean {
+  return isWagesPaper(document) && document.document_type !== 'payslip';
 }
 
 /** Whether the log knows another person as the one who added it. What the log does not know yet was added here just now. */
@@ -127,7 +133,7 @@ export function deletableDocument(given: unknown): number {
   if (!document) return id;
   const { managed_client_id: mcId, isLinked } = document;
   assertRole(mcId, !isLinked && isOwnPaper(mcId, id) ? 'member' : 'docs.add');
-  if (isWagesPaper(document)) throw new NotAllowed(KEPT_BY_PAYROLL);
+  if (isWagesPaper(document) && !isScanOfWages(document)) throw new NotAllowed(KEPT_BY_PAYROLL);
   return id;
 }
 

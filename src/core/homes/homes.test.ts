@@ -90,6 +90,14 @@ test('the owner’s transactions come once for overlapping ranges, with the comp
     bankTransaction({ id: 'old', date: '2026-05-01' }),
   ]);
   upsertTransactions(wise, [bankTransaction({ id: 'in', amount: 5000, date: '2026-06-11' })]);
+  const parts = [
+    { category: 'Fuel & bunkering', amount: 75 },
+    { category: 'Provisions & supplies', amount: 25 },
+  ];
+  for (const { category, amount } of parts) {
+    const row = { managed_client_id: mcId, transfer_id: 'fuel', currency: 'EUR', invoice_ids: '[]' };
+    insertRow('category_allocations', { ...row, category, amount_cents: amount * 100, share: amount / 100 });
+  }
   const ranges = [
     { from: '2026-06-11', to: '2026-06-12' },
     { from: '2026-06-10', to: '2026-06-11' },
@@ -99,7 +107,7 @@ test('the owner’s transactions come once for overlapping ranges, with the comp
   expect(companies[0]?.txns).toEqual([
     { d: '2026-06-10', a: 5000, c: 'EUR', dir: 'out', cat: null, p: 'Sea Holly Ltd', own: true },
     { d: '2026-06-11', a: 5000, c: 'EUR', dir: 'in', cat: null, p: null, own: true },
-    { d: '2026-06-12', a: 100, c: 'EUR', dir: 'out', cat: null, p: 'Riviera Bunkers', card: true },
+    { d: '2026-06-12', a: 100, c: 'EUR', dir: 'out', cat: null, parts, p: 'Riviera Bunkers', card: true },
   ]);
   expect(companies[0]?.ledgerFrom).toBe('2026-05-01');
   expect(companies[0]?.extra).toMatchObject({

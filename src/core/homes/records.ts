@@ -8,6 +8,7 @@ import type { ComplianceStatus } from '#shared/bank-records';
 import type { LineState } from '#shared/budget/engine/figures';
 import type { Values } from '#shared/chart-series/cash';
 import type { CompanyKind } from '#shared/company-kind';
+import type { CategoryAmount } from '#shared/spending';
 
 /** Both days are included. */
 export interface DaySpan {
@@ -51,6 +52,8 @@ export interface HomeTxn {
   dir: 'in' | 'out';
   /** The category. */
   cat: string | null;
+  /** Set where its documents say that it paid for others. */
+  parts?: CategoryAmount[];
   /** The partner's name. */
   p: string | null;
   /** The money stayed in the company, or came back. */

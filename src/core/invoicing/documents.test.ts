@@ -10,10 +10,14 @@ import { buildTaxPack } from '#core/statements/tax-pack';
 import { sql } from '#core/store/db';
 import { vatPassAfterSync } from '#core/vat/passes';
 import { glanceFilings } from '#core/vat/runs';
-import { SECOND_MS } from '#shared/days';
+import { DEMO_COMPANIES } from '#sandbox/demo/people';
+import type { BankTransaction } from '#shared/bank-records';
+import { MINUTE_MS, SECOND_MS } from '#shared/days';
+import type { SalesInvoice } from '#shared/invoicing/records';
 import { startDevice } from '#testing/device';
 import { addPayment } from '#testing/fixtures/documents';
 import { startInvoicing } from '#testing/fixtures/invoicing';
+import { succeeded } from '#testing/fixtures/provisioning';
 import { MALTESE_CHARTER } from '#testing/fixtures/vat';
 import { sampleFile } from '#testing/samples';
 import { signIn } from '#testing/sign-in';
@@ -45,6 +49,30 @@ test('an issued invoice is in the return of its period, paid or not, and leaves 
   expect(await bridge.invCancel(mcId, invoice.id)).toMatchObject({ ok: true });
   expect(await prepared()).toMatchObject({ documents: 0, returns: [] });
 });
+
+test('what it passes on without VAT, and says why, keeps none of its VAT out of the return', async () => {
+  const { sent, prepared } = await startWithSale();
+  await sent({
+    lines: [HOURS, { name: 'Berth', amount_minor: 6000, exempt_note: 'Paid in your name and for your account' }],
+  });
+  expect(await prepared()).toMatchObject({ documents: 2, returns: [{ netDue: 280.4 }], review: [] });
+});
+
+test.each([
+  ['Intra-Community supply, art. 138', 'SUP_EU_GOODS'],
+  ['Export', 'SUP_EXEMPT_CREDIT'],
+  ['Reverse charge, art. 196', 'SUP_EU_SERVICES'],
+])(
+  'what is sold without VAT as “%s” has its place in the return, though the client’s country is not known',
+  async (exempt_note, code) => {
+    const { sent, prepared } = await startWithSale();
+    await sent({ lines: [HOURS, { name: 'Tender', amount_minor: 6000, exempt_note }] });
+    expect(await prepared()).toMatchObject({
+      returns: [{ netDue: 280.4 }, { country: 'MT', lines: [{ code, net: 60 }] }],
+      review: [],
+    });
+  },
+);
 
 test('whatever shows the VAT of its period has it, whichever is opened first', async () => {
   const { bridge, mcId } = await startWithSale();
@@ -99,15 +127,68 @@ test('only who may add documents files it', async () => {
 });
 
 test('the money that it brings is a sale, not funding', async () => {
-  const { mcId, prepared, invoice } = await startWithSale();
+  const { mcId, clock, prepared, invoice } = await startWithSale();
   await prepared();
   addPayment(mcId, 'receipt', -841.2, { date: '2026-06-15', direction: 'in', reference: `Payment ${invoice.number}` });
   sql("UPDATE bank_transactions SET category = 'Owner funding', category_source = 'ai'").run();
   bookInvoiceReceipts(mcId);
+  // Each new link has the payment's split worked out again.
+  await clock.advance(MINUTE_MS);
   expect(sql('SELECT category, category_source FROM bank_transactions').all()).toEqual([
     { category: 'Charter & revenue', category_source: 'invoice' },
   ]);
   expect((await prepared()).transactions.byType).toMatchObject([{ type: 'sale', amount: 841.2 }]);
+});
+
+test('what a client pays in parts, or by the pay request’s reference, is a sale until it comes to more than is due', async () => {
+  const { bridge, mcId, prepared, invoice, sent } = await startWithSale();
+  const other = await sent();
+  const refOf = async ({ id }: SalesInvoice) => succeeded(await bridge.invShow(mcId, id)).invoice.request?.qz_ref;
+  const [ref, otherRef] = [await refOf(invoice), await refOf(other)];
+  await prepared();
+  const received: Record<string, [number, unknown, Partial<BankTransaction>?]> = {
+    first: [400, invoice.number],
+    both: [60, `${invoice.number}, ${other.number}`],
+    bothRequests: [60, `${ref} ${otherRef}`],
+    longerNumber: [60, `${invoice.number}5`],
+    elsewhere: [60, 'Deposit', { partnerAccount: invoice.number }],
+    ownFunds: [60, invoice.number],
+    fromOtherBank: [400, invoice.number, { partnerName: DEMO_COMPANIES.aurelia.name }],
+    inDollars: [441.2, invoice.number, { currency: 'USD' }],
+    second: [441.2, ref],
+    topUp: [9, ''],
+    twice: [441.2, invoice.number],
+  };
+  for (const [id, [amount, reference, more]] of Object.entries(received)) {
+    addPayment(mcId, id, -amount, { date: '2026-06-15', direction: 'in', reference: String(reference), ...more });
+    if (id === 'ownFunds') await bridge.complianceOverride(mcId, id, 'exempt_own_funds');
+    sql("UPDATE bank_transactions SET category = 'Owner funding' WHERE category IS NULL").run();
+    bookInvoiceReceipts(mcId);
+  }
+  const links = 'SELECT transfer_id AS id, allocated_amount AS part FROM document_links ORDER BY id';
+  expect(sql(links).all()).toEqual([
+    { id: 'first', part: 400 },
+    { id: 'second', part: 441.2 },
+  ]);
+  const sales = "SELECT transfer_id FROM bank_transactions WHERE category = 'Charter & revenue' ORDER BY transfer_id";
+  expect(sql(sales).pluck().all()).toEqual(['first', 'second']);
+});
+
+test('a number that may be a date or a count names no invoice, and a client may bear the company’s name', async () => {
+  const { bridge, mcId, sandbox, drafted } = await startInvoicing();
+  for (const number of ['12', 'AUR-0013']) {
+    const { id } = await drafted({ note: number });
+    sandbox.network.invoicing.find(AURELIA, id).number = number;
+    await bridge.invSend(mcId, id);
+  }
+  await bridge.invRead(mcId);
+  await backgroundIdle();
+  const owner = { partnerName: DEMO_COMPANIES.aurelia.name.replace('Ltd', 'GmbH') };
+  const received = { lunch: ['Lunch for 12', {}], week: ['AUR 0013, 12 June', owner] } as const;
+  for (const [id, [reference, payer]] of Object.entries(received))
+    addPayment(mcId, id, -60, { date: '2026-06-15', direction: 'in', reference, ...payer });
+  bookInvoiceReceipts(mcId);
+  expect(sql('SELECT transfer_id FROM document_links').pluck().all()).toEqual(['week']);
 });
 
 test.each([

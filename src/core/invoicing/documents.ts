@@ -11,6 +11,7 @@ import { recordAlias, resolveDocRef, twinOf } from '#core/documents/consolidate/
 import { areOneInvoice, type InvoiceFacts } from '#core/documents/consolidate/keys';
 import { deleteInvoice } from '#core/documents/ingest';
 import { linkDocument } from '#core/documents/links';
+import { isKeptOff } from '#core/documents/links/decisions';
 import {
   type DocumentColumns,
   type DocumentRow,
@@ -19,22 +20,25 @@ import {
   updateDocument,
 } from '#core/documents/rows';
 import { hasRole } from '#core/identity/access';
+import { isOwnAccountMove } from '#core/ledger/categorize/rules';
 import { setCategory } from '#core/ledger/transactions';
 import { invoicesDir } from '#core/network/downloads';
 import { primaryOf, scopeSql } from '#core/store/companies';
 import { databaseNow, sql } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
+import { holderOf, plainName } from '#core/store/own-transfers';
 import { cardFactsOf, companyOf as identityOf } from '#core/vat/company-identity';
 import { getVatProfile } from '#core/vat/profile';
 import type { Category } from '#shared/categories';
-import { sumBy } from '#shared/collections';
+import { sumBy, unique } from '#shared/collections';
 import type { InvoiceLine, SalesInvoice } from '#shared/invoicing/records';
+import { isOwnMove, MARKED_OWN } from '#shared/spending';
 import { isOneOf } from '#shared/values';
 import { pdf } from './client';
 import { type Company, companyOf, keptDetails } from './kept';
 import { read } from './read';
 
-type Filed = Pick<DocumentRow, 'id' | 'parsed_json' | 'linked_transfer_id' | 'source'>;
+type Filed = Pick<DocumentRow, 'id' | 'parsed_json' | 'source'>;
 
 const SALE: Category = 'Charter & revenue';
 const FULL_CONFIDENCE = 1;
@@ -110,7 +114,7 @@ function readingOf({ primary }: Company, invoice: SalesInvoice) {
 function filedAs({ primary }: Company, invoice: SalesInvoice): Filed | null {
   const scope = scopeSql(primary);
   const own = sql<Filed>(`
-    SELECT id, parsed_json, linked_transfer_id, source FROM parsed_invoices WHERE ${scope.sql} AND external_ref = ?
+    SELECT id, parsed_json, source FROM parsed_invoices WHERE ${scope.sql} AND external_ref = ?
   `).get(...scope.args, refOf(invoice));
   return own ?? documentRow(resolveDocRef(primary, refOf(invoice)) ?? 0);
 }
@@ -187,34 +191,123 @@ async function fileInvoice(company: Company, invoice: SalesInvoice): Promise<boo
   return true;
 }
 
-/** Links the one receipt of its amount that names its number. Any other is for the matching of documents. */
-function linkReceipt({ primary }: Company, filed: Filed, { number, total_minor, currency }: SalesInvoice): void {
-  const scope = scopeSql(primary);
-  const [receipt, another] = sql<{ bank: number; id: string }>(`
-    SELECT managed_client_id AS bank, transfer_id AS id FROM bank_transactions
-    WHERE ${scope.sql} AND direction = 'in' AND currency = ? AND round(amount, 2) IN (?, ?) AND instr(upper(data), upper(?))
-  `).all(...scope.args, currency, major(total_minor), -major(total_minor), number);
-  if (receipt && !another) linkDocument(filed.id, receipt.id, { by: 'auto', role: 'invoice', txnMc: receipt.bank });
+const OF_LINK = 't.managed_client_id = l.managed_client_id AND t.transfer_id = l.transfer_id';
+const minorOf = (amount: string) => `CAST(round(abs(${amount}) * 100) AS INTEGER)`;
+
+interface Receipt {
+  bank: number;
+  id: string;
+  date: string;
+  minor: number;
+  currency: string;
+  category: string | null;
+  payer: string | null;
+  words: string;
+}
+
+interface Awaited {
+  documentId: number;
+  invoice: SalesInvoice;
+  /** What no linked receipt has paid of it. */
+  due: number;
+}
+
+const numberedOn = ({ created }: SalesInvoice) => created?.at.slice(0, 10) ?? '';
+
+/**
+ * Finds the one invoice that the words name, by its number or its pay request. Banks drop and replace the marks between a
+ * number's parts.
+ */
+function invoiceNamed(invoices: readonly SalesInvoice[]): (said: string) => SalesInvoice | null {
+  const names = invoices.flatMap((invoice) =>
+    [invoice.number, invoice.request?.qz_ref ?? ''].flatMap((name) => {
+      const spaced = plainName(name);
+      return unique([spaced, spaced.replaceAll(' ', '')]).map((spelling) => ({ invoice, spelling }));
+    }),
+  );
+  const byLastWord = Map.groupBy(
+    // A few digits alone may as well be a date or a count.
+    names.filter(({ spelling }) => /[A-Z]|\d{5}/.test(spelling)),
+    ({ spelling }) => spelling.split(' ').at(-1),
+  );
+  return (said) => {
+    const words = plainName(said);
+    const hits = words.split(' ').flatMap((word) => byLastWord.get(word) ?? []);
+    const named = unique(
+      hits.filter(({ spelling }) => ` ${words} `.includes(` ${spelling} `)).map(({ invoice }) => invoice),
+    );
+    return named.length === 1 ? (named[0] ?? null) : null;
+  };
+}
+
+/** Money that has come since that day, and that neither a document nor a person explains. */
+function unexplainedReceipts(primary: number, since: string): Receipt[] {
+  const scope = scopeSql(primary, 't.managed_client_id');
+  return sql<Receipt>(`
+    SELECT t.managed_client_id AS bank, t.transfer_id AS id, t.date, ${minorOf('t.amount')} AS minor, t.currency, t.category,
+      data ->> 'partnerName' AS payer, concat_ws(' ', data ->> 'narrative', data ->> 'reference') AS words
+    FROM bank_transactions t
+    WHERE ${scope.sql} AND t.direction = 'in' AND t.date >= ? AND json_valid(data) AND (${MARKED_OWN}) IS NOT 1
+      AND (t.compliance_status, t.compliance_source) IS NOT ('exempt_own_funds', 'manual')
+      AND NOT EXISTS (
+        SELECT 1 FROM document_links l WHERE ${OF_LINK} AND l.status = 'active' AND l.role IN ('invoice', 'receipt')
+      )
+  `).all(...scope.args, since);
+}
+
+/** Links the receipt that pays the whole, or else its parts, unless they come to more than is still due. */
+function linkReceipts({ documentId, invoice, due }: Awaited, naming: readonly Receipt[]): void {
+  const { total_minor, currency } = invoice;
+  const named = naming.filter((receipt) => {
+    const mayPay = receipt.currency === currency && receipt.date >= numberedOn(invoice);
+    return mayPay && !isKeptOff(documentId, receipt.bank, receipt.id);
+  });
+  const whole = due === total_minor ? named.filter(({ minor }) => minor === due) : [];
+  const parts = sumBy(named, ({ minor }) => minor) <= due ? named : [];
+  for (const { bank, id, minor } of whole.length === 1 ? whole : parts) {
+    const part = minor < total_minor && { allocatedAmount: major(minor), allocatedCurrency: currency };
+    linkDocument(documentId, id, { by: 'auto', role: 'invoice', txnMc: bank, ...part });
+  }
 }
 
 /** What pays an issued invoice is income, whatever its payer's name suggested. A person's category stays. */
 function bookAsSale(documentId: number): void {
   const receipts = sql<{ bank: number; id: string }>(`
     SELECT t.managed_client_id AS bank, t.transfer_id AS id FROM document_links l
-    JOIN bank_transactions t ON t.managed_client_id = l.managed_client_id AND t.transfer_id = l.transfer_id
+    JOIN bank_transactions t ON ${OF_LINK}
     WHERE l.invoice_id = ? AND l.status = 'active' AND t.direction = 'in'
       AND t.category IS NOT ? AND t.category_source IS NOT 'manual'
   `).all(documentId, SALE);
   for (const { bank, id } of receipts) setCategory(bank, id, SALE, 'invoice');
 }
 
+function dueOf(documentId: number, { total_minor, currency }: SalesInvoice): number {
+  const linked = sql<number>(`
+    SELECT coalesce(sum(${minorOf('coalesce(l.allocated_amount, t.amount)')}), 0)
+    FROM document_links l JOIN bank_transactions t ON ${OF_LINK}
+    WHERE l.invoice_id = ? AND l.status = 'active' AND t.direction = 'in' AND t.currency = ?
+  `).pluck();
+  return total_minor - (linked.get(documentId, currency) ?? 0);
+}
+
+/** One look at the ledger serves all invoices. What names none of them, or several, is for the matching of documents. */
 function settleReceipts(company: Company, invoices: readonly SalesInvoice[]): void {
-  for (const invoice of invoices.filter(isSale)) {
-    const filed = filedAs(company, invoice);
-    if (!filed) continue;
-    if (!filed.linked_transfer_id) linkReceipt(company, filed, invoice);
-    bookAsSale(filed.id);
+  const sales = invoices.filter(isSale).flatMap((invoice): Awaited[] => {
+    const documentId = filedAs(company, invoice)?.id;
+    return documentId ? [{ documentId, invoice, due: dueOf(documentId, invoice) }] : [];
+  });
+  const open = sales.filter(({ due }) => due > 0);
+  const [since] = open.map(({ invoice }) => numberedOn(invoice)).sort();
+  if (since !== undefined) {
+    const named = invoiceNamed(invoices);
+    const receipts = Map.groupBy(unexplainedReceipts(company.primary, since), ({ words }) => named(words));
+    const own = { ...holderOf(company.primary), hasSeveralBanks: true };
+    // Whoever moves a client's money between the company's banks often copies its words.
+    const isClients = ({ category, payer: partnerName }: Receipt) =>
+      !isOwnMove({ category }) && !isOwnAccountMove({ direction: 'in', partnerName }, own);
+    for (const sale of open) linkReceipts(sale, receipts.get(sale.invoice)?.filter(isClients) ?? []);
   }
+  for (const { documentId } of sales) bookAsSale(documentId);
 }
 
 /** For receipts that a bank has just brought. The service is not asked. */

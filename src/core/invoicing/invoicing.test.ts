@@ -1,11 +1,14 @@
 import { describe, expect, test } from 'vitest';
 import { backgroundIdle } from '#core/base/background';
+import { installBankHooks } from '#core/sync/bank-entries';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { LABELS } from '#shared/labels';
 import { inKeychain } from '#testing/addon';
 import { startDevice } from '#testing/device';
+import { connectBank } from '#testing/fixtures/bank';
 import { logPlan } from '#testing/fixtures/budget';
 import { startInvoicing } from '#testing/fixtures/invoicing';
+import { EUR_ACCOUNT } from '#testing/fixtures/portal';
 import { startProvisioning, succeeded } from '#testing/fixtures/provisioning';
 import { readPdf } from '#testing/pdf';
 import { signIn } from '#testing/sign-in';
@@ -90,6 +93,27 @@ describe('an invoice from draft to paid', () => {
       payments: [paid],
       mirror: { company: DEMO_COMPANIES.holding.name, bill_state: 'paid' },
     });
+  });
+
+  test('what its client pays by its reference, past To Pay, leaves the rest there, and then nothing', async () => {
+    const core = await startInvoicing();
+    const { bridge, clock, mcId, sandbox } = core;
+    installBankHooks();
+    const { holder } = await connectBank(core, { accounts: [EUR_ACCOUNT] });
+    const { id } = await core.sent({ client: { tolvik_uid: HOLDING } });
+    const { qz_ref } = succeeded(await bridge.invShow(mcId, id)).invoice.request ?? {};
+    const receive = async (amount: number, narrative: string) => {
+      holder.addRows([{ account: EUR_ACCOUNT.number, date: '2026-06-15', amount, narrative }]);
+      await clock.run(bridge.bankSyncHistory(mcId));
+      await clock.run(bridge.syncLogNow(null));
+      const { state, due_minor } = succeeded(await bridge.invShow(mcId, id)).invoice;
+      const [bill] = sandbox.network.bills.of(HOLDING);
+      return { state, due_minor, bill: bill?.state, asks: bill?.body.money.amount };
+    };
+    const part = { state: 'partial', due_minor: 50_000, bill: 'to_review', asks: '50000' };
+    expect(await receive(1000, `Berth ${qz_ref}`)).toEqual(part);
+    expect(await receive(500, 'Berth')).toEqual(part);
+    expect(await receive(500, `${qz_ref}`)).toMatchObject({ state: 'paid', due_minor: 0, bill: 'paid' });
   });
 
   test('a cancelled one is withdrawn from its client, and keeps its number and the reason', async () => {

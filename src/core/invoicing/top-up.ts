@@ -4,10 +4,11 @@ import { recordIdFor } from '#core/network/keys';
 import { apaStep } from '#core/provisioning/client/routes';
 import { charter } from '#core/provisioning/close-out';
 import { nowIso } from '#shared/clock';
+import { sumBy } from '#shared/collections';
 import type { InvoiceFacts, InvoiceRefusal, InvoiceTopupData, SalesInvoice } from '#shared/invoicing/records';
 import type { CharterDetail } from '#shared/provisioning/charter';
 import { closingTopup, withoutCancelled } from '#shared/provisioning/close-out';
-import { isPositiveInteger, textOrNull } from '#shared/values';
+import { isPositiveInteger, numberOr, textOrNull } from '#shared/values';
 import { shortDayText } from '#shared/written-days';
 import { invoiceOf } from './client';
 import { moneyWords } from './confirmation';
@@ -28,14 +29,19 @@ async function currentCharter(primary: number, period: string) {
 function figuresOf({ apa, statement, draft, figures }: CharterDetail) {
   const account = statement ?? draft;
   const received_minor = (figures?.received_minor ?? 0) + (figures?.topups_minor ?? 0);
-  const spent_minor = account?.spent_minor ?? figures?.spent_minor ?? 0;
-  const due = account?.top_up_due_minor ?? spent_minor - received_minor;
+  // A second statement puts the invoices that came late in the place of their estimates.
+  const late = sumBy(apa?.true_ups ?? [], (trueUp) => {
+    return numberOr(trueUp.actual_minor, 0) - numberOr(trueUp.estimate_minor, 0);
+  });
+  const spent_minor = (account?.spent_minor ?? figures?.spent_minor ?? 0) + late;
   const topup = closingTopup(apa, account);
+  const due = account ? topup.due_minor : spent_minor - received_minor;
   const left = Math.max(0, due - (account ? topup.received_minor : 0));
   const unasked = Math.max(0, left - topup.asked_minor);
   return {
     received_minor,
     spent_minor,
+    refunded_minor: apa?.refund?.kind === 'refund' ? apa.refund.minor : 0,
     topup_minor: unasked || left,
     asked_minor: unasked && topup.asked_minor,
     currency: apa?.currency ?? 'EUR',
@@ -114,8 +120,8 @@ export async function topup(mcId: number, period: string, amount_minor: number, 
   const last = await lastAsked(primary, known.detail);
   if (last && last.state !== 'paid' && !told.includes(last.number)) {
     const isNoted = journal(uid).some(({ id }) => id === last.id);
-    if (!tried.isTaken() || isNoted || last.total_minor !== amount_minor) return askedBefore(last, told);
-    // The answer to an earlier try was lost.
+    const isLostAnswer = tried.isTaken() && !isNoted && last.total_minor === amount_minor;
+    if (!isLostAnswer) return askedBefore(last, told);
     tried.forget();
     noteRequest(uid, last, amount_minor);
     return { ok: true as const, invoice: last, text: null };

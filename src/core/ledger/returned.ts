@@ -61,6 +61,11 @@ function momentOf({ date, time, direction }: Line): string {
 
 const hasMoved = ({ state, sameProfile }: Line) => (!state || isSettledState(state)) && !sameProfile;
 
+/** Not every bank names who is behind a card payment that it returned. */
+function isToSender(payment: Line, back: Line): boolean {
+  return isSameParty(payment, back) || (hasComeBack(payment.state) && !nameOf(payment) && !nameOf(back));
+}
+
 /** Each payment that came back, with the line by which it did, among lines in any order. */
 export function returnsAmong<Row extends Line>(rows: readonly Row[]): Map<Row, Row> {
   const returns = new Map<Row, Row>();
@@ -69,24 +74,30 @@ export function returnsAmong<Row extends Line>(rows: readonly Row[]): Map<Row, R
   const returned: Row[] = [];
   const pay: Row[] = [];
 
+  /** The last that nothing else gives back, of the very sum or else of a fee more. */
+  function lastOf(payments: readonly Row[], back: Row): Row | undefined {
+    const open = payments.filter((payment) => !returns.has(payment));
+    return open.findLast((payment) => sizeOf(payment) === sizeOf(back)) ?? open.at(-1);
+  }
+
+  function lastNamedBy(back: Row): Row | undefined {
+    const named = byReference.get(referenceOf(back))?.filter((payment) => isGivenBack(payment, back, true));
+    return lastOf(named ?? [], back);
+  }
+
+  function lastToSender(payments: readonly Row[], back: Row, days: number): Row | undefined {
+    const isRecent = ({ date }: Row) => text(date) >= addDays(text(back.date), -days);
+    const isLikely = (payment: Row) =>
+      isGivenBack(payment, back, false) && isRecent(payment) && isToSender(payment, back);
+    return lastOf(payments.filter(isLikely), back);
+  }
+
   function givenBackBy(row: Row): Row | undefined {
-    // Not every bank names who is behind a card payment that it returned.
-    const isTheirs = (payment: Row) =>
-      isSameParty(payment, row) || (hasComeBack(payment.state) && !nameOf(payment) && !nameOf(row));
-    // Of the very sum, or else of a fee more.
-    const lastOf = (among: readonly Row[] = [], isNamed = false) => {
-      const fitting = among.filter(
-        (each) => !returns.has(each) && isGivenBack(each, row, isNamed) && (isNamed || isTheirs(each)),
-      );
-      return fitting.findLast((each) => sizeOf(each) === sizeOf(row)) ?? fitting.at(-1);
-    };
-    const lastWithin = (days: number, among: readonly Row[]) =>
-      lastOf(among.filter(({ date }) => text(date) >= addDays(text(row.date), -days)));
     return (
-      lastOf(byReference.get(referenceOf(row)), true) ??
-      lastWithin(WITHIN_DAYS, returned) ??
-      (SAYS_RETURNED.test(text(row.narrative)) ? lastWithin(WITHIN_DAYS, sent) : undefined) ??
-      lastWithin(PAY_WITHIN_DAYS, pay)
+      lastNamedBy(row) ??
+      lastToSender(returned, row, WITHIN_DAYS) ??
+      (SAYS_RETURNED.test(text(row.narrative)) ? lastToSender(sent, row, WITHIN_DAYS) : undefined) ??
+      lastToSender(pay, row, PAY_WITHIN_DAYS)
     );
   }
 

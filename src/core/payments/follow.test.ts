@@ -137,6 +137,13 @@ describe.each(['Revolut', 'Wise'] as const)('a payment prepared in %s', (bank) =
     expect(await pay(core, core, id, invoice)).toMatchObject({ status: 'awaiting_bank' });
   });
 
+  test('and deleted there is cancelled here by whoever asks for it', async () => {
+    const { core, id, invoice, remove } = await BANKS[bank]();
+    await pay(core, core, id, invoice);
+    remove();
+    expect(await core.clock.run(core.bridge.paymentCancel(id, 1))).toMatchObject([{ status: 'cancelled' }]);
+  });
+
   test('is withdrawn there before the same is prepared anew', async () => {
     const { core, id, invoice, cancelElsewhere, prepares, withdraws, waiting } = await BANKS[bank]();
     core.sandbox.dropNext(prepares);

@@ -45,16 +45,17 @@ function failureWords(error: unknown, mcId: number): string {
 
 /**
  * Once nobody holds the bank any more, as the service says, it can't be asked from any computer. The payment then ends here, in
- * doubt.
+ * doubt. Somebody may also have released or deleted it there.
  */
-async function isWithdrawn(mcId: number, ref: string): Promise<boolean> {
+async function isWithdrawn({ id, managed_client_id: mcId }: PaymentRow, ref: string): Promise<boolean> {
   try {
     await cancelWaitingPayment(mcId, ref);
     return true;
   } catch (error) {
-    const isLeft =
-      hasBankCode(error, 'NO_CLIENT') && isOneOf((await fetchBankLease(mcId)).status, ['free', 'released']);
-    if (isLeft) return false;
+    const hasEnded = hasBankCode(error, 'NO_CLIENT')
+      ? isOneOf((await fetchBankLease(mcId)).status, ['free', 'released'])
+      : await refreshAtBank(id).then((found) => found.ok && found.status !== 'awaiting_bank');
+    if (hasEnded) return false;
     throw new Error(failureWords(error, mcId));
   }
 }
@@ -66,7 +67,7 @@ export async function cancelPayment(mcId: number, paymentId: number): Promise<Li
   }
   assertCan(mcId, 'payments.draft');
   if (!row || !scopeIds(mcId).includes(row.managed_client_id)) return listOutgoingCompany(mcId);
-  if (row.status === 'awaiting_bank' && row.bank_ref && (await isWithdrawn(row.managed_client_id, row.bank_ref))) {
+  if (row.status === 'awaiting_bank' && row.bank_ref && (await isWithdrawn(row, row.bank_ref))) {
     markCancelledAtBank(paymentId, null);
   }
   settleFromLedger(mcId);

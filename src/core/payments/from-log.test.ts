@@ -12,6 +12,7 @@ import type { BankTransaction } from '#shared/bank-records';
 import { CONNECTION_UID, startWithLog } from '#testing/fixtures/log';
 import { FUEL_PAYMENT } from '#testing/fixtures/payments';
 import { COMPANY_UID } from '#testing/fixtures/store';
+import { answerBatch, outboxRows } from '#testing/outbox';
 import { movePayment } from './from-log';
 import { getOutgoing, markCreated, markExecuted, markFailed, recordIntent } from './intents';
 import { settleFromLedger } from './settle';
@@ -72,6 +73,18 @@ test.each([
   for (const each of order.split(' ')) news[each]?.();
   settleFromLedger(mcId);
   expect(payment()).toMatchObject({ status: 'failed', error: expect.stringContaining('gave the money back') });
+});
+
+test('the log is told once that money came back, since a bill that was paid otherwise after that is not owed again', async () => {
+  const { receive, readTransfer, payment } = await startWithPayment();
+  markExecuted(payment()?.id ?? 0, '77');
+  answerBatch();
+  const told = () => outboxRows('pay').map(({ object, state }) => ({ object, state: state.state }));
+  const [{ object } = expect.unreachable()] = told();
+  receive('pay', object, { ...sent('77'), state: 'failed', app_status: 'failed' });
+  readTransfer(77, '2026-06-15', { state: 'RETURNED', amount: 0, direction: 'neutral' });
+  expect(payment()?.status).toBe('failed');
+  expect(told()).toEqual([{ object, state: 'sent' }]);
 });
 
 test('of two ends without a payment, every Mac shows the one that the log holds', async () => {

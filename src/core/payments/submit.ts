@@ -120,7 +120,8 @@ function hasFailed({ intent, kind }: Attempt, error: unknown, transferId: string
 
 function keepFailure(attempt: Attempt, cause: unknown, transferId: string | null): PaymentOutcome {
   const { id: paymentId, idempotencyKey } = attempt.intent;
-  const error = errorText(cause);
+  // Of a line that broke, a request says no more than that.
+  const error = errorText(cause).replace(/^fetch failed$/, 'The bank did not answer.');
   // Another device may have finished it meanwhile, and "failed" would invite paying it anew.
   const payment = getOutgoing(paymentId);
   if (payment && isSent(payment.status)) return { status: 'executed', payment };

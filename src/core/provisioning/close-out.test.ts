@@ -133,26 +133,83 @@ test.each([
   });
 });
 
-test('an invoice without an order can be put on the advance for which its money was held back', async () => {
-  const { bridge, mcId, clock, sandbox, aboard, sync } = await startProvisioning('manager');
-  const { bills, provisioning } = sandbox.network;
-  const captain = aboard('captain');
+/** Of a charter's €10,000, €700 are held back for an invoice that is still to come. */
+async function startHoldingBack() {
+  const core = await startProvisioning('manager');
+  const captain = core.aboard('captain');
   captain.put('rec.period', TRIP, { kind: 'charter', starts_on: '2026-06-05', ends_on: '2026-06-12' });
   captain.payIn(TRIP, { minor: 1_000_000 });
   captain.tickChecklist(TRIP);
   const { ack_link = '' } = captain.close(TRIP, 'send', { email: 'broker@example.com', holdback_minor: 70_000 });
-  provisioning.acknowledge(ack_link);
+  core.sandbox.network.provisioning.acknowledge(ack_link);
+  return { ...core, captain };
+}
+
+test('an invoice without an order can be put on the advance for which its money was held back', async () => {
+  const { bridge, mcId, clock, sandbox, sync } = await startHoldingBack();
+  const { bills } = sandbox.network;
   const money = { amount: '62000', currency: 'EUR', issue_date: '2026-06-14', invoice_number: 'BP-88' };
   const laundry = bills.create(AURELIA, { source: { channel: 'mail' }, money, payee: { name: 'Laundry' } }, null);
   bills.move(laundry, 'decide', 'approved', DEMO_PEOPLE.manager);
   await sync();
   const [cost] = await clock.run(bridge.budget2AdvanceCosts(mcId, 2026, TRIP));
   expect(cost).toMatchObject({ amount_minor: 62_000, charged: false });
-  const charge = bridge.budget2ChargeAdvance(mcId, 2026, TRIP, [cost?.target ?? ''], true);
-  expect(await clock.run(charge)).toEqual({ ok: true });
+  const chargeWithLock = async (through: string) => {
+    succeeded(await clock.run(bridge.p3Lock(mcId, through)));
+    return clock.run(bridge.budget2ChargeAdvance(mcId, 2026, TRIP, [cost?.target ?? ''], true));
+  };
+  expect(await chargeWithLock('2026-06-14')).toMatchObject({ ok: false, code: 2885 });
+  expect(await chargeWithLock('2026-06-13')).toEqual({ ok: true });
   await sync();
   const { detail } = succeeded(await clock.run(bridge.provCharter(mcId, TRIP)));
   expect(detail.apa).toMatchObject({ late_bills: [{ minor: 62_000 }], true_up_due: { refund_minor: 8000 } });
+});
+
+test('the charterer is asked for what a late invoice costs beyond the money held back, and their payment closes the advance', async () => {
+  const { bridge, mcId, clock, sandbox, sync, captain } = await startHoldingBack();
+  const { bills, provisioning } = sandbox.network;
+  const refund = bills.find(AURELIA, captain.close(TRIP, 'refund').apa.refund?.bill ?? '');
+  if (refund) bills.move(refund, 'pay', 'paid', DEMO_PEOPLE.manager);
+  await clock.advance(MINUTE_MS);
+  const money = { amount: '75000', currency: 'EUR', issue_date: '2026-06-14' };
+  const laundry = bills.create(AURELIA, { source: { channel: 'mail' }, money }, null);
+  bills.move(laundry, 'decide', 'approved', DEMO_PEOPLE.manager);
+  await sync();
+  await clock.run(bridge.budget2ChargeAdvance(mcId, 2026, TRIP, [`qz:bill:${laundry.id}`], true));
+  await sync();
+  provisioning.acknowledge(captain.close(TRIP, 'true-up').ack_link ?? '');
+
+  const read = async () => succeeded(await clock.run(bridge.invTopupData(mcId, TRIP))).data;
+  const spent = { received_minor: 1_000_000, spent_minor: 75_000, refunded_minor: 930_000 };
+  expect(await read()).toMatchObject({ ...spent, topup_minor: 5000, invoice: null });
+  const { invoice } = succeeded(await clock.run(bridge.invTopup(mcId, TRIP, 5000)));
+  expect(await read()).toMatchObject({ invoice: { number: invoice?.number } });
+  captain.payIn(TRIP, { minor: 5000, number: invoice?.number }, 'topups');
+  expect(await read()).toMatchObject({ topup_minor: 0 });
+  expect(succeeded(await clock.run(bridge.provCharter(mcId, TRIP))).detail.apa?.state).toBe('closed');
+});
+
+test('a charter that is cancelled after its advance came stays in sight until the money is back', async () => {
+  const { bridge, mcId, clock, sandbox, aboard, sync } = await startProvisioning('captain');
+  const { bills, provisioning } = sandbox.network;
+  const captain = aboard('captain');
+  const charter = { kind: 'charter', starts_on: '2026-09-05', ends_on: '2026-09-12' };
+  captain.put('rec.period', TRIP, charter);
+  captain.payIn(TRIP, { minor: 1_500_000 });
+  captain.put('rec.period', TRIP, { ...charter, status: 'cancelled' });
+  await sync();
+  const cancelled = async () => (await clock.run(bridge.provTrips(mcId, 2026))).cancelled;
+  expect(await cancelled()).toMatchObject([{ period: { qzid: TRIP }, apa: { received_minor: 1_500_000 } }]);
+
+  captain.tickChecklist(TRIP);
+  provisioning.acknowledge(captain.close(TRIP, 'send', { email: 'broker@example.com' }).ack_link ?? '');
+  const bill = bills.find(AURELIA, captain.close(TRIP, 'refund').apa.refund?.bill ?? '');
+  if (bill) {
+    bill.body.payment = { method: 'outside', txn: 'qz:txn:refund' };
+    bills.move(bill, 'pay', 'paid', DEMO_PEOPLE.manager);
+  }
+  await sync();
+  expect(await cancelled()).toEqual([]);
 });
 
 test('an order with a deposit stands in the statement as a whole, and its last bill settles it', async () => {

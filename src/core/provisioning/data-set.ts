@@ -5,12 +5,14 @@
 import { log } from '#core/base/log';
 import { eachInSteps, listInSteps, mapInSteps, promptly } from '#core/base/steps';
 import { maintJobs, windowOf } from '#core/budget/inputs';
+import { movesWithOrders } from '#core/budget/inputs/cash-orders';
 import { type StoredOrders, storedOrders } from '#core/budget/inputs/orders';
 import { untilDataChanges } from '#core/budget/inputs/shared-reads';
 import { toPlan } from '#core/budget/network/rates';
 import { runningYear } from '#core/budget/running-year';
 import { yearAsItStands, yearInForce } from '#core/budget/service/report';
 import { lineHeads, periodsOf, planForView } from '#core/budget/store';
+import { paidOfOrder } from '#core/cash/book/logged-moves';
 import { rulesFor } from '#core/ledger/company-rules';
 import { apaQzid } from '#core/sharing/program-ids';
 import { primaryOf } from '#core/store/companies';
@@ -54,6 +56,11 @@ function* readRecords(primary: number, { orders, items, receipts }: StoredOrders
   const suppliers = yield* listInSteps(eachRow(primary, 'prov.supplier'), ROWS_PER_STEP);
   const quotes = yield* listInSteps(eachRow(primary, 'prov.quote'), ROWS_PER_STEP);
   const bills = billsOf(primary);
+  const moves = yield* movesWithOrders(primary, orders);
+  const cash = moves.flatMap((move) => {
+    const paid = paidOfOrder(move);
+    return paid ? { ...paid, isLikely: move.isLikely } : [];
+  });
   const periods = periodsOf(primary);
   const item = byId(items);
   return {
@@ -74,6 +81,8 @@ function* readRecords(primary: number, { orders, items, receipts }: StoredOrders
     bill: (bill: string) => bills.get(bill) ?? null,
     /** The bills that name an order, those of its landed costs included. */
     billsNaming: byOrder(bills.values(), ({ order }) => order),
+    /** What cash from a box has paid of an order. */
+    cashFor: byOrder(cash, ({ order }) => order),
   };
 }
 

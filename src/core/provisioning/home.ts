@@ -1,4 +1,5 @@
 /** Provisioning's first screen: what today asks for, the next trip, and how the departments stand. */
+import { apaOf } from '#core/budget/store';
 import { trackHead } from '#core/vessel/track/head';
 import type { Ability } from '#shared/abilities';
 import { nextTurn } from '#shared/async';
@@ -14,7 +15,7 @@ import { currencyOf } from '#shared/provisioning/order/rules';
 import { UNDELIVERED } from '#shared/provisioning/order/states';
 import { joinWords, pw } from '#shared/provisioning/words/fill';
 import { compareText } from '#shared/text';
-import { isOneOf, isPresent, oneOf } from '#shared/values';
+import { isOneOf, isPresent, oneOf, textOrNull } from '#shared/values';
 import { serverHome } from './client/routes';
 import { dataOf, type OrderData, orderDataNow, type ProvData } from './data-set';
 import { departments, ownDepartment } from './departments';
@@ -147,9 +148,15 @@ function charterFacts(data: OrderData, { qzid, charter }: Trip) {
   const prefs = heardPrefs(data.mcId, qzid);
   const isCharged = charter?.terms !== 'myba_wmt' && charter?.crew_food?.charged;
   const rate = { rate_minor: crewFoodRate(charter) };
+  // It is charged in the money of the advance.
+  const paidIn = apaOf(data.mcId).find(({ body }) => body.period === qzid)?.body.currency;
   return {
     terms: charter?.terms ?? null,
-    crew_food: pw(isCharged ? 'home.crew_food_charged' : 'home.crew_food_in_fee', rate, data.currency),
+    crew_food: pw(
+      isCharged ? 'home.crew_food_charged' : 'home.crew_food_in_fee',
+      rate,
+      textOrNull(paidIn) ?? data.currency,
+    ),
     apa: advance && {
       received_minor: advance.base_minor,
       spent_minor: advance.spent_minor,

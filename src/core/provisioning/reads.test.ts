@@ -7,6 +7,7 @@ import { sql } from '#core/store/db';
 import { LAST_ORDER } from '#shared/budget/plan/bodies';
 import { HOUR_MS } from '#shared/days';
 import type { OrderBody } from '#shared/provisioning/records';
+import type { JsonRecord } from '#shared/values';
 import { logPlan } from '#testing/fixtures/budget';
 import { startWithLoggedOrders } from '#testing/fixtures/logged-orders';
 import { succeeded } from '#testing/fixtures/provisioning';
@@ -73,7 +74,7 @@ test('an approved order is committed on its line until its bill or a cash paymen
   await logged('bill', { 'qz:bill:freight': billOf(id('billed'), 'approved', 500, 'freight') });
   expect(await galley()).toMatchObject({ ordered_minor: 12_000, committed_minor: 12_500 });
   expect(await expected()).toEqual([id('billed')]);
-  expect(await bridge.provCashOrders(mcId)).toMatchObject([{ order: id('cash') }]);
+  expect(await bridge.provCashOrders(mcId)).toMatchObject([{ order: id('cash') }, { order: id('billed') }]);
   const asked = await bridge.budget2BillBudget(mcId, { ...BILL, currency: 'EUR' });
   expect(asked).toMatchObject({ why: 'order', order: id('billed'), check: { adds_minor: 1000 } });
 
@@ -93,6 +94,110 @@ test('an approved order is committed on its line until its bill or a cash paymen
     'paid',
   ]);
   expect((await bridge.provOrder(mcId, id('billed')))?.answer.landed).toMatchObject({ total_minor: 10_500 });
+});
+
+test('what was agreed on account and paid in cash on the quay counts once, also when its invoice comes all the same', async () => {
+  const { bridge, mcId, logged, lines, sandbox } = await startWithLoggedOrders();
+  const ordered = { ...APPROVED, number: 'AUR-GAL-0001', pay_by: 'on_account' };
+  await logged('prov.order', { [id('fish')]: orderBody(10_000, ordered) });
+  expect(await bridge.provCashOrders(mcId)).toMatchObject([{ order: id('fish'), left_minor: 10_000 }]);
+  const spent = { kind: 'expense', amount_minor: -10_000, date: '2026-06-11', order: id('fish') };
+  await logged('cash.move', { 'qz:cash:quay': spent });
+  const once = { paid_minor: 10_000, committed_minor: 0, ordered_minor: 0 };
+  const galley = async () => {
+    const here = await bridge.budget2Report(mcId, 2026);
+    expect(here?.totals).toEqual(sandbox.network.budget.reportOf(AURELIA, 2026)?.totals);
+    return here?.lines.find(({ qzid }) => qzid === lines.O03);
+  };
+  expect(await galley()).toMatchObject(once);
+  expect([await bridge.provCashOrders(mcId), await bridge.provExpected(mcId)]).toEqual([[], []]);
+
+  const invoice = { payee: 'ABC Foods Ltd', amountMinor: 10_000, currency: 'EUR', date: '2026-06-12' };
+  expect(await bridge.provBillOrder(mcId, invoice)).toMatchObject({
+    proposed: { why: 'ABC Foods Ltd · €100.00 approved · €100.00 paid in cash' },
+    tolerance: {
+      result: 'reapprove',
+      words: expect.stringMatching(/^With what was paid in cash above its order by €100/),
+    },
+  });
+  expect(await bridge.budget2BillBudget(mcId, { ...invoice, order: id('fish') })).toMatchObject({
+    check: { adds_minor: 0 },
+  });
+  for (const state of ['approved', 'paid']) {
+    await logged('bill', { 'qz:bill:fish': billOf(id('fish'), state, 10_000) });
+    expect(await galley(), state).toMatchObject(once);
+  }
+  // Dollars from another box are told, too.
+  await logged('cash.move', { 'qz:cash:quay': { ...spent, currency: 'USD', amount_minor: -11_000 } });
+  const asked = await bridge.provBillOrder(mcId, { ...invoice, bill: 'fish', order: id('fish') });
+  expect(asked.tolerance?.words).toContain('what was paid in cash');
+  // What the supplier still asks after a deposit in cash does count.
+  await logged('cash.move', { 'qz:cash:quay': { ...spent, amount_minor: -3000 } });
+  await logged('bill', { 'qz:bill:fish': billOf(id('fish'), 'approved', 7000) });
+  expect(await galley()).toMatchObject({ paid_minor: 3000, committed_minor: 7000 });
+});
+
+test('a receipt from the market pays the order that was placed there, or the one that the service ties it to', async () => {
+  const { bridge, mcId, logged, lines } = await startWithLoggedOrders();
+  const order = (changes: Partial<OrderBody>) => orderBody([{ line: lines.O03 }], { ...APPROVED, ...changes });
+  await logged('prov.order', { [id('market')]: order({ pay_by: 'cash' }), [id('deck')]: order({}) });
+  const spent = { kind: 'expense', amount_minor: -1800, date: '2026-06-12', what: 'ABC FOODS', doc: 'qz:doc:slip' };
+  const after = async (changes: JsonRecord) => {
+    await logged('cash.move', { 'qz:cash:slip': { ...spent, ...changes } });
+    const report = await bridge.budget2Report(mcId, 2026);
+    const galley = report?.lines.find(({ qzid }) => qzid === lines.O03);
+    const open = (await bridge.provCashOrders(mcId)).map((row) => row.order);
+    return [galley?.paid_minor, galley?.committed_minor, report?.totals.unbudgeted_minor, open];
+  };
+  // Whoever enters its purchase by hand can still name an order that only seems to be paid.
+  const both = [id('market'), id('deck')];
+  expect(await after({})).toEqual([1800, 2000, 0, both]);
+  const others = [
+    { what: 'Ship Stores' },
+    { date: '2026-06-09' },
+    { date: '2026-07-12' },
+    { amount_minor: -900 },
+    { doc: null },
+    { box: 'qz:box:charterer' },
+  ];
+  await logged('cash.box', { 'qz:box:charterer': { kind: 'charter_apa', currency: 'EUR' } });
+  for (const other of others) {
+    expect((await after(other))[1], JSON.stringify(other)).toBe(4000);
+  }
+  expect(await after({ state: 'void' })).toEqual([0, 4000, 0, both]);
+
+  // What is still owed stays in sight: what was agreed on account, the goods of a later day, the charterer's, and a bill.
+  const open: Partial<OrderBody>[] = [
+    { pay_by: 'on_account' },
+    { deliver: { from: '2026-06-20T08:00:00Z' } },
+    { pay_by: 'apa_cash', funding: 'apa' },
+    { state: 'billed', links: { bills: ['qz:bill:fish'] } },
+    { state: 'sent', links: { bills: ['qz:bill:fish'] } },
+  ];
+  for (const changes of open) {
+    const isBilled = Boolean(changes.links);
+    await logged('bill', { 'qz:bill:fish': isBilled ? billOf(id('market'), 'approved', 2000) : null });
+    await logged('prov.order', { [id('market')]: order({ pay_by: 'cash', ...changes }) });
+    const committed = changes.funding === 'apa' ? 2000 : 4000;
+    expect((await after({})).slice(0, 3), JSON.stringify(changes)).toEqual([0, committed, 1800]);
+  }
+  // Nothing is owed any more of last week's, which was as dear.
+  await logged('bill', { 'qz:bill:fish': null });
+  const before = orderBody([{ line: lines.O03, price_minor: 180 }], { ...APPROVED, pay_by: 'cash', state: 'closed' });
+  await logged('prov.order', { [id('market')]: order({ pay_by: 'cash' }), [id('before')]: before });
+  expect(await after({})).toEqual([1800, 2000, 0, both]);
+  // It may have been for the guests.
+  const charter = { kind: 'charter', status: 'confirmed', starts_on: '2026-06-10', ends_on: '2026-06-17' };
+  await logged('rec.period', { 'qz:rec:june': charter });
+  expect(await bridge.budget2AdvanceCosts(mcId, 2026, 'qz:rec:june')).toMatchObject([{ target: 'qz:cash:slip' }]);
+  const charge = (charged: boolean) =>
+    bridge.budget2ChargeAdvance(mcId, 2026, 'qz:rec:june', ['qz:cash:slip'], charged);
+  expect(await charge(true)).toEqual({ ok: true });
+  expect(await after({})).toEqual([0, 4000, 0, both]);
+  await charge(false);
+  expect(await after({})).toEqual([1800, 2000, 0, both]);
+  await logged('prov.order', { [id('deck')]: order({ links: { cash_moves: ['qz:cash:slip'] } }) });
+  expect(await after({ what: 'Quay' })).toEqual([1800, 2000, 0, [id('market')]]);
 });
 
 test('an order counts on the line that lists it: the first of its head, in the year of its goods', async () => {
@@ -226,6 +331,8 @@ test('orders take from the advance of a charter that begins next year, less the 
   expect(await bridge.provOrders(mcId)).toMatchObject([{ check: { apa_left_after_minor: 935_000 } }]);
   // As the statement will charge it.
   expect((await bridge.provHome(mcId)).next_trip?.crew_food).toContain('€30');
+  await logged('apa.charter', { [apaQzid(CHARTER)]: { period: CHARTER, currency: 'USD' } });
+  expect((await bridge.provHome(mcId)).next_trip?.crew_food).toContain('US$30');
 });
 
 test('crew who read no budget are shown the rest of an advance as the service tells it, or none', async () => {

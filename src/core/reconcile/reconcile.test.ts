@@ -305,6 +305,7 @@ describe('the strict pass', () => {
     core.sandbox.failNext('POST /v1/messages', { status: 400, times: 2 });
     for (const ok of [false, false, true]) {
       expect(await core.clock.run(core.bridge.reconcileStrictRun(mcId))).toMatchObject({ ok });
+      expect(core.events('reconcileStrictProgress').at(-1)).toMatchObject([{ phase: 'done' }]);
     }
     expect(paymentsOf(id)).toEqual(['p']);
     expect(await core.bridge.reconcileStrictStatus(mcId)).toEqual({ pending: 0 });

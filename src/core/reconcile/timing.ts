@@ -90,25 +90,31 @@ export function isLikelyDay(document: TimedDocument, { date }: Pick<MatchTransac
   return Number.isFinite(daysApart(document, date, SINGLE));
 }
 
+/** By the days on which the supplier's bills were paid so far. Null where these tell nothing of the document. */
+function distanceFromUsual({ documentType, issueDate }: TimedDocument, txn: MatchTransaction, billing: Billing) {
+  if (documentType !== 'invoice' || !hasDayShape(issueDate)) return null;
+  const bills = billing(txn);
+  return bills.offUsual(issueDate) ?? (bills.isDisputed(issueDate) ? Number.POSITIVE_INFINITY : null);
+}
+
+/** `others` are the payments that recur with this one, any of which may be for another month. */
+function distanceAmong(document: TimedDocument, txn: MatchTransaction, others: readonly MatchTransaction[]): number {
+  const usual = document.documentType === 'payslip' ? PAY : RECURRING;
+  const days = daysApart(document, txn.date, usual);
+  // Of weekly payments, none is surer than a nearer one that may be for another invoice.
+  const isMonthly = others.every(({ date }) => Math.abs(daysBetween(date ?? '', txn.date ?? '')) > HALF_A_MONTH);
+  const nearer = isMonthly ? [] : others.filter(({ date }) => daysApart(document, date, usual) < days);
+  return [txn, ...nearer].some((other) => isOfAnyMonth(document, other)) ? Number.POSITIVE_INFINITY : days;
+}
+
 /** What a person has said of one month goes for the next. */
 export function distanceIn(transactions: readonly MatchTransaction[], billing: Billing): Distance {
   const rhythmOf = rhythmIn(transactions);
   return (document, txn) => {
     if (quotes(txn, document.invoiceNumber)) return QUOTED;
-    const { documentType, issueDate } = document;
-    if (documentType === 'invoice' && hasDayShape(issueDate)) {
-      const bills = billing(txn);
-      const off = bills.offUsual(issueDate);
-      if (off !== null) return off;
-      if (bills.isDisputed(issueDate)) return Number.POSITIVE_INFINITY;
-    }
+    const fromUsual = distanceFromUsual(document, txn, billing);
+    if (fromUsual !== null) return fromUsual;
     const others = rhythmOf(txn);
-    if (others.length === 0) return daysApart(document, txn.date, SINGLE);
-    const usual = documentType === 'payslip' ? PAY : RECURRING;
-    const days = daysApart(document, txn.date, usual);
-    // Of weekly payments, none is surer than a nearer one that may be for another invoice.
-    const isMonthly = others.every(({ date }) => Math.abs(daysBetween(date ?? '', txn.date ?? '')) > HALF_A_MONTH);
-    const nearer = isMonthly ? [] : others.filter(({ date }) => daysApart(document, date, usual) < days);
-    return [txn, ...nearer].some((other) => isOfAnyMonth(document, other)) ? Number.POSITIVE_INFINITY : days;
+    return others.length > 0 ? distanceAmong(document, txn, others) : daysApart(document, txn.date, SINGLE);
   };
 }

@@ -418,6 +418,7 @@ describe('signing out', () => {
       [bridge.toPayView(mcId), bridge.inbox(), bridge.invRead(mcId)].map((read) => clock.run<unknown>(read)),
     );
     const company_uid = DEMO_COMPANIES.aurelia.uid;
+    insertRow('shared_merchants', { company_uid: 'mc 98', norm_key: 'BOREAS in', category: 'Owner funding' });
     insertRow('bank_merge_log', { company_uid, kept_mc: mcId, dropped_mc: 99, reason: 'same bank', summary: '{}' });
     tellLost({ companyUid: company_uid, kind: 'txn.note', object: 'note:1', stands: null, wished: null });
     writeFileAtomic(clientFolder(99, 'invoices', 'a.pdf'), 'of a merged bank');
@@ -428,6 +429,7 @@ describe('signing out', () => {
         OR key = 'me:banking'
         UNION SELECT type FROM entries_outbox UNION SELECT task FROM ai_results
         UNION SELECT name FROM counterparties UNION SELECT norm_key FROM merchant_categories
+        UNION SELECT norm_key FROM shared_merchants
         UNION SELECT reason FROM bank_merge_log UNION SELECT object FROM lost_changes`);
     expect(known()).toEqual(
       expect.arrayContaining([
@@ -437,6 +439,7 @@ describe('signing out', () => {
         'read.doc',
         'Callum Reid',
         'CALLUM REID',
+        'BOREAS in',
         'same bank',
         'note:1',
       ]),

@@ -1,6 +1,8 @@
+import Database from 'better-sqlite3';
 import { beforeEach, expect, test } from 'vitest';
 import { backgroundIdle } from '#core/base/background';
 import { type OfflineCore, startOfflineCore } from '#testing/core';
+import { addDocument } from '#testing/fixtures/documents';
 import { addBank, column } from '#testing/fixtures/store';
 import { closeDb, db, fromSnapshot, sql, transaction } from './db';
 import { hasFired, recordFired } from './notifications-log';
@@ -72,6 +74,28 @@ test('a failed migration is logged, leaves the database usable, and is completed
   db().exec('DROP VIEW document_merge_log');
   closeDb();
   expect(column('SELECT 1 FROM prov_items')).toEqual([]);
+});
+
+test('no work is done on a database that a full disk has left half migrated', () => {
+  const bank = addBank();
+  addDocument(bank, { linked_transfer_id: 't1' });
+  const path = db().name;
+  const inFile = (text: string) => {
+    closeDb();
+    const file = new Database(path);
+    file.exec(text);
+    file.close();
+  };
+  // A table that has given out its last id answers like a full disk.
+  inFile(`
+    DELETE FROM app_meta WHERE key = 'document_links_migrated';
+    UPDATE sqlite_sequence SET seq = 9223372036854775807 WHERE name = 'document_links';
+  `);
+  for (const _try of ['the start', 'whatever comes next']) expect(() => addBank('Aurora')).toThrow('disk is full');
+  expect(core.logText()).toContain('[db] migration failed — The disk is full.');
+
+  inFile("DELETE FROM sqlite_sequence WHERE name = 'document_links'");
+  expect(column('SELECT transfer_id FROM document_links')).toEqual(['t1']);
 });
 
 test('a notification key keeps its first record', () => {

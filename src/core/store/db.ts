@@ -7,7 +7,7 @@ import { log } from '#core/base/log';
 import { abandon, type Steps } from '#core/base/steps';
 import { now } from '#shared/clock';
 import { chunk } from '#shared/collections';
-import { errorText } from '#shared/errors';
+import { errorText, isOfDisk } from '#shared/errors';
 import { folded } from '#shared/text';
 import { migrate } from './migrations';
 import { logCarrier } from './write-ahead-log';
@@ -48,7 +48,8 @@ function addFunctions(connection: Connection): void {
 
 /**
  * The one connection, opened and migrated on first use. When a migration fails the first caller gets the error and
- * later ones get the database as the failed step left it; the next launch tries again.
+ * later ones get the database as the failed step left it; the next launch tries again. On a full disk nobody gets it: the
+ * person can make room, and until then nothing may work with half of a release's columns.
  */
 export function db(): Connection {
   if (connection) return connection;
@@ -65,7 +66,9 @@ export function db(): Connection {
     carryLog = logCarrier(connection);
     migrate(connection);
   } catch (error) {
-    log.error(`[db] migration failed — ${errorText(error)}`);
+    const reason = errorText(error);
+    log.error(`[db] migration failed — ${reason}`);
+    if (isOfDisk(reason)) closeDb();
     throw error;
   }
   return connection;

@@ -1,6 +1,9 @@
-import { removePath, userDataPath } from '#core/base/files';
+import { existsSync, linkSync } from 'node:fs';
+import { dirname, join, relative } from 'node:path';
+import { ensureDir, removePath, userDataPath } from '#core/base/files';
 import { log } from '#core/base/log';
 import { signals } from '#core/base/signals';
+import { unique } from '#shared/collections';
 import { errorText } from '#shared/errors';
 import { companyUidOf } from '#shared/managed-client';
 import { isUuid } from '#shared/values';
@@ -124,6 +127,36 @@ function removeAll(folders: readonly string[]): void {
   if (errors.length > 0) throw errors[0];
 }
 
+/** The rows that name a file in the folder. */
+function rowsNaming(folder: string) {
+  return perAccountTables().flatMap((table) => {
+    const columns = sql<string>("SELECT name FROM pragma_table_info(?) WHERE name GLOB '*_path'").pluck().all(table);
+    return columns.flatMap((column) => {
+      const query = `
+        SELECT rowid AS rowId, managed_client_id AS mcId, ${column} AS path FROM "${table}" WHERE instr(${column}, ?) = 1`;
+      const rows = sql<{ rowId: number; mcId: number; path: string }>(query).all(join(folder, '/'));
+      return rows.map((row) => ({ ...row, table, column }));
+    });
+  });
+}
+
+/**
+ * A bank that stays may have a document whose file lies in the folder of the one that leaves: earlier releases kept one file for
+ * two companies with the same paper. It gets that file, for which even a full disk has room.
+ */
+function leaveFilesToOthers(folder: string): void {
+  for (const { table, column, rowId, mcId, path } of rowsNaming(folder)) {
+    const own = clientFolder(mcId, relative(folder, path));
+    try {
+      ensureDir(dirname(own));
+      if (!existsSync(own)) linkSync(path, own);
+      sql(`UPDATE "${table}" SET ${column} = ? WHERE rowid = ?`).run(own, rowId);
+    } catch (error) {
+      log.warn(`[managed] mc=${mcId}: a file was not taken over — ${errorText(error)}`);
+    }
+  }
+}
+
 /** Deletes the managed client and everything that carries its id: secrets, rows, settings keys and its folder. */
 export function remove(id: number): void {
   const client = get(id);
@@ -153,6 +186,7 @@ export function remove(id: number): void {
     return [...importFolders, ...leaving.map((bank) => clientFolder(bank))];
   });
   try {
+    for (const folder of unique([clientFolder(id), ...folders])) leaveFilesToOthers(folder);
     removeAll(folders);
     if (companyUid && primaryIdForUid(companyUid) !== null) removeAllButDrops(id, companyUid);
   } finally {

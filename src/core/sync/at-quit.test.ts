@@ -1,9 +1,13 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { pushPendingDocs } from '#core/archive/file-uploads';
 import { updateSession } from '#core/identity/session-store';
+import { payrollDir } from '#core/payroll/files';
 import { HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
 import { startDevice } from '#testing/device';
 import { connectBank } from '#testing/fixtures/bank';
+import { MATE } from '#testing/fixtures/payroll';
 import { sampleFile } from '#testing/samples';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { markDirty } from './pass/dirty';
@@ -41,6 +45,23 @@ test('what is typed just before quitting counts as unshared, and is sent before 
   expect(host.exitStatus).toBe(0);
   expect(await bridge.syncLogStatus()).toMatchObject({ state: 'uptodate' });
   expect(await firmOfColleague()).toBe('Ledger & Co');
+});
+
+test('what is typed just before quitting does not wait for a contract’s scan that is on its way', async () => {
+  const { core, firmOfColleague } = await startWithFirm();
+  const { bridge, clock, host, mcId, sandbox } = core;
+  await clock.advance(3 * MINUTE_MS);
+  const contractFilePath = join(payrollDir(mcId), 'contract.pdf');
+  writeFileSync(contractFilePath, 'contract');
+  const scan = sandbox.hold(({ query }) => query.kind === 'file');
+  await bridge.payrollContractSave(mcId, { ...MATE, contractFilePath });
+  await clock.run(scan.arrived);
+  await clock.advance(30 * SECOND_MS);
+  await clock.run(bridge.taxesAccountantSet(mcId, { firm: 'Abacus & Co' }));
+  host.app.quit();
+  await clock.advance(4 * SECOND_MS);
+  expect(host.exitStatus).toBe(0);
+  expect(await firmOfColleague()).toBe('Abacus & Co');
 });
 
 test('a service that does not answer holds no quit up for long, and has the work after the next launch', async () => {

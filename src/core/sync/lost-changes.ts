@@ -1,6 +1,7 @@
 /** What Sync tells of changes that gave way to others' or, in a budget, were refused, and what a person can do about them. */
 
 import { movesFixedMoney } from '#core/budget/edits/save';
+import { planWithLine } from '#core/budget/store';
 import { BUDGET_TABLES } from '#core/budget/store/tables';
 import { hasRole } from '#core/identity/access';
 import { ctxOf } from '#core/sharing/context';
@@ -14,7 +15,8 @@ import { currentPersonSpid } from '#core/sharing/outbox/signing';
 import { mayWriteType } from '#core/sharing/records/kinds';
 import { primaryIdForUid } from '#core/store/companies';
 import { transaction } from '#core/store/db';
-import type { PlanBody } from '#shared/budget/plan/records';
+import { lineRefusal } from '#shared/budget/plan/bodies';
+import type { LineBody, PlanBody } from '#shared/budget/plan/records';
 import { isKeyOf, isPresent, parseJson, record, recordOrNull, trimmedOrNull } from '#shared/values';
 import { typeLostAgain, wishInFigures } from './apply/typed-figures';
 import { writeStanding } from './apply/write';
@@ -30,7 +32,8 @@ const COMES_ALONG = ['method', 'source'];
 /** What people call the thing. */
 function nameOf(row: Row): string | null {
   const content = { ...row, ...record(row?.body) };
-  return NAMING.map((field) => trimmedOrNull(content[field])).find(Boolean) ?? null;
+  const { fiscal_year: year } = content as Partial<PlanBody>;
+  return NAMING.map((field) => trimmedOrNull(content[field])).find(Boolean) ?? (year ? String(year) : null);
 }
 
 /** Colleagues can share a Mac, and not everyone may see what such a change holds. */
@@ -56,6 +59,12 @@ function wishOf(change: LostChange) {
   return isOfVault(change) ? wishInVault(change) : wishInLog(change);
 }
 
+/** Of a budget line that there is none of now, what it had for the year. */
+function yearOf(wished: Row): LostEntry['fields'] {
+  const yours = wished?.annual_minor;
+  return isPresent(yours) ? [{ path: ['annual_minor'], yours, stands: null }] : [];
+}
+
 /** Null for a change that has come about since, by whoever's hand. It is forgotten. */
 function entryOf(change: LostChange, labelOf: (companyUid: string) => string): LostEntry | null {
   const { id, kind, at } = change;
@@ -71,7 +80,7 @@ function entryOf(change: LostChange, labelOf: (companyUid: string) => string): L
     name: nameOf(now ?? wished) ?? nameOf(change.stands),
     at,
     wasDeleted: wished === null,
-    fields: now && wished ? fields.map(({ path, stands, wished: yours }) => ({ path, yours, stands })) : [],
+    fields: now && wished ? fields.map(({ path, stands, wished: yours }) => ({ path, yours, stands })) : yearOf(wished),
   };
 }
 
@@ -105,14 +114,22 @@ export function letLostGo(id: number): void {
   transaction(() => assertIsTheirs(takeLost(id)));
 }
 
-/** A budget that waits for its owner, or has their approval, takes no use that would change its money. */
+/** A budget that waits for its owner, or has their approval, takes no change of its money. */
 function assertMoneyStands(change: LostChange): void {
-  const mcId = change.kind === 'rec.budget' ? primaryIdForUid(change.companyUid) : null;
+  const { kind, object, companyUid } = change;
+  const mcId = primaryIdForUid(companyUid);
+  if (mcId === null) return;
   const { now, wished } = withWish(change);
-  if (mcId === null || !now || !wished) return;
-  const plan = { qzid: change.object, body: now as unknown as PlanBody };
-  if (movesFixedMoney(mcId, plan, wished as unknown as PlanBody)) {
-    throw new Error('The planned use changes in a revision of the budget: begin one, then send this again');
+  if (kind === 'rec.budget_line') {
+    const plan = planWithLine(mcId, object);
+    const refused = plan && lineRefusal(plan.body, now as LineBody | null, wished as LineBody | null);
+    if (refused) throw new Error(refused.message);
+  }
+  if (kind === 'rec.budget' && now && wished) {
+    const plan = { qzid: object, body: now as unknown as PlanBody };
+    if (movesFixedMoney(mcId, plan, wished as unknown as PlanBody)) {
+      throw new Error('The planned use changes in a revision of the budget: begin one, then send this again');
+    }
   }
 }
 

@@ -4,8 +4,7 @@ import { describe, expect, test, vi } from 'vitest';
 import { writeFileAtomic } from '#core/base/files';
 import { finishBeforeEnd } from '#core/base/lifecycle';
 import { sendBeforeQuit } from '#core/sync/at-quit';
-import { nextTurn } from '#shared/async';
-import { range, sumBy } from '#shared/collections';
+import { sumBy } from '#shared/collections';
 import { HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
 import { appBundleId, appDisplayName } from '#shared/edition';
 import { startCore, startOfflineCore, type TestCore } from '#testing/core';
@@ -112,9 +111,9 @@ describe('checking', () => {
 });
 
 describe('over a line that breaks', () => {
-  /** Cuts the next download once three bytes more than `before` are on the disk, and answers when it has. */
-  function breakDownload({ sandbox, userData }: TestCore, before = 0): Promise<void> {
-    const held = () => {
+  /** Sends three bytes of the next download, cuts it once `held` bytes are on the disk, and answers when it has. */
+  function breakDownload({ sandbox, userData }: TestCore, { held = 3, sendsWhole = false } = {}): Promise<void> {
+    const onDisk = () => {
       const entries = readdirSync(join(userData, 'updates-unfinished'), { recursive: true, withFileTypes: true });
       return sumBy(entries, (entry) => (entry.isFile() ? statSync(join(entry.parentPath, entry.name)).size : 0));
     };
@@ -127,12 +126,12 @@ describe('over a line that breaks', () => {
           line.enqueue((await file?.read())?.value?.subarray(0, 3));
         },
         async pull(line) {
-          await vi.waitUntil(() => held() === before + 3);
+          await vi.waitUntil(() => onDisk() === held);
           line.error(new Error('cut'));
           broken.resolve();
         },
       });
-      return new Response(cut, { status, headers: { 'transfer-encoding': 'chunked' } });
+      return new Response(cut, { status: sendsWhole ? 200 : status, headers: { 'transfer-encoding': 'chunked' } });
     });
     return broken.promise;
   }
@@ -141,7 +140,7 @@ describe('over a line that breaks', () => {
   test('a download goes on where it stopped, within the same check and after a restart', async () => {
     const { core, check } = await startInstalled('win32');
     core.sandbox.updates.publish({ version: '2.4.0', content: '0123456789' });
-    const cuts = [breakDownload(core), breakDownload(core, 3)];
+    const cuts = [breakDownload(core), breakDownload(core, { held: 6 })];
     await check();
     await cuts[0];
     await core.clock.advance(MINUTE_MS);
@@ -180,21 +179,13 @@ describe('over a line that breaks', () => {
 
   test('a server that can only begin anew is left until the next day', async () => {
     const { core, check } = await startInstalled('win32');
-    for (const _ of range(30)) {
-      core.sandbox.intercept('/files/', async () => {
-        const line = new ReadableStream({
-          async pull(piece) {
-            piece.enqueue(new Uint8Array([1]));
-            await nextTurn();
-            piece.error(new Error('cut'));
-          },
-        });
-        return new Response(line, { headers: { 'transfer-encoding': 'chunked' } });
-      });
-    }
+    const cuts = [breakDownload(core), breakDownload(core, { sendsWhole: true })];
     await check();
+    await cuts[0];
+    await core.clock.advance(MINUTE_MS);
+    await cuts[1];
     await core.clock.advance(20 * HOUR_MS);
-    expect(rangesAsked(core)).toEqual([undefined, 'bytes=1-']);
+    expect(rangesAsked(core)).toEqual([undefined, 'bytes=3-']);
   });
 
   test('a required update is looked for again once the service is heard', async () => {

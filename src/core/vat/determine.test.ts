@@ -190,6 +190,26 @@ test('a person who has set a share of all its VAT settles a receipt that does no
   });
 });
 
+test('a person who has set a share settles what was to be looked at, but makes no VAT invoice of a paper that is none', () => {
+  const repair = { vendor: from('MT'), line: 'Engine repair', rate: 18 };
+  const doubt: DeterminationInput['fiscal'] = { verdict: 'review', notRead: false, reasons: ['amounts unclear'] };
+  const overrides = { deductiblePct: 100, reason: null };
+  expect(determine(repair, {}, { fiscal: doubt }).status).toBe('review');
+  expect(determine(repair, {}, { fiscal: doubt, overrides })).toMatchObject({
+    status: 'claimable',
+    totals: { deductibleInReturn: 180 },
+  });
+  // Of a misread amount, all is no answer.
+  expect(determine({ ...repair, vatAmount: 1800 }, {}, { fiscal: doubt, overrides }).status).toBe('review');
+  const fiscal: typeof doubt = { ...doubt, verdict: 'invalid' };
+  expect(determine(repair, {}, { fiscal, overrides }).status).toBe('review');
+  expect(determine(LEGAL_FEES, {}, { fiscal, overrides }).status).toBe('claimable');
+  const addressedToCompany = false;
+  expect(determine(repair, {}, { fiscal: doubt, overrides, addressedToCompany, bankDirection: 'out' }).status).toBe(
+    'review',
+  );
+});
+
 test('a meal that national law blocks gives that as the reason, not the pro rata', () => {
   const meal = { line: 'Restaurant', vendor: from('FR'), rate: 10 };
   expect(determine(meal, { deduction: 'pro_rata', proRataPct: 80 }).summary).toMatch(/MT does not allow .*restaurant/);

@@ -20,6 +20,7 @@ import { FULL_TYPES, SIMPLIFIED_TYPES } from './fiscal-rules';
 import { C, type Citation } from './law/citations';
 import { VAT_KB_VERSION } from './law/countries';
 import { isCustomsOffice } from './law/markers';
+import { standardRateOn } from './law/rates';
 import { receiptAboveLimit } from './law/simplified-invoices';
 import { vatCountryOf } from './law/territories';
 import { buildLines } from './lines/build';
@@ -32,6 +33,9 @@ import { type ActiveRegistration, type LineContext, openLine } from './treatment
 import { treatPurchase } from './treatment/purchase';
 import { treatSale } from './treatment/sale';
 import { VAT_ENGINE_VERSION, VAT_LAW_VERSION } from './versions';
+
+/** Percentage points, for the cents of small sums. */
+const RATE_ROUNDING = 1;
 
 type Direction = VatDetermination['direction'];
 type Validity = VatDetermination['documentValid'];
@@ -115,6 +119,21 @@ function isCustomsPaper({ doc, addressedToCompany }: DeterminationInput, lines: 
   const taxed = lines.filter(({ vat }) => vat !== 0);
   const isOfImport = taxed.length > 0 && taxed.every(({ treatment }) => treatment === 'import');
   return isOfImport && addressedToCompany === true && isCustomsOffice(doc.vendor?.name);
+}
+
+/** More VAT than the country's rate comes to was misread. Import VAT is of goods that the paper itself does not sell. */
+function isVatMisread(lines: DeterminationLine[], { supplier, date }: LineContext): boolean {
+  const sold = lines.filter(({ treatment }) => treatment !== 'import');
+  const net = Math.abs(sumBy(sold, (line) => line.net));
+  const vat = Math.abs(sumBy(sold, (line) => line.vat));
+  const rate = supplier.country && standardRateOn(supplier.country, date);
+  return typeof rate === 'number' && vat > (net * (rate + RATE_ROUNDING)) / 100;
+}
+
+/** Whoever says how much can be deducted has looked at the paper. Only VAT that was charged takes a valid invoice all the same. */
+function isLookedAt(context: LineContext, validity: Validity, lines: DeterminationLine[]): boolean {
+  if (typeof context.input.overrides?.deductiblePct !== 'number') return false;
+  return lines.every(({ vat }) => vat === 0) || (validity === 'review' && !isVatMisread(lines, context));
 }
 
 function validityObstacles(
@@ -240,7 +259,8 @@ export function determineVat(input: DeterminationInput, hash = inputsHash(input)
   const natures = judged.map(({ nature }) => nature);
   // Once a person has decided that nothing is deducted, nothing about the document can stand in the way of it.
   const isClaimed = direction === 'purchase' && input.overrides?.deductiblePct !== 0;
-  const ofValidity = isCustomsPaper(input, judged) ? [] : validityObstacles(context, documentValid, natures);
+  const isSettled = isCustomsPaper(input, judged) || isLookedAt(context, documentValid, judged);
+  const ofValidity = isSettled ? [] : validityObstacles(context, documentValid, natures);
   const obstacles = isClaimed ? [...ofValidity, ...addresseeObstacles(input)] : [];
   const blocked = obstacles.length > 0;
   const lines = judged.map((line) => (blocked ? { ...line, recoverable: 0 } : line));

@@ -75,21 +75,23 @@ function restrictedShare(purchase: LineCase, country: string, category: Restrict
   let share = fullShare;
   for (const state of needsBothStates ? [country, establishment] : [country]) {
     const rule = deductionRule(state, category, input.profile);
-    if (isGuess && rule.deductible === 'none') {
+    line.cites.push(citationOf(rule, expense));
+    if (rule.deductible === 'partial') share = Math.min(share, rule.pct);
+    if (rule.deductible === 'unknown') {
+      line.review.push(`Whether ${state} allows deducting VAT on ${expense} is not encoded — check.`);
+    }
+    if (rule.deductible !== 'none') continue;
+
+    if (isGuess) {
       line.review.push(
         `Only the category of this line is known, and ${state} does not allow deducting VAT on ${expense} — set what the line is, or what can be deducted.`,
       );
-    } else if (rule.deductible === 'none' && share !== 0) {
+    } else if (share !== 0) {
       const condition = rule.condition ? ` (${rule.condition.replace(/\.$/, '')})` : '';
       const refund = state === country ? '' : '; a refund covers only what both states allow (Dir. 2008/9/EC art. 5)';
       line.notes.push(`${state} does not allow deducting VAT on ${expense}${condition} — ${rule.citation}${refund}.`);
       share = 0;
-    } else if (rule.deductible === 'partial') {
-      share = Math.min(share, rule.pct);
-    } else if (rule.deductible === 'unknown') {
-      line.review.push(`Whether ${state} allows deducting VAT on ${expense} is not encoded — check.`);
     }
-    line.cites.push(citationOf(rule, expense));
   }
   return share;
 }

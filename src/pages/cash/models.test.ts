@@ -135,6 +135,14 @@ describe('funding requests', () => {
     ]);
   });
 
+  test('the owner’s no is told for as long as the forecast counts the request', () => {
+    const notes = ['sent', 'cancelled', 'received'].map((state) => {
+      const call = callOf(state, { pay: { declined: true } });
+      return requestsPage([call], { ...context, focus: call.id }).cards[0]?.note;
+    });
+    expect(notes).toEqual([expect.stringMatching(/^Declined by /), null, null]);
+  });
+
   test('receipts are told with their running total, and an early payment is noted', () => {
     const call = callOf('received', { received_minor: 5_000_000, received: [receipt(2_000_000), receipt(3_000_000)] });
     expect(timelineOf(call, tz).slice(2)).toMatchObject([

@@ -2,15 +2,16 @@
 
 import { firstName as firstWord } from '#pages/budget/words/people';
 import { span0250 } from '#shared/budget/words/screen-formats';
-import type {
-  CashAnswer,
-  CashCall,
-  CashCallState,
-  CashItem,
-  CashSeat,
-  CashTopUp,
-  Confidence,
-  TopUpCovers,
+import {
+  type CashAnswer,
+  type CashCall,
+  type CashCallState,
+  type CashItem,
+  type CashSeat,
+  type CashTopUp,
+  type Confidence,
+  isOpenCall,
+  type TopUpCovers,
 } from '#shared/cash/forecast';
 import { maxBy, sumBy, unique } from '#shared/collections';
 import { isoWeek, pad2 } from '#shared/days';
@@ -72,6 +73,14 @@ export function cadenceWords(cadence: CashAnswer['cadence']): string {
 
 export function firstName(name: string | null | undefined): string {
   return !name || name === THE_OWNER ? THE_OWNER : firstWord(name);
+}
+
+/** Without the owner's no, null. */
+export function declinedWords(call: CashCall, { owner }: Pick<CashSeat, 'owner'>): string | null {
+  // After a failed read, a request that has ended keeps what was known of its payment.
+  if (!call.pay?.declined || !isOpenCall(call)) return null;
+  const left = money2(call.left_minor, call.currency);
+  return `Declined by ${firstName(call.to?.name ?? owner)}. Until the request is cancelled, the forecast counts ${left} as coming in.`;
 }
 
 export function managersStep({ manager }: Pick<CashSeat, 'manager'>): string {

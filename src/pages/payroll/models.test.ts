@@ -75,12 +75,20 @@ test('a contract that is renewed without an end to the old one is paid twice, wh
   expect([other({}, { endDate: '2026-05-31' }), other({}, { status: 'draft' })]).not.toContain(true);
   expect(other({ employeeId: 8, employeeName: 'ana' })).toBe(true);
 
-  const slips = (...days: number[]) =>
-    days.map((daysWorked) => ({ employeeName: 'Ana', period: '2026-07', daysWorked, daysInPeriod: 30, items: [] }));
-  const ask = (...days: number[]) =>
-    approvalQuestion({ period: '2026-07', payslips: slips(...days), blocked: [], finalPay: [] } as unknown as PayRun);
-  expect(ask(15, 16)).toBeNull();
-  expect(ask(30, 30)?.message).toBe('Ana has 2 payslips for the same days, from contracts that overlap.');
+  const ask = (...days: [first: number, last: number][]) => {
+    const payslips = days.map(([first, last], index) => ({
+      ...{
+        employeeId: 7,
+        employeeName: ['Ana', 'Ana K.'][index],
+        startDate: `2026-07-${first}`,
+        endDate: `2026-07-${last}`,
+      },
+      ...{ period: '2026-07', daysWorked: last - first + 1, daysInPeriod: 30, items: [] },
+    }));
+    return approvalQuestion({ period: '2026-07', payslips, blocked: [], finalPay: [] } as unknown as PayRun);
+  };
+  expect(ask([10, 15], [16, 31])).toBeNull();
+  expect(ask([10, 15], [15, 20])?.message).toBe('Ana has 2 payslips for the same days, from contracts that overlap.');
 });
 
 test('whoever changes a contract’s pay hears which months it changes, and which it no longer does', () => {

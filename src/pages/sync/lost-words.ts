@@ -11,6 +11,8 @@ const MOST_LINES = 4;
 
 const CLOSED = 'The month’s pay was approved or issued before this arrived, so it is left out';
 
+const BEGUN_TWICE = 'Somebody else had begun this budget before yours was shared, so their draft stands';
+
 /** Parts of a path that only hold the others. */
 const WRAPPERS = ['body', 'plan', 'value'];
 
@@ -54,6 +56,7 @@ function valuesLine({ path, yours, stands }: LostEntry['fields'][number]): strin
 }
 
 function fieldLine(field: LostEntry['fields'][number]): string {
+  if (field.path[0] === 'begun') return BEGUN_TWICE;
   return valuesLine(field) ?? `${fieldWords(field.path)}: it says what the other person put`;
 }
 

@@ -164,7 +164,14 @@ export interface CashCall {
   /** What had been received stays, and what was left is no longer asked. */
   cancelled: (CallStamp & { reason: string | null; received_minor: number; left_minor: number }) | null;
   account: string | null;
-  pay: { url: string | null; payer: string | null; paid_at: string | null; paid_from: string | null } | null;
+  pay: {
+    url: string | null;
+    payer: string | null;
+    paid_at: string | null;
+    paid_from: string | null;
+    /** The owner won't pay it, or not the rest. The forecast counts it until it is cancelled. */
+    declined: boolean;
+  } | null;
   /** A draft that still waits on this Mac. */
   queued?: true;
 }

@@ -275,6 +275,8 @@ export interface InvoiceTopupData {
   to: string | null;
   received_minor: number;
   spent_minor: number;
+  /** What went back to the charterer before. */
+  refunded_minor: number;
   /** What is to ask for. */
   topup_minor: number;
   /** What is still to come of earlier top-ups that asked for less than is due. */

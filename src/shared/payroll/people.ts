@@ -1,11 +1,39 @@
 /** Whose contract it is, going by what it says. */
 import { compactIban } from '../iban';
 import { collapseSpaces, folded } from '../text';
-import type { Employee } from './records';
+import { periodBounds } from './periods';
+import type { Contract, Employee, Payslip } from './records';
 
 export function hasSameName(one: string, other: string): boolean {
   const keyOf = (name: string) => collapseSpaces(name).toLowerCase();
   return keyOf(one) === keyOf(other);
+}
+
+type Term = Pick<Contract, 'employeeId' | 'employeeName' | 'startDate' | 'endDate'>;
+
+/** By their profile, under which a contract may name them otherwise, or by name where they have two. */
+function isOfSamePerson(one: Term, other: Term): boolean {
+  const isSameProfile = one.employeeId !== null && one.employeeId === other.employeeId;
+  return isSameProfile || hasSameName(one.employeeName, other.employeeName);
+}
+
+function haveSameDays(one: Term, other: Term): boolean {
+  const begins = (each: Term, before: Term) => !before.endDate || each.startDate <= before.endDate;
+  return begins(one, other) && begins(other, one);
+}
+
+/** Whether two contracts pay one person for some of the same days. */
+export function areForSameDays(one: Term, other: Term): boolean {
+  return isOfSamePerson(one, other) && haveSameDays(one, other);
+}
+
+/**
+ * Whether two payslips of a month do. One that is issued keeps its days when its contract is ended later. Where 30 count as a
+ * month, two halves of July have 31.
+ */
+export function payForSameDays(one: Payslip, other: Payslip): boolean {
+  const most = Math.max(one.daysInPeriod, other.daysInPeriod, periodBounds(one.period).days);
+  return isOfSamePerson(one, other) && (haveSameDays(one, other) || one.daysWorked + other.daysWorked > most);
 }
 
 /** A middle initial stands for nobody's first name. */

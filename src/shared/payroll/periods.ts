@@ -1,9 +1,7 @@
 /** A pay period is a calendar month, written "YYYY-MM". */
 
 import { monthName } from '#shared/written-days';
-import { sumBy } from '../collections';
 import { dayParts, daysInMonth, isDay, pad2 } from '../days';
-import type { Payslip } from './records';
 
 /** By its form alone. */
 export function isPeriod(value: unknown): value is string {
@@ -14,13 +12,6 @@ export function periodBounds(period: string): { start: string; end: string; days
   const { year, month } = dayParts(period);
   const days = daysInMonth(year, month);
   return { start: `${period}-01`, end: `${period}-${pad2(days)}`, days };
-}
-
-/** Whether one person's payslips are for more days than the month has. Where 30 count as a month, two halves of July have 31. */
-export function isForSameDays(payslips: readonly Pick<Payslip, 'period' | 'daysWorked' | 'daysInPeriod'>[]): boolean {
-  if (payslips.length < 2) return false;
-  const most = payslips.flatMap(({ period, daysInPeriod }) => [daysInPeriod, periodBounds(period).days]);
-  return sumBy(payslips, ({ daysWorked }) => daysWorked) > Math.max(...most);
 }
 
 /** A pay day of 31 is the last day of a shorter month. */

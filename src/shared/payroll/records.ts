@@ -226,7 +226,8 @@ export interface PayTotals {
   employerCost: number;
 }
 
-export interface Payslip extends IssueState, PayTotals {
+/** The employee and the days are its contract's, as they are by now. */
+export interface Payslip extends IssueState, PayTotals, Pick<Contract, 'employeeId' | 'startDate' | 'endDate'> {
   id: number;
   runId: number;
   contractId: number;

@@ -141,21 +141,24 @@ export async function withoutCancelled<Detail extends Pick<CharterDetail, 'apa'>
 }
 
 /**
- * How the charterer was asked for what a statement leaves due, and what they paid of it. A top-up that the statement
+ * How the charterer was asked for what the statements leave due, and what they paid of it. A top-up that the first one
  * counts as received was asked for during the charter, and one that was paid in full does not ask for the rest.
  */
 export function closingTopup(
   apa: Advance | null,
   statement: Pick<Statement, 'received_minor' | 'top_up_due_minor'> | null,
 ) {
-  const { received = [], topups = [], topup_requests = [] } = apa ?? {};
+  const { received = [], topups = [], topup_requests = [], true_ups = [] } = apa ?? {};
+  const due_minor =
+    whole(statement?.top_up_due_minor) + sumBy(true_ups, (trueUp) => whole(trueUp.due_from_charterer_minor));
   const totalOf = (payments: readonly ApaReceipt[]) => sumBy(payments, ({ minor }) => minor);
   const counted = (statement?.received_minor ?? 0) - totalOf(received);
   const later = topups.filter((_topup, index) => totalOf(topups.slice(0, index + 1)) > counted);
   const during = topups.slice(0, topups.length - later.length);
   const received_minor = totalOf(later);
-  const isPaidUp = received_minor >= (statement?.top_up_due_minor ?? 0);
+  const isPaidUp = received_minor >= due_minor;
   return {
+    due_minor,
     asked: topup_requests.findLast((request) => unpaidOf(request, isPaidUp ? during : topups) > 0) ?? null,
     /** What is still to come of all that was asked for. */
     asked_minor: sumBy(topup_requests, (request) => unpaidOf(request, topups)),

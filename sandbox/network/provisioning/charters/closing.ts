@@ -48,10 +48,10 @@ export function payIn(books: Books, period: string, receipt: ApaReceipt, as: 're
   const paid = { [as]: [...(advance[as] ?? []), { ...receipt, on }] };
   const { refund, state } = advance;
   const [statement = null] = statementsOf(books, period);
-  const endsIt = refund?.kind === 'top_up' && closingTopup({ ...advance, ...paid }, statement).received;
+  const { due_minor, received } = closingTopup({ ...advance, ...paid }, statement);
   const topup = { number: receipt.number ?? null, reference: receipt.reference ?? null, on };
-  const settled =
-    endsIt && ({ state: 'closed', refund: { ...refund, state: 'matched', on, matched_on: on, topup } } as const);
+  const ended = refund?.kind === 'top_up' && ({ ...refund, state: 'matched', on, matched_on: on, topup } as const);
+  const settled = due_minor > 0 && received && ({ state: 'closed', ...(ended && { refund: ended }) } as const);
   changeAdvance(books, period, { ...paid, state: state === 'planned' ? 'open' : state, ...settled });
 }
 
@@ -81,7 +81,8 @@ function heldForNote(holdbackFor: string): string {
 const send: Step = (books, period, sent) => {
   const account = accountOf(books, period);
   if (statementsOf(books, period).length > 0) refuse(409, 2904, 'A sent statement is never changed.');
-  if (account.period.ends_on >= books.today()) refuse(409, 2902, 'The charter has not ended.');
+  const { status, ends_on } = account.period;
+  if (status !== 'cancelled' && ends_on >= books.today()) refuse(409, 2902, 'The charter has not ended.');
   advanceIn(books, period, 'open');
   if (checklistOf(account).missing.length > 0) refuse(409, 2903, 'The checklist is not done.');
   const [email, holdbackFor] = [text(sent.email).trim(), trimmedOrNull(sent.holdback_for)];
@@ -201,23 +202,32 @@ const trueUp: Step = (books, period) => {
 
 export const CLOSING_STEPS = { send, acknowledged, refund, 'true-up': trueUp };
 
-/** Paid, a refund makes its advance settling; found on its bank line, settled. */
-export function followRefund(books: Books, { id, state, approvals, body }: Bill): void {
-  const period = text(body.budget?.period);
-  const advance = advanceOf(books, period);
+/** How far the payment of a refund has come. */
+function progressOf(books: Books, { state, approvals, body: { payment } }: Bill) {
   const approval = approvals.at(-1);
-  const approved = approval ? { at: approval.at, by_label: approval.by.name } : null;
-  const on = state === 'paid' || state === 'filed' ? books.dayOf(body.payment?.paid_at ?? books.now()) : null;
-  const isMatched = on !== null && Boolean(body.payment?.txn);
+  const isPaid = state === 'paid' || state === 'filed';
+  return {
+    approved: approval ? { at: approval.at, by_label: approval.by.name } : null,
+    on: isPaid ? books.dayOf(payment?.paid_at ?? books.now()) : null,
+    isMatched: isPaid && Boolean(payment?.txn),
+  };
+}
 
-  const [second] = advance.true_ups ?? [];
-  if (second?.bill === id) {
-    changeAdvance(books, period, { true_ups: [{ ...second, approved }], ...(isMatched && { state: 'closed' }) });
+/** Paid, a refund makes its advance settling; found on its bank line, settled. */
+export function followRefund(books: Books, bill: Bill): void {
+  const period = text(bill.body.budget?.period);
+  const advance = advanceOf(books, period);
+  const { refund: first, true_ups: [trueUp] = [] } = advance;
+  const { approved, on, isMatched } = progressOf(books, bill);
+
+  if (trueUp?.bill === bill.id) {
+    changeAdvance(books, period, { true_ups: [{ ...trueUp, approved }], ...(isMatched && { state: 'closed' }) });
+  } else if (first?.bill === bill.id && first.state !== 'matched') {
+    const unmatched = on ? 'sent' : 'due';
+    const matched_on = isMatched ? books.today() : null;
+    const refund: ApaRefund = { ...first, state: isMatched ? 'matched' : unmatched, approved, on, matched_on };
+    const state = isMatched ? settledState(advance) : 'settling';
+    // After the true-up, the advance stands as that does.
+    changeAdvance(books, period, { refund, ...(on && !trueUp && { state }) });
   }
-  if (advance.refund?.bill !== id || advance.refund.state === 'matched') return;
-  const unmatched = on ? 'sent' : 'due';
-  const progress = { state: isMatched ? 'matched' : unmatched, matched_on: isMatched ? books.today() : null } as const;
-  const paidState = isMatched ? settledState(advance) : 'settling';
-  const moved = on && !second ? { state: paidState } : {};
-  changeAdvance(books, period, { refund: { ...advance.refund, ...progress, approved, on }, ...moved });
 }

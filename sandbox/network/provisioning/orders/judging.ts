@@ -12,6 +12,7 @@ import { approversOf, fingerprinted } from '#shared/provisioning/order/approval'
 import {
   billedInPart,
   countAheadOnce,
+  layWithOrder,
   orderMoney,
   orderPlacement,
   planLookups,
@@ -78,6 +79,7 @@ export function withOrders(books: Books, { plan, lines, money, periods }: Report
     });
   const billedOrders = Map.groupBy([...billed, ...paidInCash], ({ order }) => order);
   const billsNaming = Map.groupBy(money, ({ kind, order }) => (kind === 'bill' ? order : null));
+  const cashFor = Map.groupBy(money, ({ kind, settles }) => (kind === 'cash_move' ? settles : null));
   const paid = settledOf(money);
   const planned = sortLines(lines).map(({ qzid, body }) => ({ qzid, head: body.head }));
   const common = {
@@ -96,11 +98,9 @@ export function withOrders(books: Books, { plan, lines, money, periods }: Report
     const context = { ...common, periodStart, billedPart, figures: delivered && receivedFigures(body, delivered) };
     const named = billsNaming.get(qzid) ?? [];
     const ofGoods = named.filter((bill) => !bill.landed);
-    countAheadOnce(body, ofGoods, common, paid);
-    for (const bill of named) {
-      bill.order_number = body.number;
-      if (!bill.link) bill.order_parts = orderPlacement(body, context);
-    }
+    countAheadOnce(body, ofGoods, common, paid, billedHere);
+    for (const bill of named) bill.order_number = body.number;
+    for (const item of [...named, ...(cashFor.get(qzid) ?? [])]) layWithOrder(item, orderPlacement(body, context));
     return billedHere && !billedPart ? [] : orderMoney(qzid, body, context);
   });
   // As with bills, those of the year before may still be owed.

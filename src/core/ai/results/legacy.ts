@@ -1,5 +1,6 @@
 /** Where the jobs kept their results before `ai_results`. What is found there is not paid for again. */
 import { countsAsUnread } from '#core/ai/reading/version';
+import { merchantOf } from '#core/ledger/categorize/merchants';
 import { docKeySql } from '#core/sharing/outbox/hooks/documents';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
@@ -29,14 +30,6 @@ function documentMarks(mcId: number, subject: string): DocumentMarks[] | null {
   ).all(...scope.args, sha);
 }
 
-function hasMerchantCategory(mcId: number, key: string): boolean {
-  const query = `
-    SELECT 1 FROM merchant_categories WHERE norm_key = @key
-    UNION ALL SELECT 1 FROM shared_merchants JOIN managed_clients ON company_uid = lower(trim(tolvik_uid))
-      WHERE norm_key = @key AND id = @mcId`;
-  return sql(query).get({ mcId, key }) !== undefined;
-}
-
 function hasEnrichment(uid: string): boolean {
   const query = 'SELECT 1 FROM counterparties WHERE lower(tolvik_uid) = ? AND enrichment IS NOT NULL';
   return sql(query).get(uid) !== undefined;
@@ -47,7 +40,7 @@ export function legacyHas(mcId: number, task: OnceTask, subject: string): boolea
   const isDone = DOCUMENT_IS_DONE[task];
   if (isDone) return documentMarks(mcId, subject)?.some(isDone) ?? null;
   const item = subject.slice(subject.indexOf(':') + 1);
-  if (task === 'cat.merchant' && subject.startsWith('merchant:')) return hasMerchantCategory(mcId, item);
+  if (task === 'cat.merchant' && subject.startsWith('merchant:')) return merchantOf(mcId, item) !== null;
   if (task === 'intel.counterparty' && subject.startsWith('cp:')) return hasEnrichment(item);
   return null;
 }

@@ -10,7 +10,7 @@ import { type FetchedBlobs, networkTransport } from '#core/network/vault/transpo
 import { companiesOnThisMac } from '#core/sharing/context';
 import { memory } from '#core/sharing/memory';
 import { docIsSql } from '#core/sharing/outbox/hooks/documents';
-import { primaryIdForUid } from '#core/store/companies';
+import { primaryIdForUid, scopeSql } from '#core/store/companies';
 import { placeholders, sql, transaction } from '#core/store/db';
 import { SERVICE_NAME } from '#shared/addresses';
 import { singleFlight } from '#shared/async';
@@ -41,14 +41,16 @@ function dueFiles(prefer: string | null): WantedFile[] {
   `).all(...companies, prefer);
 }
 
-function placeFile({ uid, sha256, dest }: WantedFile, bytes: Uint8Array): void {
+/** Another company that has the same paper gets a file of its own, as this one goes with its company. */
+function placeFile({ uid, sha256, dest }: WantedFile, primaryId: number, bytes: Uint8Array): void {
+  const company = scopeSql(primaryId);
   writeFileAtomic(dest, bytes);
   transaction(() => {
     markFetched(uid, sha256);
     sql(`
       UPDATE parsed_invoices AS p SET download_status = 'ok', file_path = ?
-      WHERE download_status = 'pending' AND ${docIsSql()}
-    `).run(dest, sha256, sha256);
+      WHERE download_status = 'pending' AND ${docIsSql()} AND ${company.sql}
+    `).run(dest, sha256, sha256, ...company.args);
   });
 }
 
@@ -91,7 +93,7 @@ export async function fetchPendingBlobs(prefer: string | null): Promise<{ fetche
     for (const file of files) {
       const bytes = answer.got.get(file.sha256);
       if (bytes) {
-        placeFile(file, bytes);
+        placeFile(file, primaryId, bytes);
         counts.fetched += 1;
       } else if (answer.missing.has(file.sha256)) {
         markFailed(uid, file.sha256, `not on ${SERVICE_NAME} yet`);

@@ -8,6 +8,7 @@ import { foldedPapers, undoFold } from '#core/documents/consolidate/separate';
 import { ensureCapabilities } from '#core/documents/hosting';
 import { documentRow, updateDocument } from '#core/documents/rows';
 import { sql } from '#core/store/db';
+import { hashFile } from '#core/store/file-hash';
 import * as managed from '#core/store/managed-clients';
 import { remove } from '#core/store/remove-client';
 import { startSyncLog } from '#core/sync/engine';
@@ -219,6 +220,26 @@ test('the documents of a company that left this Mac come again when it is back',
   expect(readFileSync(String(path), 'utf8')).toBe(`of ${AURELIA}`);
 });
 
+test('each company gets its own copy of a paper that two have, and keeps it when the other leaves this Mac', async () => {
+  const companies = ['aurelia', 'holding'] as const;
+  const core = await startSignedIn({ ...EMPTY_LOGS, as: 'owner', companies: [...companies] });
+  for (const uid of [AURELIA, HOLDING]) writeDocument(core.sandbox, uid, 'the policy for both');
+  await core.clock.run(core.bridge.syncLogNow(null).then(backgroundIdle));
+  for (const company of companies) {
+    const [path] = column(`SELECT file_path FROM parsed_invoices WHERE managed_client_id = ${core.mcIdOf(company)}`);
+    expect(path).toContain(managed.clientFolder(core.mcIdOf(company)));
+    expect(readFileSync(String(path), 'utf8')).toBe('the policy for both');
+  }
+
+  // As an earlier release left it.
+  sql('UPDATE parsed_invoices SET file_path = (SELECT file_path FROM parsed_invoices WHERE managed_client_id = ?)').run(
+    core.mcId,
+  );
+  remove(core.mcId);
+  const [path] = column('SELECT file_path FROM parsed_invoices');
+  expect(readFileSync(String(path), 'utf8')).toBe('the policy for both');
+});
+
 test('a company that is removed while its files arrive leaves nothing behind', async () => {
   const { mcId, bridge, clock, sandbox } = await startSignedIn({
     ...EMPTY_LOGS,
@@ -268,6 +289,14 @@ test('documents that break off each time on their way up keep no others waiting'
   await pushPendingDocs(null);
   await clock.jump(10 * MINUTE_MS);
   expect(await pushPendingDocs(null)).toEqual({ sent: 1, failed: 19 });
+});
+
+test('small documents go up before a large scan that was added first', async () => {
+  const { mcId, sandbox } = await startSignedIn({ as: 'manager' });
+  const added = ['a scan of 300 pages', 'a payslip'].map((bytes) => documentRow(addDocument(mcId, { bytes })));
+  for (const document of added) hashFile(document?.file_path ?? '');
+  await pushPendingDocs(null);
+  expect(sandbox.requests(PUT).map(({ body }) => String(body))).toEqual(['a payslip', 'a scan of 300 pages']);
 });
 
 test('what waits because a colleague without access was signed in goes up with the next person', async () => {

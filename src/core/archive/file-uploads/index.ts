@@ -75,9 +75,14 @@ function selectUnsent<Value>(uid: string, selected: string, rest = ''): Value[] 
     .all(uid, ...mcIds);
 }
 
-/** Those that have waited come after the others, so that documents which fail each time hold up none. */
+/**
+ * Those that have waited come after the others, so that documents which fail each time hold up none. A month's payslips need not
+ * wait for a scan that takes a yacht's line for an hour.
+ */
 function pendingIds(uid: string): number[] {
-  return selectUnsent(uid, 'p.id', `AND ${isOverSql('b.next_at')} ORDER BY b.next_at, p.id LIMIT ${UP_PER_PASS}`);
+  const size = 'SELECT size FROM vault_file_hash WHERE path = p.file_path';
+  const smallestFirst = `ORDER BY b.next_at, (${size}) NULLS LAST, p.id LIMIT ${UP_PER_PASS}`;
+  return selectUnsent(uid, 'p.id', `AND ${isOverSql('b.next_at')} ${smallestFirst}`);
 }
 
 /**

@@ -195,39 +195,53 @@ function lackedBelow(mcId: number, rows: BankTransaction[], reachesStored: boole
   return readUntil < lacked.until ? { ...lacked, until: readUntil } : lacked;
 }
 
+/** Neighbouring pages of the bank's list, the newest first. */
+interface Stretch {
+  pages: BankTransaction[][];
+  /** The first page below them. */
+  next: number;
+  /** The list ends with them, the bank gave no more, or the last of them reaches what is stored. */
+  end: 'list' | 'refused' | 'stored';
+}
+
+async function readStretch(mcId: number, first: number, { untilStored = false } = {}): Promise<Stretch> {
+  const pages: BankTransaction[][] = [];
+  let next = first;
+  while (next <= MAX_PAGES) {
+    const page = await livePage(mcId, next);
+    if (!page) return { pages, next, end: 'refused' };
+    pages.push(page);
+    next += 1;
+    if (page.length < WHOLE_LIST_PAGE_SIZE) break;
+    if (untilStored && isStored(mcId, page.at(-1))) return { pages, next, end: 'stored' };
+  }
+  return { pages, next, end: 'list' };
+}
+
 /**
  * The whole list, or as much of it as the bank gives. Where an earlier read broke off, this one goes on from there once it has
  * what is new, so that even a history of more pages than an hour allows comes to its end.
  */
 async function readHistory(mcId: number): Promise<HistoryRead | null> {
   const before = ownBreak(mcId);
-  const rows: BankTransaction[] = [];
-  const compared = new Set<string>();
-  const withoutCompared = async () => (await withWallets(mcId, rows)).filter((row) => !compared.has(keyOf(row)));
-  let reachesStored = false;
-  let comparesUntil = 0;
-  for (let page = 1; page <= MAX_PAGES; page++) {
-    const read = await livePage(mcId, page);
-    if (!read && page === 1) return null;
-    if (!read) {
-      const isKnownBelow = before !== null && reachesStored;
-      const unread = {
-        page: isKnownBelow ? Math.max(page, before.page) : page,
-        lacks: lackedBelow(mcId, rows, reachesStored),
-      };
-      return { rows: await withoutCompared(), unread };
-    }
-    rows.push(...read);
-    if (page <= comparesUntil) for (const row of read) compared.add(keyOf(row));
-    if (read.length < WHOLE_LIST_PAGE_SIZE) break;
-    reachesStored ||= isStored(mcId, read.at(-1));
-    const lastPassedOver = before && reachesStored ? before.page - 1 - OVERLAP_PAGES : 0;
-    if (lastPassedOver > page) {
-      page = lastPassedOver;
-      comparesUntil = page + PAGES_TO_COMPARE;
-    }
+  const news = await readStretch(mcId, 1, { untilStored: true });
+  if (news.pages.length === 0) return null;
+  const rows = news.pages.flat();
+  if (news.end !== 'stored') {
+    const unread = news.end === 'refused' ? { page: news.next, lacks: lackedBelow(mcId, rows, false) } : null;
+    return { rows: await withWallets(mcId, rows), unread };
   }
-  return { rows: await withoutCompared(), unread: null };
+
+  const first = Math.max(news.next, before ? before.page - OVERLAP_PAGES : 0);
+  const older = await readStretch(mcId, first);
+  rows.push(...older.pages.flat());
+  const unread =
+    older.end === 'refused'
+      ? { page: Math.max(older.next, before?.page ?? 0), lacks: lackedBelow(mcId, rows, true) }
+      : null;
+  const toCompare = first > news.next ? older.pages.slice(0, PAGES_TO_COMPARE).flat() : [];
+  const compared = new Set(toCompare.map(keyOf));
+  return { rows: (await withWallets(mcId, rows)).filter((row) => !compared.has(keyOf(row))), unread };
 }
 
 /** The newest page alone, which is enough where it reaches what is stored. The whole list takes a request for each page. */

@@ -26,7 +26,7 @@ import type { MoneyWindow } from './money';
 import { splitInto, wholeOf } from './parts';
 import { eachPaymentOut, type PaymentOut, spansBeside } from './payments-out';
 import type { PaidWages } from './payroll';
-import { boughtBefore, tieRefunds } from './refunds';
+import { boughtYearBefore, purchasesFor, refundsBeyond, tieRefunds } from './refunds';
 
 /** The numbers under which the company's banks know the reserve's account. */
 function reserveNumbers(primary: number, account: string | null | undefined): Set<string> {
@@ -193,10 +193,14 @@ export function* txnsOf(primary: number, given: Given): Steps<MoneyItem[]> {
   const refunds: MoneyItem[] = [];
   yield* eachPaymentOut(primary, { ...window, refunds: true }, into(refunds, { move: 'refund_in' }));
   const isPlaced = (refund: MoneyItem) => isPlacedWhole(books, refund);
-  const tied = tieRefunds(refunds, paid, isPlaced);
-  const untied = tied.filter((refund) => !refund.refunds);
-  if (untied.length === 0) return [...paid, ...tied];
-  const earlier = yield* boughtBefore(primary, window, untied);
-  earlier.forEach(into(paid, { ofAnyYear: true }));
-  return [...paid, ...tieRefunds(refunds, paid, isPlaced)];
+  const ofWindow = purchasesFor(refunds, paid);
+  const earlier: MoneyItem[] = [];
+  const bought = yield* boughtYearBefore(primary, window, refundsBeyond(refunds, ofWindow, window));
+  bought.forEach(into(earlier, { ofAnyYear: true }));
+  // What was paid ahead for the window is known already.
+  const before = earlier.filter((item) => !concerns(window, item));
+  const purchases = before.length > 0 ? purchasesFor(refunds, [...paid, ...before]) : ofWindow;
+  const tied = tieRefunds(refunds, purchases, window, isPlaced);
+  const refunded = new Set(tied.map(({ refunds: purchase }) => purchase));
+  return [...paid, ...before.filter(({ target }) => refunded.has(target)), ...tied];
 }

@@ -1,16 +1,16 @@
 /** The bills. The network service holds them; this Mac has the last state that the log told of each. */
 
 import { eachInSteps, type Steps } from '#core/base/steps';
+import { isWagesPaper } from '#core/documents/rights';
 import { billsOfDocuments } from '#core/payments/bills/filing/papers';
 import { matchedTo, withoutOwn } from '#core/payments/earlier/ledger';
 import { type PaymentRow, wasReturned } from '#core/payments/records';
-import { restsOf } from '#core/payments/to-pay/facts/rests';
+import { type BillSums, sumsOfBills } from '#core/payments/to-pay/facts/rests';
 import { keptStates } from '#core/sharing/objects';
 import { companyUidOf } from '#core/sharing/outbox';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { budgetOf, moneyOf, payeeOf } from '#shared/bills/blocks';
-import { DROPPED_BILLS } from '#shared/bills/vocabulary';
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import { billForDate, concerns } from '#shared/budget/report/days';
 import type { MoneyItem } from '#shared/budget/report/records';
@@ -20,7 +20,7 @@ import { toCents } from '#shared/money';
 import { bareBill } from '#shared/provisioning/ids';
 import type { Billed } from '#shared/provisioning/order/budget-money';
 import { joinPresent } from '#shared/text';
-import { integerOrNull, isOneOf, type JsonRecord, oneOf, record, text } from '#shared/values';
+import { integerOrNull, type JsonRecord, oneOf, record, text } from '#shared/values';
 import { inPlan } from '../network/rates';
 import { periodsOf } from '../store';
 import type { MoneyWindow } from './money';
@@ -49,20 +49,53 @@ export interface BillPaidBy {
   billedOrders: Map<string, Billed[]>;
 }
 
-/** Null for what costs nothing. A credit note's own bill does so too: it lowers a payment or comes back, and counts there. */
+/** As the log told it last. */
+interface LoggedBill {
+  object: string;
+  /** Its id in To Pay. */
+  bill: string;
+  state: string;
+  money: ReturnType<typeof moneyOf>;
+  /** What it costs less than it asks, in hundredths. The goods of its order are billed all the same. */
+  credited: number;
+  told: JsonRecord;
+}
+
+/** The service may not know yet of what paid a bill, nor of a discount or a credit note. */
+function asItStands(bill: LoggedBill, { rest, whole, credited }: BillSums): LoggedBill {
+  if (!COUNTED_BILLS.has(bill.state)) return bill;
+  const state = rest === 0 ? 'paid' : 'approved';
+  return { ...bill, state: rest === null ? bill.state : state, money: { ...bill.money, amount: `${whole}` }, credited };
+}
+
+/** All but those that were dropped, which have no sums. */
+function loggedBills(primary: number): LoggedBill[] {
+  const uid = companyUidOf(primary);
+  const logged = (uid ? keptStates(uid, 'bill') : []).map(({ object, state: told }) => {
+    const state = text(told.state) || 'received';
+    return { object, bill: bareBill(object), state, money: moneyOf(record(told.money)), credited: 0, told };
+  });
+  const sums = sumsOfBills(primary, logged);
+  return logged.flatMap((bill) => {
+    const own = sums.get(bill.bill);
+    return own ? asItStands(bill, own) : [];
+  });
+}
+
+/**
+ * Null for what costs nothing. A credit note's own bill does so too: it lowers a payment or comes back, and counts there. So does
+ * the scan of a payslip, which counts with the pay.
+ */
 function billItem(
-  target: string,
-  bill: JsonRecord,
+  { object: target, bill, state, money, credited, told }: LoggedBill,
   window: MoneyWindow,
   periodStarts: Map<string, string>,
   dayOfOrder: DayOfOrder,
 ): MoneyItem | null {
-  const money = moneyOf(record(bill.money));
-  const amount = integerOrNull(money.amount);
-  const date = (money.issueDate ?? text(bill.created_at)).slice(0, 10);
-  const state = text(bill.state) || 'received';
-  if (!amount || amount < 0 || !isDay(date) || isOneOf(state, DROPPED_BILLS)) return null;
-  const payee = payeeOf(record(bill.payee)).name;
+  const asked = integerOrNull(money.amount);
+  const date = (money.issueDate ?? text(told.created_at)).slice(0, 10);
+  if (!asked || asked < 0 || !isDay(date) || isWagesPaper({ invoice_number: money.invoiceNumber })) return null;
+  const payee = payeeOf(record(told.payee)).name;
   const {
     line,
     funding,
@@ -70,17 +103,17 @@ function billItem(
     period = null,
     order = null,
     landed = null,
-  } = budgetOf(record(bill.budget)) ?? {};
+  } = budgetOf(record(told.budget)) ?? {};
   const item: MoneyItem = {
     kind: 'bill',
     type: 'bill',
     target,
     date,
     for_date: billForDate(date, periodStarts.get(period ?? ''), order && dayOfOrder(order)),
-    amount_minor: amount,
+    amount_minor: Math.max(0, asked - credited),
     category,
     counterparty: payee,
-    text: joinPresent([payee, money.reference, text(bill.note)]),
+    text: joinPresent([payee, money.reference, text(told.note)]),
     what: joinPresent([payee, !order && money.invoiceNumber]) || 'Bill',
     link: line ? { line, why: 'person', funding: oneOf(funding, ['owner', 'apa', 'reserve']) } : null,
     state,
@@ -89,8 +122,8 @@ function billItem(
     order,
     landed,
     invoice_number: money.invoiceNumber,
-    is_proforma: bill.kind === 'proforma',
-    open: { bill: bareBill(target) },
+    is_proforma: told.kind === 'proforma',
+    open: { bill },
   };
   return inPlan(item, money.currency, window.currency);
 }
@@ -121,6 +154,25 @@ function linesMatched(primary: number): Map<string, MatchedLine[]> {
   return Map.groupBy(lines, ({ documentId }) => billOf.get(documentId) ?? '');
 }
 
+/** What paid a bill, as far as is known: the name of each payment, and how much of it was for the bill. */
+function paymentReader(primary: number): (bill: LoggedBill, item: MoneyItem) => [payment: string, paid: PaidBill][] {
+  const [transfers, matched] = [transfersForBills(primary), linesMatched(primary)];
+  return ({ object: settles, bill, money, told }, { amount_minor }) => {
+    const { txn } = record(told.payment);
+    const lines = matched.get(bill) ?? [];
+    const names = new Set([
+      ...lines.map(({ key }) => key),
+      ...(txn ? [text(txn)] : []),
+      ...(transfers.get(bill) ?? []),
+    ]);
+    return [...names].map((payment) => {
+      // A transfer for several may have paid only a part of this one.
+      const own = lines.find(({ key, currency }) => key === payment && currency === money.currency);
+      return [payment, { settles, cents: own ? toCents(own.amount) : amount_minor }];
+    });
+  };
+}
+
 /**
  * Bills from before the window are kept: one may be for a charter inside it, and its payment may fall there. Of a later
  * bill that is not for the window, only its payment is told, which may fall there too.
@@ -131,50 +183,31 @@ export function* billsOf(
   dayOfOrder: DayOfOrder,
 ): Steps<{ bills: MoneyItem[]; billPaidBy: BillPaidBy }> {
   const periodStarts = new Map(periodsOf(primary).map(({ qzid, body }) => [qzid, body.starts_on]));
-  const bills: MoneyItem[] = [];
+  const items: MoneyItem[] = [];
   const billPaidBy: BillPaidBy = {
     txn: new Map(),
     cashMove: new Map(),
     billDays: new Map(),
     billedOrders: new Map(),
   };
-  const uid = companyUidOf(primary);
-  const [transfers, matched] = [transfersForBills(primary), linesMatched(primary)];
-  const logged = uid ? keptStates(uid, 'bill') : [];
-  const rests = restsOf(
-    primary,
-    logged.map(({ object, state }) => ({
-      bill: bareBill(object),
-      state: text(state.state),
-      money: moneyOf(record(state.money)),
-    })),
-  );
+  const { txn, cashMove, billDays, billedOrders } = billPaidBy;
+  const paymentsOf = paymentReader(primary);
+  const logged = loggedBills(primary);
   yield;
-  yield* eachInSteps(logged, STATES_PER_STEP, ({ object, state }) => {
-    const bill = billItem(object, state, window, periodStarts, dayOfOrder);
-    if (!bill) return;
-    const id = bareBill(object);
-    const money = moneyOf(record(state.money));
-    // The service may not know yet of what paid it, nor of a discount or a credit note.
-    const rest = rests.get(id);
-    if (COUNTED_BILLS.has(bill.state) && rest !== undefined) bill.state = rest === 0 ? 'paid' : 'approved';
-    if (bill.date <= window.to || concerns(window, bill)) bills.push(bill);
-    if (COUNTED_BILLS.has(bill.state)) {
-      billPaidBy.billDays.set(object, bill.for_date ?? bill.date);
-      const { order, landed, is_proforma } = bill;
-      const asked = { amount_minor: integerOrNull(money.amount), currency: money.currency ?? null, is_proforma };
-      if (order && !landed) getOrCreate(billPaidBy.billedOrders, order, () => []).push(asked);
+  yield* eachInSteps(logged, STATES_PER_STEP, (bill) => {
+    const item = billItem(bill, window, periodStarts, dayOfOrder);
+    if (!item) return;
+    const { object, money, told } = bill;
+    if (item.date <= window.to || concerns(window, item)) items.push(item);
+    if (COUNTED_BILLS.has(item.state)) {
+      billDays.set(object, item.for_date ?? item.date);
+      const { order, landed, is_proforma } = item;
+      const asked = { amount_minor: integerOrNull(money.amount), currency: money.currency, is_proforma };
+      if (order && !landed) getOrCreate(billedOrders, order, () => []).push(asked);
     }
-    const { txn, cash_move } = record(state.payment);
-    const lines = matched.get(id) ?? [];
-    const told = [...lines.map(({ key }) => key), ...(txn ? [text(txn)] : []), ...(transfers.get(id) ?? [])];
-    for (const payment of new Set(told)) {
-      // A transfer for several may have paid only a part of this one.
-      const own = lines.find(({ key, currency }) => key === payment && currency === money.currency);
-      const cents = own ? toCents(own.amount) : bill.amount_minor;
-      getOrCreate(billPaidBy.txn, payment, () => []).push({ settles: object, cents });
-    }
-    if (cash_move) billPaidBy.cashMove.set(text(cash_move), object);
+    for (const [payment, paid] of paymentsOf(bill, item)) getOrCreate(txn, payment, () => []).push(paid);
+    const { cash_move } = record(told.payment);
+    if (cash_move) cashMove.set(text(cash_move), object);
   });
-  return { bills, billPaidBy };
+  return { bills: items, billPaidBy };
 }

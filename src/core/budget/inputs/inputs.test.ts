@@ -12,6 +12,7 @@ import { recordShadow } from '#core/sync/vault/shadow';
 import type { BankTransaction } from '#shared/bank-records';
 import { newPlanBody } from '#shared/budget/plan/bodies';
 import type { Category } from '#shared/categories';
+import type { OrderBody } from '#shared/provisioning/records';
 import type { JsonRecord } from '#shared/values';
 import { setUpPaymentKey } from '#testing/addon';
 import { logForAurelia, startWithBudget } from '#testing/fixtures/budget';
@@ -54,6 +55,8 @@ test('the report agrees with the ledger: a paid bill counts once, and dropped bi
   logBill(core, 'earlier', 'paid', '2025-12-31');
   logBill(core, 'later', 'approved', '2027-01-01');
   for (const state of ['denied', 'withdrawn', 'duplicate']) logBill(core, state, state, '2026-06-01');
+  // Somebody scanned a payslip, which counts with the pay.
+  logBill(core, 'QZY-1-202606-1', 'approved', '2026-06-01');
   await core.sync();
   pay(core, 'yard', REPAIRS, { amount: -1000 });
   pay(core, 'policy', 'Insurance', { amount: -850, currency: 'GBP' });
@@ -177,13 +180,64 @@ test('bills that were paid outside the app count once, be it less a discount or 
   expect(await core.bridge.budget2Report(mcId, 2026)).toMatchObject({ totals: { committed_minor: 60_000 + 70_000 } });
 });
 
+/** An order of 1,000 euros, of whose bill 600 are paid and may come back. */
+async function startWithSails() {
+  const core = await startWithBudget(LINES);
+  const { mcId, bridge, sandbox, ids } = core;
+  const ordered = [{ qty_milli: 1000, price_minor: 100_000, line: ids.P09 }];
+  logForAurelia(sandbox, 'prov.order', 'qz:prov:sails', orderBody(ordered, { state: 'sent' }));
+  const giveBack = (id: string) => {
+    const { beneficiaryName: partnerName } = FUEL_PAYMENT;
+    pay(core, id, REPAIRS, { amount: -600, partnerName, state: 'RETURNED' });
+    pay(core, 'back', REPAIRS, { amount: 600, partnerName, date: '2026-06-20' });
+  };
+  const totals = async () => (await bridge.budget2Report(mcId, 2026))?.totals;
+  return { core, mcId, budget: { category: REPAIRS, order: 'qz:prov:sails' }, totals, giveBack };
+}
+
+test('a bill that was corrected to what a deposit has left stands for its whole order, also if its rest came back', async () => {
+  const { core, mcId, budget, totals, giveBack } = await startWithSails();
+  const money = { amount: '60000', currency: 'EUR', issue_date: '2026-06-01' };
+  logBill(core, 'sails', 'approved', '2026-06-01', { money, budget });
+  const sourceInvoiceId = addDocument(mcId, { source: 'bill', external_ref: 'sails', total: 1000 });
+  pay(core, 'deposit', REPAIRS, { amount: -400 });
+  linkDocument(sourceInvoiceId, 'deposit');
+  await core.sync();
+  expect(await totals()).toMatchObject({ paid_minor: 40_000, committed_minor: 60_000 });
+
+  const { id } = recordIntent(mcId, { ...FUEL_PAYMENT, amount: 600, sourceInvoiceId, billId: 'sails' }, 'x');
+  markExecuted(id, 'rest');
+  pay(core, 'rest', REPAIRS, { amount: -600 });
+  logBill(core, 'sails', 'paid', '2026-06-01', { money, budget, payment: { txn: 'rest' } });
+  await core.sync();
+  expect(await totals()).toMatchObject({ paid_minor: 100_000, committed_minor: 0 });
+  markGivenBack(id, 'The account is closed');
+  giveBack('rest');
+  expect(await totals()).toMatchObject({ paid_minor: 40_000, committed_minor: 60_000 });
+});
+
+test('an order whose bill was paid less a credit note is billed whole, and owed less if that comes back', async () => {
+  const { core, mcId, budget, totals, giveBack } = await startWithSails();
+  logBill(core, 'sails', 'approved', '2026-06-01', { budget });
+  pay(core, 'less', REPAIRS, { amount: -600 });
+  linkDocument(addDocument(mcId, { source: 'bill', external_ref: 'sails', total: 1000 }), 'less');
+  linkDocument(addDocument(mcId, { document_type: 'credit_note', total: -400 }), 'less');
+  await core.sync();
+  expect(await totals()).toMatchObject({ paid_minor: 60_000, committed_minor: 0 });
+
+  logBill(core, 'sails', 'paid', '2026-06-01', { budget, payment: { txn: 'less' } });
+  await core.sync();
+  giveBack('less');
+  expect(await totals()).toMatchObject({ paid_minor: 0, committed_minor: 60_000 });
+});
+
 test('the invoice after a pro forma counts only with what it asks beyond it, or for the rest', async () => {
   const core = await startWithBudget(LINES);
   const { mcId, sandbox } = core;
-  const billed = async (order: string, ahead: string, asked: string) => {
+  const billed = async (order: string, ahead: string, asked: string, came: Partial<OrderBody> = {}) => {
     const lines = [{ qty_milli: 1000, price_minor: 100_000, line: core.ids.P09 }];
     const approvals = [{ at: '2026-06-01T08:00:00Z' }];
-    logForAurelia(sandbox, 'prov.order', `qz:prov:${order}`, orderBody(lines, { approvals, state: 'sent' }));
+    logForAurelia(sandbox, 'prov.order', `qz:prov:${order}`, orderBody(lines, { approvals, state: 'sent', ...came }));
     const bill = (amount: string) => ({
       money: { amount, currency: 'EUR', issue_date: '2026-06-01' },
       budget: { order: `qz:prov:${order}` },
@@ -204,6 +258,8 @@ test('the invoice after a pro forma counts only with what it asks beyond it, or 
   expect(before - inTwoParts).toBe(100_000);
   const firstDelivery = await billed('delivery', '100000', '40000');
   expect(firstDelivery - before).toBe(100_000);
+  const short = await billed('short', '50000', '70000', { state: 'received', received_minor: 70_000 });
+  expect(short - firstDelivery).toBe(70_000);
 
   // The invoice is the one that was paid, and nobody owes the pro forma any more.
   logForAurelia(sandbox, 'prov.order', 'qz:prov:late', orderBody(100_000, { state: 'sent' }));
@@ -213,7 +269,7 @@ test('the invoice after a pro forma counts only with what it asks beyond it, or 
   pay(core, 'late', REPAIRS, { amount: -1000 });
   await core.sync();
   expect(await core.bridge.budget2Report(mcId, 2026)).toMatchObject({
-    totals: { paid_minor: 100_000, committed_minor: firstDelivery },
+    totals: { paid_minor: 100_000, committed_minor: short },
   });
 });
 
@@ -331,6 +387,9 @@ test('a cost on a charter’s days is the yacht’s own until a person puts it o
   expect([cost, (await offered()).length]).toMatchObject([{ amount_minor: 90_000, charged: false }, 1]);
   const charge = (charged: boolean, target = cost?.target ?? '') =>
     bridge.budget2ChargeAdvance(mcId, 2026, 'qz:rec:july', [target], charged);
+  await bridge.p3Lock(mcId, '2026-06-05');
+  expect(await charge(true)).toMatchObject({ code: 2885 });
+  await bridge.p3Lock(mcId, null);
   expect(await charge(true)).toEqual({ ok: true });
   expect([await line(), await offered()]).toMatchObject([
     { paid_minor: 10_000, apa_minor: 90_000 },

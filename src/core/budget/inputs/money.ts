@@ -30,7 +30,7 @@ function* gather(primary: number, window: MoneyWindow, stored: StoredOrders): St
   const { bills, billPaidBy } = yield* billsOf(primary, window, orderDays(primary, stored.orders));
   const pay = sentPay(primary);
   const runs = payrollRunsOf(primary, window, pay);
-  const cash = yield* cashMovesOf(primary, window, billPaidBy);
+  const cash = yield* cashMovesOf(primary, window, billPaidBy, stored.orders);
   const wages = paidWages(primary, window, pay);
   const bankLines = yield* txnsOf(primary, { window, billPaidBy, wages, boxed: cash.boxed });
   costAsPaid([...bills, ...bankLines, ...cash.moves]);

@@ -16,7 +16,7 @@ import { bareBill } from '#shared/provisioning/ids';
 import {
   billedInPart,
   countAheadOnce,
-  fundingOf,
+  layWithOrder,
   orderForDate,
   orderMoney,
   orderPlacement,
@@ -100,16 +100,10 @@ function isLanded(item: MoneyItem): item is Landed {
   return isOneOf(item.landed, LANDED_KINDS);
 }
 
-/** A bill that no person has placed lands where its order does. */
 function markBill(bill: MoneyItem, order: OrderBody, parts: OrderPart[]): void {
   bill.order_number = order.number ?? null;
   bill.what = joinPresent([bill.counterparty, isLanded(bill) && pw(`landed.${bill.landed}`), order.number]) || 'Bill';
-  if (!bill.link) bill.order_parts = parts;
-}
-
-function markPayment(move: MoneyItem, order: OrderBody): void {
-  const line = order.lines.find((ordered) => ordered.line)?.line ?? null;
-  move.link ??= { line, why: 'order', funding: fundingOf(order) };
+  layWithOrder(bill, parts);
 }
 
 /** The orders' own money in the window. The bills and the cash moves that belong to an order are marked as such. */
@@ -144,10 +138,10 @@ export function* ordersIn(
     const context = { ...common, figures: figuresOf(body, delivered) };
     const named = billsNaming.get(qzid) ?? [];
     for (const bill of named) markBill(bill, body, orderPlacement(body, context));
-    for (const move of payments.get(qzid) ?? []) markPayment(move, body);
+    for (const move of payments.get(qzid) ?? []) layWithOrder(move, orderPlacement(body, context));
     const ofGoods = named.filter((bill) => !isLanded(bill));
-    countAheadOnce(body, ofGoods, common, paid);
     const billed = billedOrders.get(qzid);
+    countAheadOnce(body, ofGoods, common, paid, billed);
     const deliveries = delivered.map((receipt) => receipt.body);
     const billedPart = billed ? billedInPart(body, billed, deliveries, exchange) : null;
     if (billed && !billedPart) return [];

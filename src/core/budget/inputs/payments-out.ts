@@ -1,5 +1,6 @@
 /** What the company's banks paid out in a span of days, as both budgets read it, and what suppliers gave back. */
 import { eachInSteps, type Steps } from '#core/base/steps';
+import { STORED_SPLIT, splitOf } from '#core/ledger/allocations/stored';
 import { ledgerIdsOf } from '#core/payments/booked';
 import { scopeIds } from '#core/store/companies';
 import { sql } from '#core/store/db';
@@ -31,7 +32,6 @@ interface PaymentRow {
 
 interface StoredPayment extends PaymentRow {
   facts: string | null;
-  /** Category and cents of each part, as a JSON list. */
   split: string;
 }
 
@@ -50,11 +50,6 @@ function factsOf(json: string | null): Partial<BankTransaction> {
   const [partnerName, merchant, partnerAccount, reference, narrative, cardLast4, sameProfile, isExchange] =
     JSON.parse(json);
   return { partnerName, merchant, partnerAccount, reference, narrative, cardLast4, sameProfile, isExchange };
-}
-
-function splitOf(json: string): SplitPart[] {
-  const parts: [string, number][] = json === '[]' ? [] : JSON.parse(json);
-  return parts.map(([category, cents]) => ({ category, cents }));
 }
 
 interface Span {
@@ -78,9 +73,7 @@ export function* eachPaymentOut(
     const rows = sql<StoredPayment>(`
       SELECT transfer_id, qzid, date, amount, currency, category, category_source, wallet_kind,
         CASE WHEN json_valid(data) THEN json_extract(data, ${paths}) END AS facts,
-        (SELECT json_group_array(json_array(part.category, amount_cents) ORDER BY amount_cents DESC, part.category)
-         FROM category_allocations AS part
-         WHERE part.managed_client_id = txn.managed_client_id AND part.transfer_id = txn.transfer_id) AS split
+        ${STORED_SPLIT} AS split
       FROM bank_transactions AS txn WHERE managed_client_id = ? AND ${refunds ? "direction = 'in' AND category = 'Refunds'" : "direction = 'out'"}
         AND date BETWEEN ? AND ?${hasLeftSql([mcId])}
         ${only ? 'AND transfer_id IN (SELECT value FROM json_each(?))' : ''}

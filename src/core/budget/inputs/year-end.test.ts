@@ -252,6 +252,68 @@ test('each sum counts in one year: a payment in that of its bill, on whichever s
   }
 });
 
+test('money back lies on the line of the purchase that it can be for, here as at the service', async () => {
+  const lines = { P09: { annual_minor: 10_000_000 }, O03: { annual_minor: 10_000_000 } };
+  const { bridge, mcId, sandbox, sync } = await startWithBudget(lines);
+  logPlan(sandbox, lines, { fiscal_year: 2025 });
+  const random = new Random(3);
+  const wise = addBankConnection(mcId, 'wise');
+  for (const index of range(120)) {
+    const id = `t-${index}`;
+    const isBack = random.oneIn(4);
+    const category = isBack ? 'Refunds' : random.of([REPAIRS, 'Provisions & supplies']);
+    const data = bankTransaction({
+      id,
+      date: addDays('2025-10-01', random.below(200)),
+      amount: (isBack ? 1 : -1) * 100 * (1 + random.below(6)),
+      direction: isBack ? 'in' : 'out',
+      partnerName: random.of(['Yard', 'Chandler', 'Market']),
+    });
+    upsertTransactions(wise.id, [data]);
+    setCategory(wise.id, id, category, 'manual');
+    const transfer_id = networkTransferId(wise.id, id);
+    logForAurelia(sandbox, 'txn', txnQzidOf(wise.id, id) ?? '', {
+      transfer_id,
+      data,
+      category,
+      category_source: 'manual',
+    });
+  }
+  await sync();
+  for (const year of [2025, 2026]) {
+    const here = await bridge.budget2Report(mcId, year);
+    const there = sandbox.network.budget.reportOf(AURELIA, year);
+    const paid = (report: typeof here | typeof there) =>
+      report?.lines.map(({ head, paid_minor }) => [head, paid_minor]);
+    expect(paid(here), `${year}`).toEqual(paid(there));
+  }
+});
+
+test('a deposit that comes back in January lies where it was paid in December, here as at the service', async () => {
+  const lines = { P09: { annual_minor: 10_000_000 }, O03: { annual_minor: 10_000_000 } };
+  const { bridge, mcId, sandbox, sync } = await startWithBudget(lines);
+  const wise = addBankConnection(mcId, 'wise');
+  const movements = [
+    ['deposit', REPAIRS, -8000, '2025-12-10'],
+    ['small', 'Provisions & supplies', -300, '2025-12-20'],
+    ['power', 'Provisions & supplies', -300, '2026-01-05'],
+    ['back', 'Refunds', 8000, '2026-01-20'],
+  ] as const;
+  for (const [id, category, amount, date] of movements) {
+    const data = bankTransaction({ id, date, amount, direction: amount > 0 ? 'in' : 'out', partnerName: 'Yard' });
+    upsertTransactions(wise.id, [data]);
+    setCategory(wise.id, id, category, 'manual');
+    const named = { transfer_id: networkTransferId(wise.id, id), category, category_source: 'manual' };
+    logForAurelia(sandbox, 'txn', txnQzidOf(wise.id, id) ?? '', { ...named, data });
+  }
+  await sync();
+  const reports = [await bridge.budget2Report(mcId, 2026), sandbox.network.budget.reportOf(AURELIA, 2026)];
+  for (const report of reports) {
+    const paid = new Map(report?.lines.map(({ head, paid_minor }) => [head, paid_minor]));
+    expect([paid.get('P09'), paid.get('O03')]).toEqual([-800_000, 30_000]);
+  }
+});
+
 test('a bill that was paid here counts once, though only this app knows which line of Wise’s ledger paid it', async () => {
   const { bridge, mcId, sandbox, sync } = await startWithBudget(LINES);
   logPlan(sandbox, LINES, { fiscal_year: 2025 });

@@ -7,7 +7,7 @@ import { now } from '#shared/clock';
 import { HOUR_MS } from '#shared/days';
 import { setUpPaymentKey } from '#testing/addon';
 import { startDevice } from '#testing/device';
-import { startWithBudget } from '#testing/fixtures/budget';
+import { logForAurelia, startWithBudget } from '#testing/fixtures/budget';
 import { signIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
 import { lineOf, planOf } from '../store';
@@ -261,6 +261,22 @@ test('a planned use typed while the owner was asked stays out of the approved bu
   expect(await sendAgain()).toMatchObject({ lostEntries: [] });
   expect(await bridge.budget2Propose(mcId, 2026)).toMatchObject({ code: 2877 });
   expect(lineOf(mcId, ids.P03)?.body.annual_minor).toBe(600_000);
+});
+
+test('a line’s figure that gave way isn’t sent again into an approved budget', async () => {
+  const { bridge, mcId, ids, sync, sandbox } = await startWithBudget({ P03: { annual_minor: 300_000 } });
+  const line = lineOf(mcId, ids.P03)?.body;
+  logForAurelia(sandbox, 'rec.budget_line', ids.P03, { ...line, annual_minor: 400_000 });
+  expect(await bridge.budget2SaveLine(mcId, 2026, ids.P03, { annual_minor: 500_000 })).toMatchObject({ ok: true });
+  const [lost] = (await sync()).lostEntries;
+  expect(lineOf(mcId, ids.P03)?.body.annual_minor).toBe(400_000);
+  sandbox.network.budget.as(AURELIA, 2026, DEMO_PEOPLE.captain.uid).propose();
+  sandbox.network.budget.ownersPhone(AURELIA, 2026).approve();
+  await sync();
+  sandbox.setOffline(true);
+  await expect(bridge.syncLostAgain(lost?.id ?? 0)).rejects.toThrow('moves only by a move or a revision');
+  expect(lineOf(mcId, ids.P03)?.body.annual_minor).toBe(400_000);
+  expect((await bridge.syncLogStatus()).lostEntries).toHaveLength(1);
 });
 
 test('a year that was only just started takes a copy of last year’s trips', async () => {

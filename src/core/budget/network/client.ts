@@ -2,6 +2,7 @@
 
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
+import { type Refusal, refusal } from '#core/base/refusal';
 import { signals } from '#core/base/signals';
 import { budgetParts } from '#core/identity/features';
 import type { Confirmation } from '#core/identity/payment-key';
@@ -22,6 +23,8 @@ import { BUDGET_CODES, refusalOfCode } from './refusals';
 import { type CallResult, send, syncInBackground, unreachable } from './transport';
 
 const MOVE_KEY_MS = 30 * SECOND_MS;
+const BEGUN_BEFORE =
+  'A colleague had begun this budget before yours was shared, so it is theirs now. What you had put is kept in Sync';
 const MOVE_KEY = /^qz:rec:[0-9a-f-]{8,64}$/i;
 
 export interface LineComment {
@@ -91,11 +94,19 @@ async function read<Fields>(
   return answer.ok ? { ok: true, ...fieldsOf(answer.data) } : answer;
 }
 
-/** For a step that works on what the service holds: an edit that arrived after it would be left out, or refused. */
-async function postAfterOwnEdits(mcId: number, route: string, payload: JsonRecord): ReturnType<typeof send> {
+/**
+ * For a step that works on what the service holds: an edit that arrived after it would be left out, or refused. What comes in
+ * meanwhile can speak against the step.
+ */
+async function postAfterOwnEdits(
+  mcId: number,
+  route: string,
+  payload: JsonRecord,
+  refusalNow: () => Refusal | null = () => null,
+): ReturnType<typeof send> {
   const editsWait = () => budgetParts().budgetV2 && hasEntriesToSend(mcId);
   if (editsWait()) await signals().syncWanted(mcId);
-  return editsWait() ? unreachable() : send(mcId, 'POST', route, payload);
+  return editsWait() ? unreachable() : (refusalNow() ?? send(mcId, 'POST', route, payload));
 }
 
 export function serverReport(mcId: number, fy: number) {
@@ -112,7 +123,10 @@ export function serverReport(mcId: number, fy: number) {
 
 /** A small revision is `applied` at once, without the owner. */
 export function propose(mcId: number, fy: number, note: string) {
-  return read(postAfterOwnEdits(mcId, `budget/${fy}/propose`, { note }), (data) => {
+  const draft = () => planOf(mcId, fy)?.body.begun;
+  const seen = draft();
+  const ifOvertaken = () => (draft() === seen ? null : refusal(BEGUN_BEFORE, BUDGET_CODES.changedSinceSeen));
+  return read(postAfterOwnEdits(mcId, `budget/${fy}/propose`, { note }, ifOvertaken), (data) => {
     const applied = data.applied === true;
     return {
       status: textOrNull(data.status) ?? (applied ? 'approved' : 'proposed'),

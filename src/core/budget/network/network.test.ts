@@ -100,6 +100,22 @@ test('the last edit reaches the service before the plan is proposed, or it is no
   expect([pendingEntries(mcId), sandbox.network.log.current(AURELIA, ids.P01)?.rev]).toEqual([0, 2]);
 });
 
+test('nobody proposes a colleague’s draft in place of the one they saw', async () => {
+  const { bridge, mcId, sandbox } = await startWithBudget({}, { fiscal_year: 2024, profile: { loa_cm: 4500 } });
+  const { profile } = await bridge.budget2SeedStart(mcId, 2027);
+  sandbox.setOffline(true);
+  await bridge.budget2Seed(mcId, 2027, { from: 'market', profile });
+  const { P01 } = logPlan(sandbox, { P01: { annual_minor: 120_000 } }, { fiscal_year: 2027 });
+  sandbox.setOffline(false);
+  expect(await bridge.budget2Propose(mcId, 2027)).toMatchObject({
+    code: 2877,
+    error: expect.stringMatching(/^A coll/),
+  });
+  expect(sandbox.requests('/propose')).toEqual([]);
+  await bridge.syncLogNow(null);
+  expect((await bridge.budget2Report(mcId, 2027))?.lines.map(({ qzid }) => qzid)).toEqual([P01]);
+});
+
 test('a move keeps its key for a second press and for the repeat after a lost connection', async () => {
   const core = await startWithBudget({});
   const { mcId, sandbox, clock } = core;

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { setCategory, upsertTransactions } from '#core/ledger/transactions';
+import { push } from '#core/sync/push';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { MED_SINGLE_BP } from '#shared/budget/engine/phasing';
 import { rotate } from '#shared/budget/plan/patterns';
@@ -61,34 +62,92 @@ test('a yacht’s draft is previewed, made once and reaches a second device', as
   expect(await device.bridge.budget2Seed(mcIdOf('aurelia'), 2028, ask)).toMatchObject({ code: 2886 });
 });
 
-test('a year that two people begin, one of them offline, has the lines of one draft', async () => {
+/** Two people begin 2027, the second of them offline, and then both Macs hear of each other. */
+async function beginTwice(asks: (profile: object) => [first: object, second: object], whileOffline?: SecondMac) {
   const core = await startWithBudget({}, { fiscal_year: 2024, profile: { loa_cm: 4500 } });
   const device = await startDevice(core);
   const { mcIdOf } = await signIn(device, core.sandbox);
+  const second = { bridge: device.bridge, mcId: mcIdOf('aurelia') };
   await core.clock.run(device.bridge.syncLogNow(null));
-  await device.bridge.budget2State(mcIdOf('aurelia'));
+  await device.bridge.budget2State(second.mcId);
   const { profile } = await core.bridge.budget2SeedStart(core.mcId, 2027);
+  const [first, other] = asks(profile);
   await device.setConnection('offline');
-  const sailing = { from: 'market', profile: { ...profile, hull: 'sail' } };
-  const smaller = { from: 'market', profile: { ...sailing.profile, loa_cm: 3500, band: '30-40' } };
-  const [first, second] = [
-    await core.bridge.budget2Seed(core.mcId, 2027, sailing),
-    await device.bridge.budget2Seed(mcIdOf('aurelia'), 2027, smaller),
-  ];
-  expect([first.ok, second.ok]).toEqual([true, true]);
+  const made = await core.bridge.budget2Seed(core.mcId, 2027, first);
+  const given = await device.bridge.budget2Seed(second.mcId, 2027, other);
+  if (!made.ok || !given.ok) throw new Error('not begun');
+  await whileOffline?.(second);
+  async function share(): Promise<void> {
+    await core.sync();
+    await core.clock.run(device.bridge.syncLogNow(null));
+    await core.sync();
+  }
   await core.sync();
   await device.setConnection('online');
-  await core.clock.run(device.bridge.syncLogNow(null));
-  await core.sync();
-  const lines = first.ok ? first.result.lines.length : 0;
-  for (const [bridge, mcId] of [
-    [core.bridge, core.mcId],
-    [device.bridge, mcIdOf('aurelia')],
-  ] as const) {
+  await share();
+  return { made: made.result, given: given.result, macs: [core, second], second, share };
+}
+
+type SecondMac = (mac: Pick<Awaited<ReturnType<typeof startWithBudget>>, 'bridge' | 'mcId'>) => Promise<unknown>;
+
+test('a year that two people begin, one of them offline, has the lines of one draft', async () => {
+  const { made, macs } = await beginTwice((profile) => [
+    { from: 'market', profile: { ...profile, hull: 'sail' } },
+    { from: 'market', profile: { ...profile, hull: 'sail', loa_cm: 3500, band: '30-40' } },
+  ]);
+  for (const { bridge, mcId } of macs) {
     const report = await bridge.budget2Report(mcId, 2027);
-    expect(report?.totals.budget_minor).toBe(first.ok && first.result.totals.total_minor);
-    expect(report?.lines).toHaveLength(lines);
+    expect(report?.totals.budget_minor).toBe(made.totals.total_minor);
+    expect(report?.lines).toHaveLength(made.lines.length);
   }
+});
+
+test('a draft that came second gives way whole, and its person can send each of its lines again', async () => {
+  const { given, macs, second, share } = await beginTwice((profile) => [
+    { from: 'market', empty: true, profile },
+    { from: 'market', profile },
+  ]);
+  const budgets = async () =>
+    Promise.all(macs.map(async ({ bridge, mcId }) => (await bridge.budget2Report(mcId, 2027))?.totals.budget_minor));
+  expect(await budgets()).toEqual([0, 0]);
+  const { lostEntries, pending } = await second.bridge.syncLogStatus();
+  expect([lostEntries.length, pending]).toEqual([1 + given.lines.length, 0]);
+  expect(lostEntries[0]).toMatchObject({ type: 'rec.budget', name: '2027', fields: [{ path: ['begun'] }] });
+  const insurance = given.lines.find(({ body }) => body.head === 'P03')?.body;
+  const lost = lostEntries.find(({ name }) => name === insurance?.name);
+  expect(lost?.fields).toEqual([{ path: ['annual_minor'], yours: insurance?.annual_minor, stands: null }]);
+  await second.bridge.syncLostAgain(lost?.id ?? 0);
+  await share();
+  expect(await budgets()).toEqual([insurance?.annual_minor, insurance?.annual_minor]);
+});
+
+test('the lines of a draft wait until the service has taken its plan', async () => {
+  const { bridge, mcId, sandbox } = await startWithBudget({}, { fiscal_year: 2024, profile: { loa_cm: 4500 } });
+  const { profile } = await bridge.budget2SeedStart(mcId, 2027);
+  logPlan(sandbox, {}, { fiscal_year: 2027 });
+  const { length } = sandbox.network.log.entries(AURELIA);
+  sandbox.failNext('/budget/2027', { status: 0 });
+  expect(await bridge.budget2Seed(mcId, 2027, { from: 'market', profile })).toMatchObject({ ok: true });
+  await push('a change');
+  expect(await bridge.budget2Report(mcId, 2027)).toMatchObject({ lines: [] });
+  expect(sandbox.network.log.entries(AURELIA)).toHaveLength(length);
+});
+
+test('a draft whose plan arrived without an answer is still its own after signing in again', async () => {
+  const core = await startWithBudget({}, { fiscal_year: 2024, profile: { loa_cm: 4500 } });
+  const { bridge, mcId, sandbox, clock } = core;
+  const { profile } = await bridge.budget2SeedStart(mcId, 2027);
+  const given = await bridge.budget2Seed(mcId, 2027, { from: 'market', profile });
+  sandbox.dropNext('/entries');
+  await clock.run(push('a change'));
+  sandbox.setOffline(true);
+  await clock.run(bridge.sessionSignOut());
+  sandbox.setOffline(false);
+  await clock.run(signIn(core, sandbox));
+  await core.sync();
+  const report = await bridge.budget2Report(mcId, 2027);
+  expect(report?.totals.budget_minor).toBe(given.ok && given.result.totals.total_minor);
+  expect((await bridge.syncLogStatus()).lostEntries).toEqual([]);
 });
 
 test('a yacht’s lines can be typed into an empty draft, for which the market is not asked', async () => {

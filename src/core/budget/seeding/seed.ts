@@ -1,5 +1,6 @@
 /** Starts a year from what the company already knows, and tells the start screen what that is. */
 
+import { randomUUID } from 'node:crypto';
 import type { Refusal } from '#core/base/refusal';
 import { NO_UID } from '#core/network/company-calls';
 import { companyUidOf } from '#core/sharing/outbox';
@@ -174,7 +175,8 @@ export async function seed(mcId: number, fiscalYear: number, asked: unknown): Pr
     const result = isEmpty ? emptyDraft(input) : seedDraft(input);
     if (!ask.dry) {
       await assertUnplannedAnywhere(mcId, fiscalYear);
-      writePlan(mcId, result.plan, result.lines);
+      const plan = { ...result.plan, body: { ...result.plan.body, begun: randomUUID() } };
+      writePlan(mcId, plan, result.lines);
       if (result.reserve && !reserveOf(mcId)) writeReserve(mcId, result.reserve);
     }
     return { ok: true, result, preview: marketPreview(MARKET, input.profile) };

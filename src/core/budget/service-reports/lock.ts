@@ -1,11 +1,15 @@
 /** The day through which a company's books are locked, as the network service holds it. */
+import type { Refusal } from '#core/base/refusal';
+import { withTimeout } from '#shared/async';
 import { type KnownLock, type LockView, lockView } from '#shared/budget/service-reports/period-lock';
 import { nowIso } from '#shared/clock';
-import { dayParts } from '#shared/days';
+import { dayParts, SECOND_MS } from '#shared/days';
 import { clippedOrNull, integerOrNull } from '#shared/values';
-import { asMember, read, type ServiceWrite, writeAnew } from './transport';
+import { asMember, PERIOD_LOCKED, read, refusalOf, type ServiceWrite, writeAnew } from './transport';
 
 const MAX_NOTE = 191;
+/** How long somebody who records money waits to hear of the lock. */
+const PATIENCE_MS = 3 * SECOND_MS;
 const NOT_KNOWN: KnownLock = { lock: null, at: null };
 
 /**
@@ -24,6 +28,17 @@ export async function lockKnown(mcId: number, fiscalYear?: unknown): Promise<Kno
   if (!answer?.ok) return NOT_KNOWN;
   const { data, at, offline } = answer;
   return { lock: lockView(data.lock), at, ...(offline && { offline }) };
+}
+
+/**
+ * Tells why money of a day can't be placed anew, or null. Offline it may have been unlocked since, so the log decides, and so it
+ * does on a slow line.
+ */
+export async function closedBooks(mcId: number): Promise<(day: string) => Refusal | null> {
+  const { lock: known, offline } = await withTimeout(lockKnown(mcId), PATIENCE_MS, () => NOT_KNOWN);
+  const through = (!offline && known?.locked && known.through) || '';
+  const [message = ''] = known?.words?.split('\n') ?? [];
+  return (day) => (day <= through ? refusalOf({ code: PERIOD_LOCKED, status: 409, message }) : null);
 }
 
 /** Null unlocks. */

@@ -29,6 +29,7 @@ type Scope = string | null;
 
 const TIMEOUT_MS = 20 * SECOND_MS;
 const BUDGET_OFF = 2870;
+export const PERIOD_LOCKED = 2885;
 export const FLEET_OFF = 2911;
 const LOOK_AGAIN = `Look at the job again: ${SERVICE_NAME} refused it`;
 
@@ -43,7 +44,7 @@ const FIXED_SENTENCES: Record<number, string> = {
 const SPARE_SENTENCES: Record<number, string> = {
   2105: `A photo has not reached ${SERVICE_NAME} yet — add it again`,
   2179: 'You read your own department’s lines only',
-  2885: 'This period is locked: nothing dated in it can change',
+  [PERIOD_LOCKED]: 'This period is locked: nothing dated in it can change',
   2887: 'Lines still need the captain’s note before the report is sent',
   2907: LOOK_AGAIN,
   2908: LOOK_AGAIN,

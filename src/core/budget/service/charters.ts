@@ -167,24 +167,37 @@ function weeksOf(data: JsonRecord, keptAt: string | null = null) {
   };
 }
 
-/** The booked charters of a year without a plan, for which the service works nothing out. */
-function unplannedWeeks(primary: number, fiscalYear: number): JsonRecord {
-  if (yearsOf(primary).includes(fiscalYear)) return {};
+/** As this Mac knows them, without the figures that the service works out. */
+function knownCharters(primary: number, fiscalYear: number, areCancelled: boolean) {
   const advances = apaOf(primary);
-  const charters = periodsOf(primary)
-    .filter(({ body }) => body.kind === 'charter' && body.status !== 'cancelled')
+  return periodsOf(primary)
+    .filter(({ body }) => body.kind === 'charter' && (body.status === 'cancelled') === areCancelled)
     .filter(({ body }) => runningYear(primary, body.starts_on) === fiscalYear)
     .map((period) => {
       const apa = advances.find(({ body }) => body.period === period.qzid) ?? null;
       return { period, apa, refund: record(apa?.body).refund };
     });
-  return { charters };
+}
+
+/** The booked charters of a year without a plan, for which the service works nothing out. */
+function unplannedWeeks(primary: number, fiscalYear: number): JsonRecord {
+  return yearsOf(primary).includes(fiscalYear) ? {} : { charters: knownCharters(primary, fiscalYear, false) };
+}
+
+/** The service lists no cancelled charter, though the charterer may have paid the advance before. */
+function cancelledWithMoney(primary: number, fiscalYear: number): CharterCard[] {
+  const cancelled = knownCharters(primary, fiscalYear, true).map(cardOf);
+  return cancelled.filter(({ apa }) => apa && apa.received_minor > 0 && apa.state !== 'closed');
 }
 
 /** `error` is set when the year's money could not be read. Only a year without a plan may have charters all the same. */
-export type CharterYear = ReturnType<typeof weeksOf> & { error?: string };
+export type CharterYear = ReturnType<typeof weeksOf> & { error?: string; cancelled?: CharterCard[] };
 
 export async function charters(primary: number, fiscalYear: number): Promise<CharterYear> {
+  return { ...(await bookedCharters(primary, fiscalYear)), cancelled: cancelledWithMoney(primary, fiscalYear) };
+}
+
+async function bookedCharters(primary: number, fiscalYear: number): Promise<CharterYear> {
   const answer = await readCharters(primary, fiscalYear);
   if (answer.ok) {
     keptWeeks(primary, fiscalYear).set({ at: nowIso(), data: answer.data });

@@ -93,7 +93,7 @@ export const cashForecastOperations = {
     return path === null ? null : { path, name: basename(path) };
   },
   cashAtmRecord: (_sender: Sender, id: number, target: string, shares: AtmPart[]) =>
-    asMember(id, NOT_MEMBER, (primary) => {
+    asMember(id, NOT_MEMBER, async (primary) => {
       if (!accessOf(primary)?.abilities.includes('budget.edit'))
         return refusal('Recording cash on budget lines needs Edit the budget.', 2095);
       if (typeof target !== 'string' || !Array.isArray(shares)) return refusal('Not an ATM withdrawal');

@@ -198,7 +198,7 @@ export const parseCashCall = needing<Omit<CashCall, 'queued'>, 'id' | 'amount_mi
     sent: shapedOrNull(STAMP),
     cancelled: shapedOrNull({ ...STAMP, reason: filled, received_minor: whole, left_minor: whole }),
     account: filled,
-    pay: shapedOrNull({ url: filled, payer: filled, paid_at: timeOrNull, paid_from: filled }),
+    pay: shapedOrNull({ url: filled, payer: filled, paid_at: timeOrNull, paid_from: filled, declined: flag }),
   },
 );
 

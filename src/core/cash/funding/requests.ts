@@ -52,12 +52,13 @@ async function paymentRequests(primary: number): Promise<Map<string, Payreq> | n
   return pages.length > 0 ? indexBy(pages.flat(), ({ request }) => request) : null;
 }
 
-function payOf(call: CashCall, { url, payer, paid }: Payreq): CashCall['pay'] {
+function payOf(call: CashCall, { url, payer, paid, state }: Payreq): CashCall['pay'] {
   return {
     url: isOpenCall(call) ? url : null,
     payer: payer?.name ?? null,
     paid_at: paid?.at ?? null,
     paid_from: paid && (paid.bank ?? 'personal'),
+    declined: isOpenCall(call) && state === 'declined',
   };
 }
 
@@ -88,8 +89,9 @@ export async function cashcalls(mcId: number, force: boolean): Promise<CashCalls
 
   await flushQueue(mcId);
   const reply = await callService('GET', uid, 'budget/cashcalls', { etag: force ? null : copy?.etag });
-  if (reply.status === 304 && copy) return listed(uid, saveCopy(company, STORED_AS, { ...copy, at: now() }), null);
-  if (!reply.ok) return listed(uid, copy, wordsOf(reply));
-  const items = await withPayLinks(company, records(reply.data.items));
-  return listed(uid, saveCopy(company, STORED_AS, { etag: reply.etag, at: now(), data: { items } }), null);
+  const kept = reply.status === 304 ? copy : null;
+  if (!kept && !reply.ok) return listed(uid, copy, wordsOf(reply));
+  // The owner's answer to a request changes only its payment request.
+  const items = await withPayLinks(company, records((kept ?? reply).data.items));
+  return listed(uid, saveCopy(company, STORED_AS, { etag: (kept ?? reply).etag, at: now(), data: { items } }), null);
 }

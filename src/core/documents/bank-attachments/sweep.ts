@@ -34,6 +34,13 @@ function count(sweep: Sweep, fetched: TransferFetch): void {
   sweep.linked += fetched.linked;
 }
 
+/** Why a sweep ends at this transfer. A passing failure only ends it when it comes time after time. */
+function endBy({ sessionDead, stopped, error }: TransferFetch, errorsInARow: number): Partial<Sweep> | null {
+  if (sessionDead) return { sessionDead };
+  if (stopped) return { stopped, error: error ?? 'the bank asked Tolvik to stop' };
+  return errorsInARow >= MAX_ERRORS_IN_A_ROW ? { error } : null;
+}
+
 export async function sweepBankDocuments(mcId: number, max = 25): Promise<Sweep> {
   const transferIds = newestWhere(DUE, mcId, clamp(max, 1, 100));
   const sweep = newSweep();
@@ -54,11 +61,11 @@ export async function sweepBankDocuments(mcId: number, max = 25): Promise<Sweep>
     tell('asking', transferId);
     const fetched = await fetchTransferDocuments(mcId, transferId);
     errorsInARow = fetched.error ? errorsInARow + 1 : 0;
-    if (fetched.sessionDead) sweep.sessionDead = true;
-    else if (fetched.stopped)
-      Object.assign(sweep, { stopped: true, error: fetched.error ?? 'the bank asked Tolvik to stop' });
-    else if (errorsInARow >= MAX_ERRORS_IN_A_ROW) sweep.error = fetched.error;
-    if (sweep.sessionDead || sweep.error) break;
+    const end = endBy(fetched, errorsInARow);
+    if (end) {
+      Object.assign(sweep, end);
+      break;
+    }
     if (fetched.error) continue;
     count(sweep, fetched);
     tell(fetched.attachments > 0 ? 'found' : 'empty', transferId);

@@ -66,10 +66,20 @@ test('own money needs no document, and a name that normalises to nothing exempts
   await core.bridge.ownFundsAdd(mcId, { namePattern: '1234' });
   addPayment(mcId, 'owner', 100, { partnerName: 'MR J SMITH HOLDINGS LTD' });
   addPayment(mcId, 'sister', 100, { partnerAccount: 'mt84malt0110' });
+  for (const [key, source] of [
+    ['loan', 'ai'],
+    ['advance', 'cache'],
+    ['fee', 'manual'],
+  ] as const) {
+    setCategory(mcId, addPayment(mcId, key, 100, { partnerAccount: 'mt84malt0110' }), 'Agency & management', source);
+  }
   addPayment(mcId, 'supplier');
-  expect(['owner', 'sister', 'supplier'].map(judged)).toEqual([
+  expect(['owner', 'sister', 'loan', 'advance', 'fee', 'supplier'].map(judged)).toEqual([
     'exempt_own_funds shareholder',
     'exempt_own_funds intra-group',
+    'exempt_own_funds intra-group',
+    'exempt_own_funds intra-group',
+    'missing',
     'missing',
   ]);
   expect(getTxnCompliance(mcId, 'sister').detail?.peerClientLabel).toBe('Sister Ltd');

@@ -6,6 +6,7 @@ import { type BankTransaction, type ComplianceStatus, isUnfunded } from '#shared
 import { FEE_EXEMPT_CATEGORIES } from '#shared/categories';
 import { sumBy } from '#shared/collections';
 import { round6 } from '#shared/money';
+import { isSpending } from '#shared/spending';
 import { isOneOf } from '#shared/values';
 import type { VatInvoiceVerdict } from '../links/verdict';
 import type { LinkRole } from '../rows';
@@ -72,12 +73,21 @@ function ownFunds(rule: string, peerClientLabel?: string): Decision {
   return { status: 'exempt_own_funds', detail: { rule, peerClientLabel } };
 }
 
-function counterpartyExemption(txn: TxnFacts, own: OwnFundsContext): Decision | null {
+/**
+ * Between two companies too, a purchase or a sale has an invoice. Only a person can say that it is one: what the merchant is
+ * known for would hold for its loans as well.
+ */
+function isTrade({ category, category_source }: Case['row']): boolean {
+  if (category_source !== 'manual' || category === 'Other') return false;
+  return category === 'Charter & revenue' || isSpending({ category });
+}
+
+function counterpartyExemption(row: Case['row'], txn: TxnFacts, own: OwnFundsContext): Decision | null {
   const account = compactAccount(txn.partnerAccount);
   const kind = own.accounts.get(account);
   if (kind !== undefined) return ownFunds(kind);
   const peer = own.groupAccounts.get(account);
-  if (peer !== undefined) return ownFunds('intra-group', peer);
+  if (peer !== undefined && !isTrade(row)) return ownFunds('intra-group', peer);
   if (own.names.length === 0) return null;
   const name = normString(txn.partnerName || txn.merchant);
   const named = own.names.find(({ pattern }) => name.includes(pattern));
@@ -94,7 +104,7 @@ function exemption({ row, txn, isOwnBankTransfer }: Case, own: OwnFundsContext):
   if (isOneOf(row.category, FEE_EXEMPT_CATEGORIES)) return { status: 'exempt_fee', detail: { rule: row.category } };
   const isStructuralMove = row.category === 'Internal transfer' && row.category_source === 'structural';
   if (isStructuralMove || (txn && isOwnAccountMove(txn))) return ownFunds('internal');
-  return txn && counterpartyExemption(txn, own);
+  return txn && counterpartyExemption(row, txn, own);
 }
 
 /** How far a link can be relied on. A payslip is no VAT invoice and need not be one. A refund's own paper is a credit note. */

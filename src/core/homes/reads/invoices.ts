@@ -47,7 +47,8 @@ export function openInvoices(
   const read = () => {
     const companies = unique(ids.map(primaryOf));
     // A bill whose money came back is no longer paid.
-    const returned = JSON.stringify(companies.flatMap(documentsGivenBack));
+    const givenBack = new Map(companies.flatMap((id) => [...documentsGivenBack(id)]));
+    const returned = JSON.stringify([...givenBack.keys()]);
     const ofBills = JSON.stringify(companies.flatMap((id) => [...billsOfDocuments(id).keys()]));
     for (let offset = 0; open.length < atMost; offset += LOOKED_AT_TOGETHER) {
       const due = sql<OpenInvoice>(query).all(...ids, from, until, ofBills, returned, LOOKED_AT_TOGETHER, offset);
@@ -55,11 +56,13 @@ export function openInvoices(
       for (const each of due) {
         const { id, total, currency } = each;
         const payments = paid.get(id) ?? [];
+        const again = givenBack.get(id);
         // Where payments for all of it wait or are under way, nobody has to make another.
-        const document = restToPay(total, currency, payments) > 0 && documentRow(id);
+        const document = (again || restToPay(total, currency, payments) > 0) && documentRow(id);
         // What a colleague has just issued has no VAT answer here yet.
         if (!document || isOwnSale({ ...document, direction: null })) continue;
-        open.push({ ...each, total: stillOwed(total, currency, payments) });
+        const owed = again ?? { amount: stillOwed(total, currency, payments), currency };
+        open.push({ ...each, total: owed.amount, currency: owed.currency });
       }
       if (due.length < LOOKED_AT_TOGETHER) break;
     }

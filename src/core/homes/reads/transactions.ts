@@ -3,6 +3,7 @@
 import { eachInSteps, type Steps } from '#core/base/steps';
 import { historyFrom } from '#core/company/overview/chart-facts';
 import { mayRead } from '#core/identity/access';
+import { STORED_SPLIT, splitOf } from '#core/ledger/allocations/stored';
 import type { TransactionRow } from '#core/ledger/transactions';
 import { flowSizes } from '#core/payments/earlier/ledger';
 import { sql } from '#core/store/db';
@@ -10,7 +11,7 @@ import { guarded, guardedSteps } from '#core/store/guarded';
 import { hasLeftSql } from '#core/store/has-left';
 import { ownTransferSteps } from '#core/store/own-transfers';
 import { addDays } from '#shared/days';
-import { isOwnMove, MARKED_OWN } from '#shared/spending';
+import { type CategoryAmount, categoryParts, isOwnMove, MARKED_OWN } from '#shared/spending';
 import { compareText } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { isPresent } from '#shared/values';
@@ -46,7 +47,7 @@ export function* eachMove<Extra extends object = object>(
 ): Steps {
   for (const id of ids.filter((bank) => mayRead(bank, 'txn.read'))) {
     const rows = sql<MoveRow & Extra>(`
-      SELECT ${MOVE_COLUMNS}${extraColumns} FROM bank_transactions
+      SELECT ${MOVE_COLUMNS}${extraColumns} FROM bank_transactions AS txn
       WHERE managed_client_id = ? AND direction IN ('in', 'out') AND ${condition}${hasLeftSql([id])}
     `);
     yield* eachInSteps(rows.iterate(id, ...args), ROWS_PER_STEP, work);
@@ -102,7 +103,19 @@ function joined(spans: readonly DaySpan[]): DaySpan[] {
   return all;
 }
 
-type ShownColumns = Pick<TransactionRow, 'compliance_status' | 'wallet_kind'> & { partner: string | null };
+type ShownColumns = Pick<TransactionRow, 'category_source' | 'compliance_status' | 'wallet_kind'> & {
+  partner: string | null;
+  split: string;
+};
+
+/** What a payment bought, by the rule of the charts and the statements. Null where its category says it. */
+function partsOf(move: MoveRow & ShownColumns, amount: number): CategoryAmount[] | null {
+  const { category_source: categorySource, currency, direction, split } = move;
+  if (direction === 'in') return null;
+  const category = move.category || 'Other';
+  const parts = categoryParts({ category, categorySource, amount, currency }, splitOf(split));
+  return parts.some((part) => part.category !== category) ? parts : null;
+}
 
 /** Those of the given days, by date and then by transfer id. */
 export function* txnsIn(company: HomeCompany, ranges: readonly DaySpan[]): Steps<HomeTxn[]> {
@@ -115,6 +128,7 @@ export function* txnsIn(company: HomeCompany, ranges: readonly DaySpan[]): Steps
   const take = (move: MoveRow & ShownColumns) => {
     const { managed_client_id, transfer_id, compliance_status } = move;
     const size = sizeOf(move);
+    const parts = partsOf(move, size);
     const isOwn = Boolean(move.isOwn) || size === 0 || ownTransfers.has(txnKey(managed_client_id, transfer_id));
     const txn: HomeTxn = {
       d: move.date.slice(0, 10),
@@ -122,6 +136,7 @@ export function* txnsIn(company: HomeCompany, ranges: readonly DaySpan[]): Steps
       c: move.currency,
       dir: move.direction,
       cat: move.category,
+      ...(parts && { parts }),
       p: move.partner,
       ...(isOwn && { own: true }),
       ...(compliance_status && { doc: compliance_status }),
@@ -129,7 +144,8 @@ export function* txnsIn(company: HomeCompany, ranges: readonly DaySpan[]): Steps
     };
     found.push({ key: `${move.date} ${transfer_id}`, txn });
   };
-  const extra = `, compliance_status, wallet_kind, iif(json_valid(data), data ->> 'partnerName', NULL) AS partner`;
+  const extra = `, category_source, compliance_status, wallet_kind,
+    iif(json_valid(data), data ->> 'partnerName', NULL) AS partner, ${STORED_SPLIT} AS split`;
   yield* guardedSteps('the transactions', function* () {
     for (const span of spans) yield* eachMove(company.ids, WITHIN_DAYS, daysBounds(span), take, extra);
   });

@@ -171,18 +171,19 @@ function writeLine(run: CommitRun, decided: DecidedLine): WrittenLine {
   const main = writtenBefore(row, ref) ?? writeDoc(run, line, file, ref);
   countMain(run, main, file !== undefined);
 
-  const listed = list(parseJson(row?.extra_ids)).filter(isPositiveInteger);
+  // Those that an interrupted commit has written are not written again.
+  const noted = list(parseJson(row?.extra_ids)).filter(isPositiveInteger);
   const extras =
-    listed.length > 0
-      ? []
+    noted.length > 0
+      ? noted.map((id) => ({ id, created: true }))
       : furtherFiles.map((further, place) => writeDoc(run, line, further, `${ref}~${place + 2}`, true));
-  const written = listed.length > 0 ? listed : extras.filter(({ created }) => created).map(({ id }) => id);
+  const created = extras.filter((extra) => extra.created).map(({ id }) => id);
   recordOutcome(run.session.id, line.index, {
     invoice_id: main.id,
     created: main.created ? 1 : 0,
-    extra_ids: written.length > 0 ? JSON.stringify(written) : null,
+    extra_ids: created.length > 0 ? JSON.stringify(created) : null,
   });
-  const extraIds = unique([...listed, ...extras.map(({ id }) => id)]).filter((id) => id !== main.id);
+  const extraIds = unique(extras.map(({ id }) => id)).filter((id) => id !== main.id);
   return { ...decided, line, main, extraIds, payment: null };
 }
 

@@ -93,13 +93,13 @@ function replaceRows(payment: Payment, split: SplitEntry[], currency: string | n
 }
 
 /**
- * Gives the payment its largest part's category, or takes back one that a split gave. Answers whether it changed.
- * The row's `updated_at` stays: nothing happened to the payment itself.
+ * Gives the payment its largest part's category or, if `isOver`, takes back the one that its documents gave. Answers whether
+ * it changed. The row's `updated_at` stays: nothing happened to the payment itself.
  */
-function followSplit(payment: Payment, row: PaymentRow, largest: string | null): boolean {
+function followSplit(payment: Payment, row: PaymentRow, largest: string | null, isOver: boolean): boolean {
   const changes = largest
     ? row.category_source !== 'manual' && row.category !== largest
-    : row.category_source === 'invoice';
+    : row.category_source === 'invoice' && isOver;
   if (!changes) return false;
   const update = `UPDATE bank_transactions SET category = @category, category_source = @source WHERE ${OF_PAYMENT}`;
   sql(update).run({ ...payment, category: largest, source: largest && 'invoice' });
@@ -115,13 +115,15 @@ export function recomputeAllocation(mcId: number, transferId: string): SplitEntr
   const documents = evidenceOf(payment);
   const split = paidCents > 0 ? splitByLines(documents.map(splitDocument), paidCents, row.direction) : null;
   transaction(() => {
+    // An issued invoice makes its receipts sales, though its lines give no split.
+    const isOver = documents.length === 0 || allocationOf(mcId, transferId).length > 0;
     const rowsChanged = replaceRows(
       payment,
       split ?? [],
       row.currency || null,
       documents.map(({ id }) => id).join(','),
     );
-    const categoryChanged = followSplit(payment, row, split?.[0]?.category ?? null);
+    const categoryChanged = followSplit(payment, row, split?.[0]?.category ?? null, isOver);
     if (rowsChanged || categoryChanged) categoriesWritten(mcId, [transferId]);
   });
   return split;

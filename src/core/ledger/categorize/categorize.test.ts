@@ -9,7 +9,14 @@ import { addBank, bankTransaction, COMPANY_UID } from '#testing/ledger';
 import { getStored } from '../transaction-lists';
 import { setCategory, upsertTransactions } from '../transactions';
 import { categorizeStored, pendingMerchantCount } from './index';
-import { rememberMerchantCategory, setCached } from './merchants';
+import {
+  getCached,
+  learnFromCounterparty,
+  learnMerchant,
+  rememberMerchantCategory,
+  setCached,
+  takeSharedMerchant,
+} from './merchants';
 import { merchantItem, question, readAnswer } from './prompt';
 
 function verdicts(bank: number): Record<string, string> {
@@ -107,6 +114,55 @@ test('what a merchant is known for in one direction does not file the other', as
     rest: 'Charter & revenue (structural)',
     'paid in': 'Charter & revenue (ai)',
   });
+});
+
+test('the company that one funds is the client of another', async () => {
+  const core = await startCore();
+  await core.bridge.claudeSetKey(core.sandbox.model.apiKey);
+  const [holding, management, sister] = [addBank(), addBank(), addBank()];
+  // As an earlier release has learnt it for every company.
+  setCached('BOREAS MARINE LTD in', 'Owner funding', 'ai');
+  const from = (partnerName: string, narrative: string) =>
+    bankTransaction({ id: partnerName, partnerName, narrative, amount: 7500 });
+  upsertTransactions(holding, [
+    bankTransaction({ id: 'funds', partnerName: 'Aurelia Yachting Ltd', narrative: 'Owner funding' }),
+  ]);
+  upsertTransactions(management, [
+    from('Aurelia Yachting Ltd', 'Management fee, invoice 19'),
+    from('Boreas Marine Ltd', 'Management fee, invoice 20'),
+  ]);
+  upsertTransactions(sister, [from('Aurelia Yachting Ltd', 'Loan')]);
+
+  for (const bank of [holding, management, sister]) await categorizeStored(bank);
+  expect([holding, management, sister].map(verdicts)).toEqual([
+    { funds: 'Owner funding (ai)' },
+    { 'Aurelia Yachting Ltd': 'Charter & revenue (ai)', 'Boreas Marine Ltd': 'Charter & revenue (ai)' },
+    { 'Aurelia Yachting Ltd': 'Shareholder loan (ai)' },
+  ]);
+  upsertTransactions(management, [bankTransaction({ ...from('Aurelia Yachting Ltd', 'Invoice 21'), id: 'next' })]);
+  await categorizeStored(management);
+  expect(verdicts(management)).toMatchObject({ next: 'Charter & revenue (cache)' });
+});
+
+test('what another company learns of a merchant later leaves one’s funding of it as it was', async () => {
+  await startOfflineCore();
+  const [holding, yacht] = [addBank({ tolvik_uid: COMPANY_UID }), addBank()];
+  const known = () => [holding, yacht].map((bank) => getCached(bank, 'BOREAS MARINE'));
+  learnMerchant(holding, 'BOREAS MARINE', 'Owner funding');
+  sql("UPDATE shared_merchants SET updated_at = '2026-01-01 00:00:00'").run();
+  learnFromCounterparty('Boreas Marine', 'Maintenance & repairs');
+  expect(known()).toEqual(['Owner funding', 'Maintenance & repairs']);
+  learnMerchant(yacht, 'BOREAS MARINE', 'Agency & management');
+  expect(known()).toEqual(['Owner funding', 'Agency & management']);
+
+  learnMerchant(holding, 'BOREAS MARINE', 'Professional services');
+  expect(known()).toEqual(['Professional services', 'Professional services']);
+
+  // Of two persons, the later one is right.
+  rememberMerchantCategory('Boreas Marine', 'Owner funding');
+  const colleagues = { category: 'Insurance', source: 'manual', updated_at: '2999-01-01 00:00:00' };
+  takeSharedMerchant(COMPANY_UID, 'BOREAS MARINE', colleagues);
+  expect(known()).toEqual(['Insurance', 'Owner funding']);
 });
 
 test("the sweeps mend older guesses once, and never a person's choice", async () => {

@@ -16,7 +16,14 @@ import { type CategorySource, STATION_SOURCE, TAXONOMY_VERSION } from '#shared/c
 import { uniqueBy } from '#shared/collections';
 import { categoryOf, clearCategory, getUncategorized, type KeyedTransaction, setCategory } from '../transactions';
 import { classifyMerchants, isSettled, type PassOptions } from './classify';
-import { assertCategory, getCached, invoiceVendors, knownMerchants, type MerchantRow, setCached } from './merchants';
+import {
+  assertCategory,
+  getCached,
+  invoiceVendors,
+  knownMerchants,
+  learnMerchant,
+  type MerchantRow,
+} from './merchants';
 import { broadcast } from './notice';
 import { type MerchantItem, merchantItem } from './prompt';
 import {
@@ -140,9 +147,9 @@ async function categorizeByModel(mcId: number, open: OpenRow[], options: PassOpt
   const asked = merchantsOfThisPass(mcId, open, options.force ?? false);
   const { answered, known, waiting } = await classifyMerchants(mcId, asked, options);
   transaction(() => {
-    for (const [key, category] of answered) setCached(key, category, 'ai');
+    for (const [key, category] of answered) learnMerchant(mcId, key, category);
     for (const [key, category] of known) {
-      if (!getCached(mcId, key)) setCached(key, category, 'ai');
+      if (!getCached(mcId, key)) learnMerchant(mcId, key, category);
     }
   });
   const merchants = knownMerchants(mcId);

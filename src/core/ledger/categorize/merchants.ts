@@ -1,9 +1,10 @@
 /**
  * What each merchant is known for, apart for money in and out. What is decided on this device serves all its companies,
- * and what a company's colleagues share serves that company alone.
+ * and what a company's colleagues share serves that company alone. So does what the model makes of money in and of
+ * funding: the company that one owner funds is another's client.
  */
 import { sql } from '#core/store/db';
-import { type Category, isCategory } from '#shared/categories';
+import { type Category, FUNDING_CATEGORIES, isCategory } from '#shared/categories';
 import { indexBy } from '#shared/collections';
 import { NOT_SPENDING } from '#shared/spending';
 import { clip } from '#shared/text';
@@ -19,13 +20,24 @@ export interface MerchantRow {
 
 const COLUMNS = 'norm_key, category, source, updated_at';
 
+/** A company that isn't shared has no uid. */
+const COMPANY = `(
+  SELECT coalesce(nullif(lower(trim(tolvik_uid)), ''), 'mc ' || id) FROM managed_clients WHERE id = ?
+)`;
+
+const OF_ONE_COMPANY = `(norm_key GLOB '* in' OR category IN (${FUNDING_CATEGORIES.map((name) => `'${name}'`).join()}))`;
+
+function isOfOneCompany(key: string, category: Category): boolean {
+  const query = `SELECT ${OF_ONE_COMPANY} FROM (SELECT ? AS norm_key, ? AS category)`;
+  return sql<number>(query).pluck().get(key, category) === 1;
+}
+
 /** Those that count in the managed client's company. Of two for one merchant, the later in this order stands. */
 const merchantsWhere = (condition: string) => `
   SELECT ${COLUMNS} FROM (
-    SELECT ${COLUMNS} FROM merchant_categories
-    UNION ALL SELECT ${COLUMNS} FROM shared_merchants
-      WHERE company_uid = (SELECT lower(trim(tolvik_uid)) FROM managed_clients WHERE id = ?)
-  ) WHERE ${condition} ORDER BY source IS 'manual', updated_at`;
+    SELECT ${COLUMNS} FROM merchant_categories WHERE source IS 'manual' OR NOT ${OF_ONE_COMPANY}
+    UNION ALL SELECT ${COLUMNS} FROM shared_merchants WHERE company_uid = ${COMPANY}
+  ) WHERE ${condition} ORDER BY iif(source IS 'manual', 2, ${OF_ONE_COMPANY}), updated_at`;
 
 export function assertCategory(category: string): asserts category is Category {
   if (!isCategory(category)) throw new Error(`Unknown category: ${clip(category, 60)}`);
@@ -83,16 +95,33 @@ export function setCached(key: string, category: Category, source: 'ai' | 'manua
   `).run(key, category, source);
 }
 
-/** They serve every company on this device, so they stay as long as there is one. */
+/** Keeps what the model has answered for a merchant of the company. */
+export function learnMerchant(mcId: number, key: string, category: Category): void {
+  const company = sql<string>(`SELECT ${COMPANY}`).pluck().get(mcId);
+  if (company && isOfOneCompany(key, category)) {
+    takeSharedMerchant(company, key, { category, source: 'ai' });
+    return;
+  }
+  // Else the company's funding of it, as it was taken for before, would still come first.
+  sql("DELETE FROM shared_merchants WHERE company_uid = ? AND norm_key = ? AND source IS NOT 'manual'").run(
+    company,
+    key,
+  );
+  setCached(key, category, 'ai');
+}
+
+/** Most serve every company on this device, so they stay as long as there is one. */
 export function forgetMerchantsOnceEmpty(): void {
-  sql('DELETE FROM merchant_categories WHERE NOT EXISTS (SELECT 1 FROM managed_clients)').run();
+  for (const table of ['merchant_categories', 'shared_merchants']) {
+    sql(`DELETE FROM ${table} WHERE NOT EXISTS (SELECT 1 FROM managed_clients)`).run();
+  }
 }
 
 /** What a counterparty's profile suggests counts only for a merchant that has no category yet. */
 export function learnFromCounterparty(name: string | null, category: Category): void {
   const key = normString(name);
   const insert = "INSERT OR IGNORE INTO merchant_categories (norm_key, category, source) VALUES (?, ?, 'counterparty')";
-  if (key) sql(insert).run(key, category);
+  if (key && !isOfOneCompany(key, category)) sql(insert).run(key, category);
 }
 
 /** A person's choice for the merchant's transactions to come. Those that have a category keep it. */

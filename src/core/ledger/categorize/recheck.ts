@@ -5,7 +5,7 @@ import type { Category } from '#shared/categories';
 import { chunk, getOrCreate } from '#shared/collections';
 import { categoryOf, setCategory } from '../transactions';
 import { BATCH, classifyMerchants } from './classify';
-import { getManualMerchant, invoiceVendors, knownMerchants, setCached } from './merchants';
+import { getManualMerchant, invoiceVendors, knownMerchants, learnMerchant } from './merchants';
 import { broadcast } from './notice';
 import { type MerchantItem, merchantItem } from './prompt';
 import { directedKey, merchantKeyOf } from './rules';
@@ -35,8 +35,8 @@ export function aiMerchantsOf(mcId: number): Map<string, AiMerchant> {
 }
 
 /** Answers the number of rows written. A re-check takes minutes, and whatever was decided otherwise meanwhile stays. */
-function applyAnswer({ item, rows }: AiMerchant, category: Category): number {
-  setCached(item.key, category, 'ai');
+function applyAnswer(mcId: number, { item, rows }: AiMerchant, category: Category): number {
+  learnMerchant(mcId, item.key, category);
   const stillGuessed = rows.filter(({ mc, key }) => ['ai', 'cache'].includes(categoryOf(mc, key)?.source ?? ''));
   for (const { mc, key } of stillGuessed) setCategory(mc, key, category, 'ai');
   return stillGuessed.length;
@@ -56,7 +56,7 @@ export async function recheckCategories(
         const category = answered.get(merchant.item.key);
         if (!category || getManualMerchant(mcId, merchant.item.key)) continue;
         totals.merchants += 1;
-        totals.changed += applyAnswer(merchant, category);
+        totals.changed += applyAnswer(mcId, merchant, category);
       }
     });
     for (const id of scopeIds(mcId)) broadcast(id);

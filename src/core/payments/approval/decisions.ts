@@ -143,12 +143,12 @@ export function stateOf(row: PaymentRow, decisions: readonly ApprovalDecision[])
 
 /**
  * When the owner said no to a payment of which no bank has heard; null for any other. It goes out no more, unless they think again,
- * so it keeps nobody from asking anew.
+ * so it keeps nobody from asking anew. Cancelling it doesn't unsay that.
  */
 export function declinedAt(row: PaymentRow): string | null {
-  if (row.approval_json === null || mayBeAtBank(row)) return null;
+  if (row.approval_json === null || mayBeAtBank(row) || isSent(row.status) || row.status === 'failed') return null;
   const decisions = storedDecisions(row);
-  if (stateOf(row, decisions) !== 'declined') return null;
+  if (stateBy(thatCount(decisions, row), row) !== 'declined') return null;
   return text(decisions.findLast(({ decision }) => decision === 'declined')?.at);
 }
 

@@ -50,6 +50,9 @@ function makeBill(random: Random, mcId: number, id: string) {
   const isBack = (way === 'app' || way === 'hand') && random.oneIn(4);
   const isToldPaid = way === 'card' || (way !== 'a part' && way !== 'not' && way !== 'denied' && random.oneIn(2));
   const parts = { parts: [0.4, 0.6], 'a part': [0.4], app: [1], hand: [1] }[way as string] ?? [];
+  /** Somebody corrects the bill to what the first payment has left of it. */
+  const isCorrected = (way === 'a part' || way === 'parts') && random.oneIn(2);
+  const asked = { ...money, amount: `${isCorrected ? cents * 0.6 : cents}` };
   const sent = isBack ? 0 : way === 'cash' ? cents : Math.round(sumBy(parts, (part) => part * cents));
 
   const invoice: DocumentColumns = {
@@ -68,13 +71,14 @@ function makeBill(random: Random, mcId: number, id: string) {
   const papers: News = [
     ['its file comes from a colleague', () => add(file, { source: 'network' })],
     ['its file comes from the bank', () => add(file, { source: 'bank_attachment', file_hash: `bankatt:${id}` })],
-    ['it is scanned', () => add(scan, {})],
+    // A corrected bill is no longer known by the sum on another scan.
+    ...(isCorrected ? [] : [['it is scanned', () => add(scan, {})] as News[number]]),
   ];
   const docs = [{ sha256: file }];
-  const state = (now: string): News[number] => [
-    now,
+  const state = (now: string, told = money): News[number] => [
+    `${now}, ${told.amount}`,
     () => {
-      const body = { state: now, money, payee: { name, iban }, docs, budget: { category: REPAIRS } };
+      const body = { state: now, money: told, payee: { name, iban }, docs, budget: { category: REPAIRS } };
       receive('bill', `qz:bill:${id}`, body);
     },
   ];
@@ -109,20 +113,26 @@ function makeBill(random: Random, mcId: number, id: string) {
   const news: News = [
     ...first,
     state(way === 'denied' ? 'denied' : 'approved'),
-    ...parts.map(pay),
+    ...parts.map(pay).toSpliced(1, 0, ...(isCorrected ? [state('approved', asked)] : [])),
     ...(way === 'cash' ? [['it is paid in cash', spend] as News[number]] : []),
-    ...(isToldPaid ? [state('paid')] : []),
+    ...(isToldPaid ? [state('paid', asked)] : []),
   ];
 
   /** What the screens say of it. */
   const told = () => {
-    const bill = { bill: id, state: last, docs, vat: null, payee: payeeOf({ name }), money: moneyOf(money) };
+    const bill = { bill: id, state: last, docs, vat: null, payee: payeeOf({ name }), money: moneyOf(asked) };
     const isAsked = (sourceInvoiceId: number | null) =>
-      paidBefore({ mcId, sourceInvoiceId, amount: cents / 100, currency: 'EUR', beneficiaryIban: iban }) !== null;
+      paidBefore({
+        mcId,
+        sourceInvoiceId,
+        amount: Number(asked.amount) / 100,
+        currency: 'EUR',
+        beneficiaryIban: iban,
+      }) !== null;
     const givenBack = (billsGivenBack(mcId).get(id)?.amount ?? 0) * 100;
     const due = openInvoices([mcId], { from: '2026-01-01', atMost: 99 });
     return {
-      toPay: { paid: givenBack, denied: 0, approved: restsOf(mcId, [bill]).get(id) ?? cents }[last],
+      toPay: { paid: givenBack, denied: 0, approved: restsOf(mcId, [bill]).get(id) ?? Number(asked.amount) }[last],
       asksInToPay: isAsked(documentOfBill(mcId, bill)),
       asksInRecords: isAsked(documentId()),
       isDueAtHome: due.some((invoice) => invoice.id === documentId()),

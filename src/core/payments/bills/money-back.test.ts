@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { keep as keepRates } from '#core/budget/network/rates';
 import { linkDocument } from '#core/documents/links';
+import { openInvoices } from '#core/homes/reads/invoices';
 import { sql } from '#core/store/db';
 import { SUPPLIERS } from '#sandbox/model/samples/parties';
 import { DAY_MS, MINUTE_MS } from '#shared/days';
@@ -107,6 +108,35 @@ test('a bill that was marked as paid is owed again when its dollars come back', 
   expect(billsGivenBack(mcId).get('b1')).toMatchObject({ amount: 1000, currency: 'EUR' });
 });
 
+test.for([
+  ['was corrected to more than was read on its paper', 1000, 1180, 1180, 'paid'],
+  ['was corrected to less, and is opened again by the service', 1180, 980, 980, 'approved'],
+  ['was paid beside a deposit that nothing ties to it', 1180, 1180, 780, 'paid'],
+  ['was corrected to the half that such a deposit had left', 1000, 500, 500, 'paid'],
+] as const)('a bill that %s is owed again as it was paid', async ([, total, asked, paid, state]) => {
+  const core = await startSignedIn({ companies: ['aurelia'] });
+  const { mcId } = core;
+  const sourceInvoiceId = addDocument(mcId, { source: 'bill', external_ref: 'b1', total, due_date: '2026-06-20' });
+  recordIntent(mcId, { ...FUEL_PAYMENT, amount: paid, sourceInvoiceId }, 'whole');
+  sql("UPDATE outgoing_payments SET status = 'failed', bank_state = 'RETURNED'").run();
+  const bill = { state, money: { amount: `${asked * 100}`, currency: 'EUR' } };
+  logOf(AURELIA).receive('bill', 'qz:bill:b1', { ...bill, payment: { paid_at: '2026-06-16T12:00:00Z' } });
+  expect(billsGivenBack(mcId).get('b1')).toMatchObject({ amount: paid });
+  expect(openInvoices([mcId], { from: '2026-06-01' })).toMatchObject([{ total: paid }]);
+});
+
+test('of a bill that was corrected to what dollars had left, only that is owed again', async () => {
+  const core = await startSignedIn({ companies: ['aurelia'] });
+  const { mcId } = core;
+  keepRates({ tables: { '2026-06-10': { USD: '1.10' } }, latest: null });
+  const paper = addDocument(mcId, { source: 'bill', external_ref: 'b1', total: 1000 });
+  linkDocument(paper, addPayment(mcId, 'deposit', 880, { currency: 'USD', date: '2026-06-10' }));
+  linkDocument(paper, addPayment(mcId, 'rest', 200, { state: 'RETURNED', date: '2026-06-12' }));
+  const bill = { state: 'paid', money: { amount: '20000', currency: 'EUR' } };
+  logOf(AURELIA).receive('bill', 'qz:bill:b1', { ...bill, payment: { paid_at: '2026-06-13T12:00:00Z' } });
+  expect(billsGivenBack(mcId).get('b1')).toMatchObject({ amount: 200 });
+});
+
 /** A bill that may be paid from Revolut, whose payments take a while there. */
 async function startAtRevolut() {
   const core = await startSignedIn({ companies: ['aurelia'], jobs: true });
@@ -122,7 +152,7 @@ async function startAtRevolut() {
   const press = (method: string) =>
     clock.run(bridge.billPay(mcId, bill.id, { method, fromAccount: REVOLUT_IBAN, bankMc: id }));
   const owed = () => billsGivenBack(mcId).get(bill.id)?.amount;
-  return { core, id, business, refresh, press, owed };
+  return { core, id, bill, business, refresh, press, owed };
 }
 
 test('only what came back is owed again, not the deposit that nothing ties to the bill', async () => {
@@ -148,7 +178,7 @@ test('only what came back is owed again, not the deposit that nothing ties to th
 });
 
 test('a bill whose payment came back before it was paid by card is not owed again', async () => {
-  const { core, id, business, refresh, press, owed } = await startAtRevolut();
+  const { core, id, bill, business, refresh, press, owed } = await startAtRevolut();
   business.state.takesTime = true;
   const { payment } = succeeded(await press('bank'));
   if (!payment) throw new Error('The bill is not being paid.');
@@ -157,6 +187,8 @@ test('a bill whose payment came back before it was paid by card is not owed agai
   business.endPayment('reverted');
   await refresh();
   expect(owed()).toBe(1180);
+  const shown = await core.clock.run(core.bridge.billGet(core.mcId, bill.id));
+  expect(shown).toMatchObject({ owedAgain: 'Money for this bill came back, and €1,180.00 is owed.' });
   expect(await press('card')).toMatchObject({ ok: true, state: 'paid' });
   await refresh();
   expect(owed()).toBeUndefined();

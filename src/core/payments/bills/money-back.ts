@@ -25,11 +25,11 @@ import { returnedFor, withoutOwn } from '../earlier/ledger';
 import { LISTED_WITHIN } from '../earlier/marked';
 import { isLive } from '../earlier/own-payments';
 import { ofRow } from '../earlier/payment';
-import { restToPay } from '../earlier/rest';
+import { restToPay, wholeOfBill } from '../earlier/rest';
 import { payingBankName } from '../intents';
 import { isUnfounded } from '../payers';
 import { type PaymentRow, wasReturned } from '../records';
-import { billPaidAt, billsOfDocuments, isBillPaid } from './filing/papers';
+import { billPaidAt, billSum, billsOfDocuments, isBillPaid } from './filing/papers';
 
 type BillDocument = Pick<DocumentRow, 'id' | 'total' | 'currency' | 'vendor_name'> & { bill: string };
 
@@ -51,7 +51,7 @@ interface Returned extends Paid {
   backAt: string | null;
 }
 
-function documentsOfBills(primary: number): Map<number, BillDocument> {
+export function documentsOfBills(primary: number): Map<number, BillDocument> {
   const bills = billsOfDocuments(primary);
   const documents = sql<Omit<BillDocument, 'bill'>>(
     'SELECT id, total, currency, vendor_name FROM parsed_invoices WHERE id IN (SELECT value FROM json_each(?))',
@@ -120,15 +120,19 @@ const returnedBills = untilWritten((primary: number): readonly Returned[] => {
     if (!first) return [];
     const papers = papersOf.get(bill) ?? [];
     const paper = papers.find(({ id }) => id === first.documentId) ?? papers[0];
-    const whole = paper?.total && paper.currency ? { amount: paper.total, currency: paper.currency } : first;
     // Some name only the bill.
     const live = own.filter((each) => each.bill === bill && isLive(each.row) && !isUnfounded(each.row));
     const standing = uniqueBy<Paid & { id: string }>(
       [...live, ...papers.flatMap(({ id }) => paid.get(id) ?? [])],
       ({ id }) => id,
     );
-    const unseen = paidAt ? paidUnseen(whole, paidAt, [...back, ...standing]) : 0;
-    const amount = roundMoney(restToPay(whole.amount, whole.currency, standing) - unseen, whole.currency);
+    const read = paper?.total && paper.currency ? { amount: paper.total, currency: paper.currency } : first;
+    const asked = billSum(primary, bill) ?? read;
+    const made = paidAt ? [...back, ...standing] : standing;
+    const whole = { ...asked, amount: wholeOfBill(asked, paper, made) };
+    const unseen = paidAt ? paidUnseen(whole, paidAt, made) : 0;
+    const left = restToPay(whole.amount, whole.currency, standing) - unseen;
+    const amount = roundMoney(Math.min(asked.amount, left), whole.currency);
     return [{ ...first, documentId: paper?.id ?? null, amount, currency: whole.currency }];
   });
 });
@@ -147,9 +151,18 @@ export function billsGivenBack(primary: number): Map<string, Pick<Returned, 'amo
   return indexBy(owedAgain(primary), ({ bill }) => bill);
 }
 
-/** Their documents in Records. */
-export function documentsGivenBack(primary: number): number[] {
-  return owedAgain(primary).flatMap(({ documentId }) => documentId ?? []);
+/**
+ * For whoever is about to mark the bill as paid: from then on, what came back before counts as made good. The payment that
+ * they remember may be the one that came back.
+ */
+export function owedAgainWords(primary: number, bill: string): string | null {
+  const owed = billsGivenBack(primary).get(bill);
+  return owed ? `Money for this bill came back, and ${inAnyCurrency(owed.amount, owed.currency)} is owed.` : null;
+}
+
+/** By their documents in Records. */
+export function documentsGivenBack(primary: number): Map<number, Returned> {
+  return new Map(owedAgain(primary).flatMap((each) => (each.documentId ? [[each.documentId, each]] : [])));
 }
 
 /** The bills that the service still calls paid although they are owed again. */

@@ -18,7 +18,7 @@ import { payBillFromMac, takeStep } from './confirmed';
 import { BILL_MIME } from './file-rules';
 import { type AddOptions, addFiles, billDocument } from './files';
 import { tryFilingBillDocument } from './filing/documents';
-import { moneyBackReader } from './money-back';
+import { moneyBackReader, owedAgainWords } from './money-back';
 import type { PayInput } from './pay';
 
 function company(id: unknown): number {
@@ -53,7 +53,12 @@ async function shownBill(primary: number, id: string) {
   const { name: payee, iban } = read.bill.payee;
   const accountsBefore = accountsOfPayees(primary)(payee ?? '');
   const account = accountCaution({ payee, iban, accountsBefore });
-  return { ...read, moneyBack: moneyBackReader(primary)(read.bill), accountCaution: account };
+  return {
+    ...read,
+    moneyBack: moneyBackReader(primary)(read.bill),
+    owedAgain: owedAgainWords(primary, read.bill.bill),
+    accountCaution: account,
+  };
 }
 
 async function shownBills(primary: number, query: BillsQuery) {

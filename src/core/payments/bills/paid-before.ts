@@ -2,30 +2,37 @@
 import { signals } from '#core/base/signals';
 import { documentRow } from '#core/documents/rows';
 import { serverNow } from '#core/identity/session-store';
+import { issuedPaper } from '#core/payroll/payslips/issued-paper';
 import { type BillPaymentDraft, billPaymentDraft, paperTypeOf } from '#shared/bills/conversions';
 import type { BillDetail } from '#shared/bills/detail';
 import { DROPPED_BILLS, UNDECIDED_BILLS } from '#shared/bills/vocabulary';
 import { billCodeSentence, DECIDED_MEANWHILE, payableFromWords } from '#shared/bills/words';
 import { DAY_MS } from '#shared/days';
 import { parseStamp } from '#shared/stamps';
-import { joinPresent } from '#shared/text';
 import { isOneOf, text } from '#shared/values';
 import { cancelledBefore, paidBefore } from '../earlier';
 import { declinedRefusal } from '../earlier/declined';
 import { paidForDocuments } from '../earlier/find';
-import { restToPay } from '../earlier/rest';
+import { wholeOfBill } from '../earlier/rest';
 import { moneyWords } from '../earlier/words';
 import { type Failure, failed } from './client/transport';
 import { tryFilingBillDocument } from './filing/documents';
 import { documentOfBill, invoiceOf } from './filing/papers';
 import { billsGivenBack, moneyBackReader } from './money-back';
 
-const IF_PAID = 'If that covers all of this bill, mark it as paid instead, or reject it if it is a copy.';
+const IF_PAID =
+  'If that covers all of this bill, mark it as paid instead once none of it waits, or reject it if it is a copy.';
 const PAY_REST = 'pay only the rest, and then mark the bill as paid.';
-const IF_WHOLE = 'If all of that was for this bill, only mark it as paid. If not, pay the rest first.';
+const IF_WHOLE =
+  'If all of that was for this bill, only mark it as paid once none of it waits. If not, pay the rest first.';
 const IF_PART = `If that was a part of this bill, ${PAY_REST}`;
 
 /** Whoever asked for the money may have taken off what has come already. */
+function ifPaidOf({ payreq }: BillDetail, { amount, currency }: BillPaymentDraft): string {
+  if (!payreq) return IF_PAID;
+  return `If ${moneyWords(amount, currency)} is what that has left of what was asked for, pay it. If not, mark this bill as paid instead once none of it waits.`;
+}
+
 function ifPartOf({ payreq }: BillDetail, { amount, currency }: BillPaymentDraft): string {
   if (!payreq) return IF_PART;
   return `If that was a part of what was asked for, and ${moneyWords(amount, currency)} is not yet what is left of it, ${PAY_REST}`;
@@ -45,15 +52,12 @@ function whyRestWaits({ state, trust, approvals, updatedAt }: BillDetail): strin
   return payableAt > serverNow() ? `${payableFromWords(new Date(payableAt).toISOString())}.` : null;
 }
 
-/** A bill may have been corrected to just what a deposit has left of its invoice. That deposit is taken off already. */
-function paperOf(bill: BillDetail, { amount, currency }: BillPaymentDraft, documentId: number | null) {
-  const paper = { ...invoiceOf(bill), document_type: paperTypeOf(bill) };
-  const document = documentId ? documentRow(documentId) : null;
-  if (!document?.total || document.currency !== currency) return paper;
-  const known = paidForDocuments([document.id]).get(document.id) ?? [];
-  const paid = known.filter(({ standing, isCredit }) => standing === 'paid' && !isCredit);
-  const isOfRest = paid.length > 0 && restToPay(document.total, currency, paid) === amount;
-  return isOfRest ? { ...paper, total: document.total } : paper;
+/** Its sum may have been corrected since its file was read. */
+function paperOf(bill: BillDetail, draft: BillPaymentDraft, documentId: number | null) {
+  const known = documentId ? (paidForDocuments([documentId]).get(documentId) ?? []) : [];
+  const paid = known.filter(({ standing }) => standing === 'paid');
+  const total = wholeOfBill(draft, documentId ? documentRow(documentId) : null, paid);
+  return { ...invoiceOf(bill), document_type: paperTypeOf(bill), total };
 }
 
 export async function paidBeforeRefusal(
@@ -66,10 +70,11 @@ export async function paidBeforeRefusal(
   if (!draft || bill.state === 'paying') return null;
   // The service opens a bill again when its payment is cancelled, also when that came too late to stop the bank.
   if (bill.history.some(({ from }) => from === 'paying')) await signals().syncWanted(primary);
-  const sourceInvoiceId = documentOfBill(primary, bill);
+  const fileId = documentOfBill(primary, bill);
+  const sourceInvoiceId = issuedPaper(primary, bill.money.invoiceNumber) ?? fileId;
   // The service orders a bill only once and as a whole, so what is owed beyond that is paid from Banking.
   const fromBanking = (amount: number, documentId = sourceInvoiceId) => {
-    const documentPath = documentId ? documentRow(documentId)?.file_path : null;
+    const documentPath = documentRow(fileId ?? documentId ?? 0)?.file_path;
     return { ...draft, fromAccount: '', amount, sourceInvoiceId: documentId, documentPath, billId: bill.bill };
   };
   const moneyBack = moneyBackReader(primary)(bill);
@@ -88,19 +93,17 @@ export async function paidBeforeRefusal(
   };
   const verdict = (await cancelledBefore(owed, told)) ?? paidBefore(owed, told);
   if (verdict && 'refusal' in verdict) return failed(verdict.refusal);
-  const approvedAt = Math.max(...bill.approvals.map(({ at }) => parseStamp(at)));
-  const declined = await declinedRefusal(owed, approvedAt);
   const waits = whyRestWaits(bill);
-  if (declined) {
-    const ifPaid = verdict?.rest === 0 && IF_PAID;
-    const why = failed(joinPresent([`${declined}.`, verdict?.earlier, ifPaid, waits], ' '));
-    const rest = fromBanking(verdict?.rest || draft.amount);
-    return waits ? why : { ...why, rest, told: [...told], isDeclined: true };
+  if (!verdict) {
+    const approvedAt = Math.max(...bill.approvals.map(({ at }) => parseStamp(at)));
+    const declined = await declinedRefusal(owed, approvedAt);
+    if (!declined) return null;
+    if (waits) return failed(`${declined}. ${waits}`);
+    return { ...failed(`${declined}.`), rest: fromBanking(draft.amount), told: [...told], isDeclined: true };
   }
-  if (!verdict) return null;
   const { earlier, rest: amount, mayBePart, mayBeLeft, told: nowTold } = verdict;
   if (amount === 0 || amount >= draft.amount) {
-    if (!mayBePart) return { ...failed(`${earlier} ${IF_PAID}`), told: nowTold };
+    if (!mayBePart) return { ...failed(`${earlier} ${ifPaidOf(bill, draft)}`), told: nowTold };
     const ifPart = `${earlier} ${ifPartOf(bill, draft)}`;
     if (waits) return { ...failed(`${ifPart} ${waits}`), told: nowTold };
     // By the bill and its invoice To Pay knows what is left, and the budget doesn't count the payment beside the bill.

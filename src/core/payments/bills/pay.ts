@@ -4,6 +4,7 @@ import { denyReason } from '#core/identity/access';
 import type { Confirmation } from '#core/identity/payment-key';
 import { paymentLimitRefusal } from '#core/ledger/company-rules';
 import { otherCurrencyOf } from '#core/ledger/wallets';
+import { issuedPaper } from '#core/payroll/payslips/issued-paper';
 import { priorState } from '#core/sharing/objects';
 import { companyUidOf } from '#core/sharing/outbox';
 import { catchUpWithLog } from '#core/sharing/outbox/hooks/payments';
@@ -70,7 +71,7 @@ export function orderRow(
   bill: BillDetail,
   order: BillPayOrder,
   fromAccount: string,
-  invoiceId: number | null,
+  fileId: number | null,
 ): OutgoingPayment {
   const known = paymentRowOfKey(order.idempotencyKey);
   if (known) return toOutgoing(known);
@@ -78,8 +79,9 @@ export function orderRow(
   if (!draft) throw new Error(INCOMPLETE);
   return transaction(() => {
     // The sheet is locked on this payment, so a bank that demands the invoice could not be given it there.
-    const documentPath = (invoiceId && documentRow(invoiceId)?.file_path) || null;
-    const intent = { ...draft, fromAccount, sourceInvoiceId: invoiceId, documentPath };
+    const documentPath = (fileId && documentRow(fileId)?.file_path) || null;
+    const sourceInvoiceId = issuedPaper(payMc, bill.money.invoiceNumber) ?? fileId;
+    const intent = { ...draft, fromAccount, sourceInvoiceId, documentPath };
     const payment = insertIntent(payMc, intent, order.idempotencyKey);
     nameBill(payment.id, bill.bill);
     // Whoever ordered it before may have taken it to the bank, which is asked for what it made since then.
@@ -210,9 +212,9 @@ export async function payFromMac(
   const { state } = paid.moved;
   if (!paid.order) return { ok: true, state, payment: heldPayment(bill) };
 
-  const invoiceId = await tryFilingBillDocument(primary, bill);
+  const fileId = await tryFilingBillDocument(primary, bill);
   try {
-    const payment = orderRow(payingBank(primary, input), bill, paid.order, fromAccount ?? '', invoiceId);
+    const payment = orderRow(payingBank(primary, input), bill, paid.order, fromAccount ?? '', fileId);
     rememberOrdering(primary, bill.bill, null);
     return { ok: true, state, payment };
   } catch (error) {

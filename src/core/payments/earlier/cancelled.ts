@@ -3,15 +3,18 @@
  * device may have been sending it at that moment. So before the same thing is paid anew, the bank is asked.
  */
 import { isPortalBank } from '#core/bank/capabilities';
+import { hasBankCode } from '#core/bank/errors';
 import type { PaymentTrace } from '#core/bank/records';
 import { cancelWaitingPayment, tracePayment } from '#core/bank/router';
 import { perRun } from '#core/base/lifecycle';
 import { markDirtyLazy } from '#core/sharing/changed';
+import { paymentRecordIdOf } from '#core/sharing/outbox/hooks/payments';
 import { SingleFlights } from '#shared/async';
 import { errorText } from '#shared/errors';
+import { fetchDecisions } from '../approval/decisions';
 import { endCancelledDoubt, markCancelledAtBank, markExecuted } from '../intents';
 import { linkDocumentOnce } from '../link-document';
-import { type PaymentRow, toOutgoing } from '../records';
+import { mayBeAtBank, type PaymentRow, toOutgoing } from '../records';
 
 export interface Fate<Row = PaymentRow> {
   row: Row;
@@ -31,6 +34,14 @@ export async function endAtBank<Row extends PaymentRow>(row: Row): Promise<Fate<
   return { row, ...(await ending().run(row.id, () => end(row))) };
 }
 
+/** Nobody can have sent what waited for the owner to the last. */
+async function wasNeverApproved(row: PaymentRow): Promise<boolean> {
+  if (row.approval_request_json === null || mayBeAtBank(row)) return false;
+  const decisions = await fetchDecisions(row.managed_client_id);
+  const own = decisions?.get(paymentRecordIdOf(row) ?? '') ?? [];
+  return decisions !== null && own.every(({ decision }) => decision !== 'approved');
+}
+
 async function end(row: PaymentRow): Promise<Omit<Fate, 'row'>> {
   const { id, managed_client_id: mcId } = row;
   let trace: PaymentTrace | undefined;
@@ -41,6 +52,7 @@ async function end(row: PaymentRow): Promise<Omit<Fate, 'row'>> {
       transferId: row.bank_transfer_id,
       ref: row.bank_ref,
       createdAt: row.created_at,
+      mayBeAtBank: mayBeAtBank(row),
     });
     if (trace.state === 'waiting') {
       await cancelWaitingPayment(mcId, trace.ref);
@@ -48,7 +60,9 @@ async function end(row: PaymentRow): Promise<Omit<Fate, 'row'>> {
       trace = { state: 'unpaid' };
     }
   } catch (error) {
-    return { state: trace?.state ?? 'unknown', error: errorText(error) };
+    if (!trace && (await wasNeverApproved(row))) return { state: 'unpaid' };
+    const why = hasBankCode(error, 'NO_COOKIE') ? 'this Mac is not signed in to it' : errorText(error);
+    return { state: trace?.state ?? 'unknown', error: why };
   }
   if (trace.state === 'paid') {
     markExecuted(id, trace.transferId);

@@ -16,6 +16,8 @@ interface Paper {
   issued: number;
   type?: string;
   total?: number;
+  /** Of a settlement without fees, the least that anybody gets of it. */
+  leastPay?: number;
   vendor?: string;
 }
 
@@ -343,6 +345,18 @@ test.each<[expected: 'refused' | 'asked' | 'paid', name: string, earlier: Earlie
     ],
     { paper: paper('QZS-10', 1, { type: 'settlement' }) },
   ],
+  [
+    'paid',
+    'a payroll company’s fee, which its settlements leave out',
+    [{ paid: 9, paper: paper('QZS-8', 12, { type: 'settlement', total: 4500, leastPay: 1500 }) }],
+    { paper: paper('CP-6', 8, { total: 1150 }) },
+  ],
+  [
+    'asked',
+    'its invoice of one person’s pay and the fee',
+    [{ paid: 9, paper: paper('QZS-8', 12, { type: 'settlement', total: 4500, leastPay: 1500 }) }],
+    { paper: paper('CP-6', 8, { total: 1650 }) },
+  ],
   ['paid', 'a weekly wage', [21, 14, 7].map((paid) => ({ paid, words: 'Cleaning' })), { words: 'Cleaning' }],
   [
     'paid',
@@ -406,7 +420,13 @@ test.each<[expected: 'refused' | 'asked' | 'paid', name: string, earlier: Earlie
     const document_type = type === 'settlement' ? 'payslip' : type;
     const id = addDocument(mcId, { invoice_number, document_type, total, vendor_name, issue_date: day(issued) });
     const settlement = { managed_client_id: mcId, run_id: id, provider_id: 1, period: '2026-05', document_id: id };
-    if (type === 'settlement') insertRow('payroll_settlements', settlement);
+    const { leastPay } = of;
+    const settlement_id =
+      type === 'settlement' && insertRow('payroll_settlements', { ...settlement, fees_cents: leastPay ? 0 : 15_000 });
+    if (settlement_id && leastPay) {
+      const payslip = { managed_client_id: mcId, run_id: id, contract_id: 1, period: '2026-05', settlement_id };
+      insertRow('payroll_payslips', { ...payslip, net_cents: leastPay * 100 });
+    }
     documents.set(of, id);
     return id;
   };

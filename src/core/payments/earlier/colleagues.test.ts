@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { describe, expect, test } from 'vitest';
 import { linkDocument } from '#core/documents/links';
 import { saveCursor } from '#core/sharing/cursors';
@@ -267,6 +268,29 @@ test('a new computer that the log has not answered yet sends nothing, though it 
   expect(holder.state.transfers).toEqual([]);
   for (const { release } of held) release();
   expect(await pay(core, device, mcId)).toMatchObject({ status: 'executed' });
+});
+
+test('what the owner declined before a colleague’s Mac had its row is not paid from there', async () => {
+  const { core, revolut, device, mcId, invoice, holder } = await startAtTwoBanks({ jobs: true });
+  const asked = await core.bridge.paymentAskOwner(revolut, { ...invoice, fromAccount: REVOLUT_IBAN });
+  const [item] = await core.bridge.approvalsList(revolut);
+  const { paymentRecordId: parent_id, version: fingerprint } = item ?? expect.unreachable();
+  const no = { record_id: randomUUID(), kind: 'approval', parent_id, body: { decision: 'declined', fingerprint } };
+  core.sandbox.network.records.put(DEMO_COMPANIES.aurelia.uid, no);
+  await core.clock.run(core.bridge.syncLogNow(null));
+  await core.clock.run(device.bridge.syncLogNow(null));
+  await core.clock.advance(2 * MINUTE_MS);
+  expect(await pay(core, device, mcId, invoice)).toMatchObject({
+    problems: [expect.stringContaining('ask the owner again')],
+  });
+  // Once somebody has cancelled the request, the no is still told.
+  await core.clock.run(core.bridge.paymentCancel(revolut, asked.ok ? asked.paymentId : 0));
+  await core.clock.run(core.bridge.syncLogNow(null));
+  await core.clock.run(device.bridge.syncLogNow(null));
+  expect(await pay(core, device, mcId, invoice)).toMatchObject({
+    earlier: expect.stringContaining('was declined by the owner'),
+  });
+  expect(holder.state.transfers).toEqual([]);
 });
 
 test('what was paid in a colleague’s bank is known once he has looked at a screen, and till then its last day is told', async () => {

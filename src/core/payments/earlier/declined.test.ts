@@ -2,9 +2,10 @@ import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { linkDocument } from '#core/documents/links';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
+import { SUPPLIERS } from '#sandbox/model/samples/parties';
 import { MINUTE_MS } from '#shared/days';
 import type { PaymentDraft } from '#shared/payment-draft';
-import { addDocument } from '#testing/fixtures/documents';
+import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { approvedBill, FROM_BANK, startPaying, toldOf } from '#testing/fixtures/paying';
 import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
 import { hire } from '#testing/fixtures/payroll';
@@ -68,6 +69,34 @@ test('a bill that was approved after the owner declined its payment is paid, and
     status: 'executed',
   });
   expect(sent()).toEqual([1180]);
+});
+
+test('whoever pays a bill is told that the owner declined it, also after that request was cancelled', async () => {
+  const { core, id, sent } = await startPaying();
+  const bill = await approvedBill(core);
+  await askOwner(core, { ...FUEL_PAYMENT, amount: 1180, sourceInvoiceId: bill.invoiceId });
+  await core.clock.run(core.bridge.paymentCancel(id, 1));
+  const ordered = await core.clock.run(core.bridge.billPay(id, bill.id, FROM_BANK));
+  const payment = (ordered.ok && ordered.payment) || expect.unreachable();
+  expect(await pay(core, core, id, payment, payment.idempotencyKey)).toMatchObject({
+    earlier: `€1,180.00 ${DECLINED}.`,
+  });
+  expect(sent()).toEqual([]);
+});
+
+test('of a declined bill beside a deposit that nothing ties to it, only the rest is put before the owner again', async () => {
+  const { core, id } = await startPaying();
+  const bill = await approvedBill(core);
+  addPayment(id, 'deposit', 400, { date: '2026-06-05', partnerName: SUPPLIERS.chandler.name });
+  await askOwner(core, { ...FUEL_PAYMENT, amount: 1180, sourceInvoiceId: bill.invoiceId });
+  const press = (told?: string[]) => core.clock.run(core.bridge.billPay(id, bill.id, { ...FROM_BANK, told }));
+  const asked = await press();
+  const { part, told } = (!asked.ok && asked) || expect.unreachable();
+  const rest = { ...(part ?? expect.unreachable()), fromAccount: EUR_ACCOUNT.number };
+  expect(rest.amount).toBe(780);
+  const refused = { problems: [expect.stringContaining('ask the owner again')] };
+  expect(await pay(core, core, id, rest, undefined, told)).toMatchObject(refused);
+  expect(await press(told)).toMatchObject({ isDeclined: true, rest: { amount: 1180 } });
 });
 
 test('an owner who may pay is only told of what they declined', async () => {

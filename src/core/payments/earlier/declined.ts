@@ -6,6 +6,7 @@ import { declinedAt } from '../approval/decisions';
 import type { PaymentRow } from '../records';
 import { earlierPayments } from './find';
 import type { Owed } from './owed';
+import { isCancelled } from './own-payments';
 import { earlierWords } from './words';
 
 type Declined = ReturnType<typeof earlierPayments>['declined'];
@@ -17,12 +18,12 @@ function wordsOf(declined: Declined, owed: Owed): string {
 
 /**
  * Why it isn't simply paid. An approval that came later counts, which only a bill can have. Owners who pay it themselves have
- * thought again, and are only told.
+ * thought again, and are only told. So is whoever pays what they declined of a request that was cancelled since.
  */
 export async function declinedRefusal(owed: Owed, approvedAt = Number.NaN): Promise<string | null> {
   if (accessOf(owed.mcId)?.role === 'owner') return null;
   const declined = earlierPayments(owed).declined.filter(
-    (row) => !row.isMerelyAlike && !(approvedAt > parseStamp(declinedAt(row))),
+    (row) => !row.isMerelyAlike && !isCancelled(row) && !(approvedAt > parseStamp(declinedAt(row))),
   );
   const isAskedAgain = declined.length > 0 && (await hasDecider(owed.mcId, true));
   return isAskedAgain ? `${wordsOf(declined, owed)} — ask the owner again` : null;

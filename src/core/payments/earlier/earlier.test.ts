@@ -1,5 +1,7 @@
+import { randomUUID } from 'node:crypto';
 import { describe, expect, test } from 'vitest';
 import { backgroundIdle } from '#core/base/background';
+import { keep as keepRates } from '#core/budget/network/rates';
 import { mergeDocumentInto } from '#core/documents/consolidate/fold';
 import { linkDocument } from '#core/documents/links';
 import { listInvoicesCompany } from '#core/documents/lists';
@@ -17,6 +19,7 @@ import { approvedBill, FROM_BANK, startPaying, toldOf } from '#testing/fixtures/
 import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
 import { EUR_ACCOUNT } from '#testing/fixtures/portal';
 import { addCompanyBusiness, connectRevolut, REVOLUT_IBAN } from '#testing/fixtures/revolut';
+import { orderBody } from '#testing/order-rows';
 import { sampleFile } from '#testing/samples';
 import { startSignedIn } from '#testing/sign-in';
 import { companyPaymentRows, markReleased, recordIntent } from '../intents';
@@ -212,6 +215,17 @@ describe('an invoice that was paid', () => {
     expect(sent()).toEqual([]);
   });
 
+  test('in cash on the quay before its invoice was written is known by the order that the cash paid', async () => {
+    const { core, id } = await startPaying();
+    const { id: bill } = await approvedBill(core);
+    const log = logOf(DEMO_COMPANIES.aurelia.uid);
+    log.receive('prov.order', 'qz:prov:ropes', orderBody(118_000, { supplier_name: SUPPLIERS.chandler.name }));
+    const spent = { kind: 'expense', state: 'posted', currency: 'EUR', date: '2026-05-28', amount_minor: -118_000 };
+    log.receive('cash.move', 'qz:cash:quay', { ...spent, order: 'qz:prov:ropes' });
+    const asked = await core.clock.run(core.bridge.billPay(id, bill, FROM_BANK));
+    expect(asked).toMatchObject({ error: expect.stringContaining('in cash on 28 May 2026') });
+  });
+
   test('in dollars that was paid in euros by hand is asked about before anybody matches it', async () => {
     const { core, id } = await startPaying();
     const sourceInvoiceId = addDocument(id, { invoice_number: 'RB-2026/17', total: 1400, currency: 'USD' });
@@ -224,22 +238,28 @@ describe('an invoice that was paid', () => {
     expect(await earlier()).toBeNull();
   });
 
-  test('in part on a request is not said to be owed less than the request still asks for', async () => {
-    const { core, id } = await startPaying();
-    const { bills } = core.sandbox.network;
-    const payee = { name: 'Port Vauban', iban: FUEL_PAYMENT.beneficiaryIban };
-    const asked = { requester: payee.name, qz_ref: 'QZ-1A2B3C', assurance: 'strong', kind: 'request' };
-    const source = { channel: 'qr', payreq: 'qz:rec:1' };
-    const terms = { source, payee, payreq: asked, lock: { payee: true, amount: true } };
-    // Of the €1,000 that it was at first.
-    const money = { amount: '70000', currency: 'EUR', reference: asked.qz_ref };
-    const bill = bills.create(DEMO_COMPANIES.aurelia.uid, { ...terms, money }, null);
-    bills.move(bill, 'requested', 'to_review', null);
-    addPayment(id, 'part', 300, { partnerName: payee.name, narrative: asked.qz_ref });
-    expect(await core.clock.run(core.bridge.billPay(id, bill.id, FROM_BANK))).toMatchObject({
-      error: expect.stringMatching(/€300.00 was paid .*€700.00 is not yet what is left/),
-    });
-  });
+  test.each([
+    [300, 700, /€300.00 was paid .*€700.00 is not yet what is left/],
+    [700, 300, /€700.00 was paid .*If €300.00 is what that has left/],
+  ])(
+    'in part on a request, €%d, is not said to have paid the €%d that it still asks for',
+    async (paid, left, words) => {
+      const { core, id } = await startPaying();
+      const { bills } = core.sandbox.network;
+      const payee = { name: 'Port Vauban', iban: FUEL_PAYMENT.beneficiaryIban };
+      const asked = { requester: payee.name, qz_ref: 'QZ-1A2B3C', assurance: 'strong', kind: 'request' };
+      const source = { channel: 'qr', payreq: 'qz:rec:1' };
+      const terms = { source, payee, payreq: asked, lock: { payee: true, amount: true } };
+      // Of the €1,000 that it was at first.
+      const money = { amount: `${left}00`, currency: 'EUR', reference: asked.qz_ref };
+      const bill = bills.create(DEMO_COMPANIES.aurelia.uid, { ...terms, money }, null);
+      bills.move(bill, 'requested', 'to_review', null);
+      addPayment(id, 'part', paid, { partnerName: payee.name, narrative: asked.qz_ref });
+      expect(await core.clock.run(core.bridge.billPay(id, bill.id, FROM_BANK))).toMatchObject({
+        error: expect.stringMatching(words),
+      });
+    },
+  );
 
   test('is known by its payee, number and amount', async () => {
     const { core, id, sent } = await startPaying();
@@ -327,6 +347,30 @@ test('a refund that may have left already is sent again only on purpose, also un
   expect(await pay(core, core, id, anew, undefined, told)).toMatchObject({ status: 'executed' });
   sql("UPDATE outgoing_payments SET status = 'executed', created_at = '2026-05-15 09:00:00', executed_at = NULL").run();
   expect(await pay(core, core, id, refund)).toMatchObject({ status: 'executed' });
+});
+
+test('a cancelled request that the owner never approved is in no doubt, though nobody is signed in to its bank', async () => {
+  const { core, id } = await startPaying();
+  const bank = await connectRevolut(core, core.mcId, addCompanyBusiness(core).business);
+  async function payCancelled(draft: PaymentDraft, decision?: string) {
+    const asked = await core.bridge.paymentAskOwner(id, draft);
+    const paymentId = (asked.ok && asked.paymentId) || expect.unreachable();
+    if (decision) {
+      await core.clock.run(core.bridge.syncLogNow(null));
+      const [item] = await core.bridge.approvalsList(id);
+      const { paymentRecordId: parent_id, version: fingerprint } = item ?? expect.unreachable();
+      const record = { record_id: randomUUID(), kind: 'approval', parent_id, body: { decision, fingerprint } };
+      core.sandbox.network.records.put(DEMO_COMPANIES.aurelia.uid, record);
+    }
+    await core.clock.run(core.bridge.paymentCancel(id, paymentId));
+    return pay(core, core, bank, { ...draft, fromAccount: REVOLUT_IBAN });
+  }
+  await core.clock.run(core.bridge.bankLogout(id));
+  expect(await payCancelled(FUEL_PAYMENT)).toMatchObject({ status: 'executed' });
+  const other = { beneficiaryName: 'Gozo Market', beneficiaryIban: 'DE89370400440532013000', amount: 77 };
+  expect(await payCancelled({ ...FUEL_PAYMENT, ...other }, 'approved')).toMatchObject({
+    earlier: expect.stringMatching(/did not say what became of it: this Mac is not signed in to it\.$/),
+  });
 });
 
 test('a cancelled payment that its bank is still making stops the same invoice, and asks about another', async () => {
@@ -462,7 +506,8 @@ describe('a bill that was corrected after its file was read', () => {
     const bill = bills.find(DEMO_COMPANIES.aurelia.uid, billId) ?? expect.unreachable();
     bill.body.money.amount = amount;
     bills.move(bill, 'edit', 'approved', DEMO_PEOPLE.manager);
-    return { id, invoiceId, press: () => core.clock.run(core.bridge.billPay(id, billId, FROM_BANK)) };
+    const shown = async () => (await core.clock.run(core.bridge.toPayView(id, true))).open[0]?.restMinor;
+    return { id, invoiceId, shown, press: () => core.clock.run(core.bridge.billPay(id, billId, FROM_BANK)) };
   }
 
   test('offers only what is left of it', async () => {
@@ -475,11 +520,20 @@ describe('a bill that was corrected after its file was read', () => {
   });
 
   test('takes a deposit off only once, where it asks for just what that has left', async () => {
-    const { id, invoiceId, press } = await corrected(1000, '60000');
+    const { id, invoiceId, shown, press } = await corrected(1000, '60000');
     linkDocument(invoiceId, addPayment(id, 'deposit', 400, { date: '2026-06-11' }));
     const answer = await press();
     expect(answer).toMatchObject({ error: expect.stringContaining('€600.00 of €1,000.00 is still owed') });
     expect(answer).toMatchObject({ part: { amount: 600 } });
+    expect(await shown()).toBeNull();
+  });
+
+  test('is still owed where its deposit was paid in dollars', async () => {
+    const { id, invoiceId, shown, press } = await corrected(1000, '20000');
+    keepRates({ latest: null, tables: { '2026-06-11': { USD: '1.1' } } });
+    linkDocument(invoiceId, addPayment(id, 'deposit', 880, { date: '2026-06-11', currency: 'USD' }));
+    expect(await press()).toHaveProperty('part');
+    expect(await shown()).toBeNull();
   });
 
   test('does not ask about the credit by which it was lowered', async () => {

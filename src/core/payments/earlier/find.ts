@@ -63,15 +63,17 @@ export function earlierPayments(given: Owed): Found {
     const found = likely.find(({ id }) => id === row.sent.id);
     return row.isForIt || found ? [{ ...row, isMerelyAlike: found?.isMerelyAlike }] : [];
   };
-  const cancelled = own.filter(isCancelled).flatMap(forIt);
   const declined = own.filter(isDeclined).flatMap(forIt);
+  const cancelled = own.filter((row) => isCancelled(row) && !isDeclined(row)).flatMap(forIt);
   const apart = new Set([...cancelled, ...declined].map(({ sent }) => sent.id));
   const earlier = [...certain, ...credit, ...likely.filter(({ id }) => !apart.has(id))];
-  const isLastWord = (no: Own) =>
+  // Of what may be for something else, cancelling the request ends the question.
+  const stands = (no: Own) =>
+    !(isCancelled(no) && no.isMerelyAlike) &&
     !own.some((other) => other.isSure && isSameSum(other, no) && lastApprovedAt(other) > text(declinedAt(no)));
   const isSilent = !earlier.some(({ standing, isMerelyAlike }) => standing === 'paid' && !isMerelyAlike);
   const said = isSilent && !cameBack(owed, own) ? documents.flatMap(otherwisePaid) : [];
-  return { earlier: uniqueBy([...earlier, ...said], ({ id }) => id), cancelled, declined: declined.filter(isLastWord) };
+  return { earlier: uniqueBy([...earlier, ...said], ({ id }) => id), cancelled, declined: declined.filter(stands) };
 }
 
 function cameBack({ document }: Wanted, own: readonly Recorded[]): boolean {

@@ -27,6 +27,14 @@ export interface Recorded extends PaymentRow {
   sent: Sent;
 }
 
+interface OwnRow extends PaymentRow {
+  invoiceNumber: string | null;
+  paper: number | null;
+  paperType: string | null;
+  /** The least that anybody got of a settlement without fees. */
+  leastPay: number | null;
+}
+
 /** All of the app's own payments that may be for it, but the one that is to pay it now. `lines` tell what they were matched to. */
 export function recordedFor(owed: Wanted, lines: ReturnType<typeof sentTo>): Recorded[] {
   const leftOfLine = new Map(
@@ -34,8 +42,10 @@ export function recordedFor(owed: Wanted, lines: ReturnType<typeof sentTo>): Rec
   );
   const scope = scopeSql(owed.mcId, 'payment.managed_client_id');
   const { sourceInvoiceId = null, billId = null, key = null } = owed;
-  const rows = sql<PaymentRow & { invoiceNumber: string | null; paper: number | null; paperType: string | null }>(
-    `SELECT payment.*, document.invoice_number AS invoiceNumber, document.id AS paper, ${PAPER_TYPE} AS paperType
+  const rows = sql<OwnRow>(
+    `SELECT payment.*, document.invoice_number AS invoiceNumber, document.id AS paper, ${PAPER_TYPE} AS paperType,
+       (SELECT min(net_cents) / 100.0 FROM payroll_settlements AS settled CROSS JOIN payroll_payslips ON settlement_id = settled.id
+        WHERE settled.document_id = document.id AND fees_cents = 0) AS leastPay
      FROM outgoing_payments AS payment LEFT JOIN parsed_invoices AS document ON document.id = payment.source_invoice_id
      WHERE ${scope.sql} AND payment.idempotency_key IS NOT ? ORDER BY payment.created_at, payment.id`,
   ).all(...scope.args, key);
@@ -52,7 +62,9 @@ export function recordedFor(owed: Wanted, lines: ReturnType<typeof sentTo>): Rec
     const isRequest = Boolean(owed.invoiceNumber) && requestNamedIn(row.reference) !== null;
     const isOther = !isSameSum(owed, row) || namesSibling(text(row.reference), owed.invoiceNumber);
     const isBilled = row.bill_id !== null && isOther && !isRequest;
-    const isAccounted = (row.paper !== null || isBilled) && isOfAnother(row.paperType, owed.paperType);
+    // What is less than anybody's pay is the payroll company's fee.
+    const isFee = row.leastPay !== null && row.currency === owed.currency && owed.whole < row.leastPay;
+    const isAccounted = isFee || ((row.paper !== null || isBilled) && isOfAnother(row.paperType, owed.paperType));
     const [matched = amount] = bankIdsOf(row).flatMap((id) => leftOfLine.get(id) ?? []);
     const left = isAccounted ? 0 : matched;
     // Another paper may be a copy, or the next bill under a contract's number.

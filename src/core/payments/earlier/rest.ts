@@ -1,8 +1,10 @@
 /** What is left to pay of a sum. */
 import { totalAsPaid } from '#core/documents/as-paid';
+import type { DocumentRow } from '#core/documents/rows';
 import { sumBy } from '#shared/collections';
 import { roundMoney } from '#shared/money';
-import { numberOr } from '#shared/values';
+import { compareText } from '#shared/text';
+import { numberOr, text } from '#shared/values';
 import type { EarlierPayment } from './payment';
 
 /** What a cash discount or a bank's fee may have left unpaid. */
@@ -14,7 +16,7 @@ export const NEGLIGIBLE_REST = 0.03;
  */
 type Rest = number | 'some' | 'unknown';
 
-type Paid = Pick<EarlierPayment, 'amount' | 'currency'> & { day?: string | null };
+type Paid = Pick<EarlierPayment, 'amount' | 'currency' | 'isCredit'> & { day?: string | null };
 
 /** What money in its own currency has left of it. */
 function restAtMost(total: number, currency: string, paid: readonly Paid[]): number {
@@ -23,22 +25,54 @@ function restAtMost(total: number, currency: string, paid: readonly Paid[]): num
   return rest > total * NEGLIGIBLE_REST ? rest : 0;
 }
 
+/** Money in another currency beside a sum in that, by the rate of its day. Null without a rate. */
+function besideMoney(sum: number, currency: string, abroad: readonly Paid[]): { asked: number; paid: number } | null {
+  const [first] = abroad;
+  if (!first?.day || abroad.some((each) => each.currency !== first.currency)) return null;
+  const paid = sumBy(abroad, ({ amount }) => amount);
+  const asked = totalAsPaid({ total: sum, currency, paid, paid_in: first.currency, paid_on: first.day });
+  return asked === null ? null : { asked, paid };
+}
+
 export function restOf(total: number, currency: string, paid: readonly Paid[]): Rest {
   const rest = restAtMost(total, currency, paid);
   const abroad = paid.filter((each) => each.currency !== currency);
-  const [first] = abroad;
-  if (rest === 0 || !first) return rest;
-  if (!first.day || abroad.some((each) => each.currency !== first.currency)) return 'unknown';
-  const exchanged = sumBy(abroad, ({ amount }) => amount);
-  const asked = totalAsPaid({ total: rest, currency, paid: exchanged, paid_in: first.currency, paid_on: first.day });
-  if (asked === null) return 'unknown';
-  return asked <= exchanged ? 0 : 'some';
+  if (rest === 0 || abroad.length === 0) return rest;
+  const sums = besideMoney(rest, currency, abroad);
+  if (!sums) return 'unknown';
+  return sums.asked <= sums.paid ? 0 : 'some';
 }
 
 /** What somebody has to pay beside these. Without a rate that is nothing, since nobody could ever show that it was paid. */
 export function restToPay(total: number, currency: string, paid: readonly Paid[]): number {
   const rest = restOf(total, currency, paid);
   return rest === 'some' ? restAtMost(total, currency, paid) : numberOr(rest, 0);
+}
+
+/** Whether payments come to just that sum, as far as the rates tell. */
+function comeTo(sum: number, currency: string, paid: readonly Paid[]): boolean {
+  const abroad = paid.filter((each) => each.currency !== currency);
+  const own = sumBy(paid, (each) => (each.currency === currency ? each.amount : 0));
+  const open = roundMoney(sum - own, currency);
+  const sums = open > 0 && abroad.length > 0 ? besideMoney(open, currency, abroad) : null;
+  return sums ? sums.asked === sums.paid : open === 0;
+}
+
+/**
+ * What a bill comes to. People may have corrected what was read on its paper, also to just what its first payments had left of that.
+ * Then these are taken off already.
+ */
+export function wholeOfBill(
+  { amount: asked, currency }: Pick<Paid, 'amount' | 'currency'>,
+  paper: Pick<DocumentRow, 'total' | 'currency'> | null | undefined,
+  payments: readonly Paid[],
+): number {
+  const read = paper?.currency === currency ? numberOr(paper.total, 0) : 0;
+  const placeOf = ({ isCredit, day }: Paid) => `${isCredit ? 1 : 0} ${text(day)}`;
+  const inOrder = payments.toSorted((one, other) => compareText(placeOf(one), placeOf(other)));
+  const isRest =
+    read > asked && inOrder.some((_, index) => comeTo(read - asked, currency, inOrder.slice(0, index + 1)));
+  return isRest ? read : asked;
 }
 
 /** What waits for somebody, or is on its way, is owed until its bank has taken it. So is what may have been paid. */

@@ -2,12 +2,14 @@
 import type { LoggedMove } from '#core/cash/book/logged-moves';
 import { expensesOf, spentOn } from '#core/cash/book/spent';
 import { documentsOfFiles } from '#core/documents/consolidate/identity';
+import { isWagesPaper } from '#core/documents/rights';
 import { type DocumentRow, documentRow } from '#core/documents/rows';
+import { orderOf, suppliersOf } from '#core/provisioning/store/records';
 import { primaryOf } from '#core/store/companies';
 import { shaOfDocQzid } from '#shared/doc-qzid';
 import { fromMinor } from '#shared/money';
 import { isKeyOf, parseJson, record, text } from '#shared/values';
-import { billsOfDocuments, isBillPaid } from '../bills/filing/papers';
+import { billsOfDocuments, billsPaidOutside, isBillPaid } from '../bills/filing/papers';
 import type { Wanted } from './owed';
 import type { EarlierPayment } from './payment';
 import { isSameSum } from './same-invoice';
@@ -19,10 +21,14 @@ const PAID_WITH = { cash: 'in cash', own: 'with somebody’s own money', card: '
 
 /** What an export or To Pay says of a document that no transfer has paid. */
 export function otherwisePaid(document: DocumentRow): EarlierPayment[] {
-  const { id, managed_client_id: mcId, total, currency, parsed_json } = document;
+  const { id, managed_client_id: mcId, invoice_number: number, total, currency, parsed_json } = document;
   const paidWith = record(record(parseJson(parsed_json)).import).paid_with;
-  const bill = billsOfDocuments(primaryOf(mcId)).get(id);
-  const isPaidBill = bill && isBillPaid(primaryOf(mcId), bill);
+  const primary = primaryOf(mcId);
+  const bill = billsOfDocuments(primary).get(id);
+  // Somebody may have scanned a payslip, and marked that bill as paid.
+  const isScanPaid = () =>
+    isWagesPaper(document) && billsPaidOutside(primary).some(({ invoiceNumber }) => invoiceNumber === number);
+  const isPaidBill = bill ? isBillPaid(primary, bill) : isScanPaid();
   const how = isKeyOf(paidWith, PAID_WITH) ? PAID_WITH[paidWith] : isPaidBill ? 'as a bill in To Pay' : null;
   // People mark bills as paid later, and an export names no day.
   return how && total && currency
@@ -42,19 +48,28 @@ export function paidInCash(
   return new Map([...spent].map(([document, moves]) => [document, moves.map(ofMove)]));
 }
 
-function paperNamed(mcId: number, qzid: string | null): DocumentRow | null {
+/** The document of a program id. */
+export function paperNamed(mcId: number, qzid: string | null): DocumentRow | null {
   const sha256 = shaOfDocQzid(text(qzid));
   const [paper] = sha256 ? documentsOfFiles(mcId, [sha256]) : [];
   return paper ? documentRow(paper.id) : null;
 }
 
-/** What was spent in cash of the very sum. Its slip tells who got it, and may be of the same purchase as the invoice. */
+/** Who got the cash that paid an order. */
+function supplierOf(mcId: number, order: string | null): string | null {
+  const body = order ? orderOf(mcId, order)?.body : null;
+  const supplier = body?.supplier && suppliersOf(mcId).find(({ qzid }) => qzid === body.supplier);
+  return supplier ? supplier.body.name : (body?.supplier_name ?? null);
+}
+
+/** What was spent in cash of the very sum. Its slip or order tells who got it. The slip may be of the same purchase as the invoice. */
 export function spentInCash(owed: Wanted): Sent[] {
   return expensesOf(primaryOf(owed.mcId)).flatMap((move) => {
     const spent = ofMove(move);
     if (!isSameSum(owed, spent)) return [];
     const paper = paperNamed(owed.mcId, move.doc);
-    const says = { ...spent, beneficiaryName: paper?.vendor_name, reference: move.what };
+    const beneficiaryName = paper?.vendor_name ?? supplierOf(owed.mcId, move.order);
+    const says = { ...spent, beneficiaryName, reference: move.what };
     const copy = owed.copies.find(({ id }) => id === paper?.id);
     const left = paper && isOfAnother(paper.document_type, owed.paperType) ? 0 : spent.amount;
     return sentFor(owed, { ...spent, says, left, copy });

@@ -130,7 +130,9 @@ describe('the view', () => {
     await core.sync();
     const open = async () => (await clock.run(bridge.toPayView(mcId))).open[0];
     const bill = receive(core, '102000');
-    expect(await open()).toMatchObject({ order: { order, link: 'proposed', tolerance: { result: 'ok' } } });
+    const proposed = { order, link: 'proposed', tolerance: { result: 'ok' } };
+    // The order is committed already, so of the bill only what it asks beyond that is new.
+    expect(await open()).toMatchObject({ order: proposed, check: { addsMinor: 2000 } });
     expect(await bridge.toPayOrders(mcId, bill.id)).toMatchObject([{ order, link: 'proposed' }]);
 
     expect(await clock.run(bridge.toPayLink(mcId, bill.id, 'qz:order:gone'))).toMatchObject({
@@ -275,15 +277,21 @@ describe('the view', () => {
     expect(await added()).toBe(90_000);
   });
 
-  test('an invoice for what a pro forma has asked already adds nothing', async () => {
+  test.for([
+    ['the whole was asked ahead, and is asked once more', 100_000, [], 100_000, 0],
+    ['the whole was asked ahead, and the first delivery is invoiced', 100_000, [], 40_000, 0],
+    ['after a deposit and a first delivery, the last one is invoiced', 50_000, [40_000], 60_000, 10_000],
+  ] as const)('what a pro forma has asked already adds nothing: %s', async ([, ahead, before, asked, adds]) => {
     const core = await startProvisioning('manager');
     const order = await core.order(100_000);
-    const ahead = receive(core, '100000', { kind: 'proforma', budget: { order } });
-    core.sandbox.network.bills.move(ahead, 'pay', 'paid', DEMO_PEOPLE.captain);
-    const invoice = receive(core, '100000', { budget: { order } });
+    for (const [index, amount] of [ahead, ...before].entries()) {
+      const paid = receive(core, String(amount), { ...(index === 0 && { kind: 'proforma' }), budget: { order } });
+      core.sandbox.network.bills.move(paid, 'pay', 'paid', DEMO_PEOPLE.captain);
+    }
+    const invoice = receive(core, String(asked), { budget: { order } });
     await core.sync();
     const { open } = await core.clock.run(core.bridge.toPayView(core.mcId, true));
-    expect(open.find(({ bill }) => bill === invoice.id)?.check).toMatchObject({ addsMinor: 0 });
+    expect(open.find(({ bill }) => bill === invoice.id)?.check).toMatchObject({ addsMinor: adds });
   });
 
   test('offers the supplier’s latest orders too, since a last invoice can come once they count as billed', async () => {

@@ -3,6 +3,7 @@ import { readFileSync, rmSync } from 'node:fs';
 import { describe, expect, test } from 'vitest';
 import { backgroundIdle } from '#core/base/background';
 import { listInvoices } from '#core/documents/lists';
+import { updateDocument } from '#core/documents/rows';
 import { categoryOf } from '#core/ledger/transactions';
 import { recordIdFor } from '#core/network/keys';
 import { approvalFingerprintV2 } from '#core/payments/approval/fingerprint';
@@ -12,9 +13,12 @@ import { payrollFor, payslipsOf } from '#core/statements/tax-pack/payroll';
 import { sql } from '#core/store/db';
 import { updateConnectorSecrets } from '#core/store/secret-files';
 import { DEMO_PEOPLE } from '#sandbox/demo/people';
+import { SUPPLIERS } from '#sandbox/model/samples/parties';
 import { HOUR_MS, MINUTE_MS } from '#shared/days';
 import type { PayrollDraft } from '#shared/payroll/records';
 import { connectBank, signInToBank } from '#testing/fixtures/bank';
+import { addDocument } from '#testing/fixtures/documents';
+import { approvedBill, FROM_BANK, startPaying } from '#testing/fixtures/paying';
 import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
 import { CREW_AGENCY, hire, MATE, PERIOD } from '#testing/fixtures/payroll';
 import { addCompanyBusiness, connectRevolut, REVOLUT_IBAN } from '#testing/fixtures/revolut';
@@ -325,6 +329,11 @@ describe('issuing and paying', { timeout: 120_000 }, () => {
     expect(apart.map(({ id }) => id)).toContain(slipDocument);
     expect(apart.map(({ id }) => id)).not.toContain(documentId);
     await expect(bridge.invoiceDelete(slipDocument)).rejects.toThrow('Payroll has issued this');
+    // As whoever printed and scanned it may send it in.
+    const scan = addDocument(mcId, { invoice_number: fromRecords.reference, total: 900, document_type: 'other' });
+    const fromScan = { ...fromRecords, sourceInvoiceId: scan };
+    expect(await bridge.paymentEarlier(mcId, fromScan)).toContain('pay the provider settlement instead');
+    await bridge.invoiceDelete(scan);
 
     const part = { managed_client_id: mcId, idempotency_key: 'part', source_invoice_id: documentId, currency: 'EUR' };
     const partId = insertRow('outgoing_payments', { ...part, status: 'executed', amount: 1000 });
@@ -335,6 +344,56 @@ describe('issuing and paying', { timeout: 120_000 }, () => {
     expect(owed.draft).toMatchObject({ amount: 4050, reference: `Payroll June 2026 — 3 employees — ${ref}` });
     const paid = { status: 'paid', transferId: (await payFromPortal(core, owed)).bankTransferId };
     expect(await bridge.payrollRunsList(mcId)).toMatchObject([{ settlements: [paid], payslips: [paid, paid, paid] }]);
+  });
+
+  test('a payslip that somebody scanned and sent to To Pay is paid once', async () => {
+    const { core, id, holder, sent } = await startPaying();
+    const { bridge, clock } = core;
+    holder.state.documentsMandatoryFrom = 0;
+    await hire(core, {});
+    // Another Mac issued it too, and its paper no longer stands.
+    addDocument(id, { invoice_number: `QZY-${id}-202606-1`, document_type: 'payslip' });
+    const { ref, documentId } = await bridge.payrollPayslipIssue(id, 1);
+    // As on a colleague's Mac, which the file has not reached.
+    updateDocument(documentId ?? 0, { file_path: '' });
+    const vendor = { ...SUPPLIERS.chandler, name: 'Ana Horvat', iban: MATE.employeeIban };
+    const bill = await approvedBill(core, { number: ref, vendor, total: 4500 });
+    const ordered = await clock.run(bridge.billPay(id, bill.id, FROM_BANK));
+    if (!ordered.ok || !ordered.payment) throw new Error(JSON.stringify(ordered));
+    const { payment } = ordered;
+    expect(await pay(core, core, id, payment, payment.idempotencyKey)).toMatchObject({ status: 'executed' });
+    await expect(bridge.payrollPayslipPayDraft(id, 1)).rejects.toThrow('This has been paid already');
+    expect(sent()).toEqual([4500]);
+    const scans = (await bridge.invoiceList(id)).filter(({ withoutPayment }) => withoutPayment === 'scan');
+    expect(scans.map((each) => each.id)).toEqual([bill.invoiceId]);
+  });
+
+  test('To Pay knows that Payroll has paid the payslip that somebody scanned', async () => {
+    const { core, id, sent } = await startPaying();
+    const { bridge, clock } = core;
+    await hire(core, {});
+    const { ref } = await bridge.payrollPayslipIssue(id, 1);
+    const vendor = { ...SUPPLIERS.chandler, name: 'Ana Horvat', iban: MATE.employeeIban };
+    const bill = await approvedBill(core, { number: ref, vendor, total: 4500 });
+    const { draft } = await bridge.payrollPayslipPayDraft(id, 1);
+    await pay(core, core, id, { ...draft, fromAccount: FROM_BANK.fromAccount });
+    expect((await clock.run(bridge.toPayView(id, true))).open).toMatchObject([{ restMinor: 0 }]);
+    expect(await clock.run(bridge.billPay(id, bill.id, FROM_BANK))).toMatchObject({ ok: false });
+    expect(sent()).toEqual([4500]);
+  });
+
+  test('a payslip whose scan was marked as paid in To Pay is asked about', async () => {
+    const { core, id } = await startPaying();
+    const { bridge, clock } = core;
+    await hire(core, {});
+    const { ref } = await bridge.payrollPayslipIssue(id, 1);
+    const { draft } = await bridge.payrollPayslipPayDraft(id, 1);
+    expect(await bridge.paymentEarlier(id, draft)).toBeNull();
+    const vendor = { ...SUPPLIERS.chandler, name: 'Ana Horvat', iban: MATE.employeeIban };
+    const bill = await approvedBill(core, { number: ref, vendor, total: 4500 });
+    expect(await clock.run(bridge.billPay(id, bill.id, { method: 'outside' }))).toMatchObject({ state: 'paid' });
+    await clock.run(bridge.syncLogNow(null));
+    expect(await bridge.paymentEarlier(id, draft)).toContain('€4,500.00 was paid as a bill in To Pay');
   });
 
   test('a payslip that is computed again during its print is not issued with other figures than it says', async () => {

@@ -33,7 +33,8 @@ function itemKey({ contractId, period }: Pick<Payslip, 'contractId' | 'period'>)
 function payslipsWhere(column: 'managed_client_id' | 'run_id' | 'settlement_id' | 'id', value: number, mcId: number) {
   const items = Map.groupBy(storedItems(mcId), itemKey);
   const rows = sql<PayslipRow>(
-    `SELECT slip.id, run_id AS runId, contract_id AS contractId, employee_name AS employeeName, period, slip.currency,
+    `SELECT slip.id, run_id AS runId, contract_id AS contractId, employee_id AS employeeId, employee_name AS employeeName,
+       start_date AS startDate, end_date AS endDate, period, slip.currency,
        gross_cents / 100.0 AS gross, net_cents / 100.0 AS net, employer_cost_cents / 100.0 AS employerCost,
        slip.rule_pack AS rulePack, slip.rule_version AS ruleVersion, computation_json AS computation, ref,
        pdf_path AS pdfPath, document_id AS documentId, payment_id AS paymentId, transfer_id AS transferId, slip.status,

@@ -1,5 +1,6 @@
 /** Wages that were sent outside the app, before anybody has said whom they paid. */
 import { isKeptOff } from '#core/documents/links/decisions';
+import { IS_WAGES_PAPER } from '#core/documents/rights';
 import { type LedgerPayment, paymentsWhere } from '#core/payments/earlier/ledger';
 import { dayOf } from '#shared/budget/engine/calendar';
 import { sumBy } from '#shared/collections';
@@ -14,6 +15,9 @@ const PAID_WITHIN_MONTHS = 3;
 /** What is less of somebody's pay repays their taxis and tools. */
 export const LEAST_PART = 0.1;
 
+/** By which part a payroll company's own invoice may differ from its settlement. */
+const INVOICE_DIFFERS = 0.25;
+
 /** Of more, it would take too long to try who may share a transfer. */
 const MOST_SUMS = 2_000;
 
@@ -27,18 +31,22 @@ const WAGES = `(txn.category = 'Payroll & crew'
 const IS_KNOWN = `(link.created_by = 'manual' OR instr(txn.data, document.invoice_number)
   OR EXISTS (SELECT 1 FROM outgoing_payments WHERE source_invoice_id = document.id))`;
 
-/**
- * Wages that are tied to no paper, or only to that of other pay than is asked for. A bank's confirmation that is on a payment
- * says nothing of whom it paid, nor does a payslip in whose place another device's stands.
- */
-const wagesWithout = (pay: string) => `txn.date >= ? AND ${WAGES} AND NOT EXISTS (
+/** A bank's confirmation that is on a payment says nothing of whom it paid. */
+const isTiedTo = (paper: string) => `EXISTS (
   SELECT 1 FROM document_links AS link JOIN parsed_invoices AS document ON document.id = link.invoice_id
   WHERE link.managed_client_id = txn.managed_client_id AND link.transfer_id = txn.transfer_id AND link.status = 'active'
-    AND link.role <> 'payment_proof' AND (document.document_type IS NOT 'payslip' OR ${IS_KNOWN} AND document.id IN (
-      SELECT document_id FROM payroll_payslips WHERE ${pay} UNION ALL SELECT document_id FROM payroll_settlements WHERE ${pay})))`;
+    AND link.role <> 'payment_proof' AND ${paper})`;
+
+/** A payslip in whose place another device's stands says nothing either, nor does a scan of one. */
+const HAS_INVOICE = isTiedTo(`document.document_type IS NOT 'payslip' AND NOT ${IS_WAGES_PAPER}`);
+
+/** Wages that are tied to no other pay than is asked for. */
+const wagesWithout = (pay: string) =>
+  `txn.date >= ? AND ${WAGES} AND NOT ${isTiedTo(`${IS_KNOWN} AND document.id IN (
+  SELECT document_id FROM payroll_payslips WHERE ${pay} UNION ALL SELECT document_id FROM payroll_settlements WHERE ${pay})`)}`;
 
 export function unmatchedWages(mcId: number, sincePeriod: string): LedgerPayment[] {
-  return paymentsWhere(mcId, wagesWithout('true'), `${sincePeriod}-01`);
+  return paymentsWhere(mcId, `${wagesWithout('true')} AND NOT ${HAS_INVOICE}`, `${sincePeriod}-01`);
 }
 
 /** Whether somebody has said that the line is for something else. */
@@ -52,9 +60,12 @@ function isTakenOff({ documentId }: Pay, line: LedgerPayment): boolean {
  */
 export function perhapsPay(mcId: number, pay: SentPay, advances: ReadonlySet<string>): LedgerPayment[] {
   const filed = `${wagesWithout("status = 'paid'")} AND txn.date <= ? AND -txn.amount > ?
-    AND (txn.category = 'Payroll & crew' OR round(-txn.amount * 100) = ?)`;
+    AND (txn.category = 'Payroll & crew' OR round(-txn.amount * 100) = ?)
+    AND (NOT ${HAS_INVOICE} OR abs(txn.amount / ? + 1) < ?)`;
   const until = endOfMonth(addMonths(`${pay.period}-01`, 1));
-  const sent = paymentsWhere(mcId, filed, `${pay.period}-01`, until, (pay.cents / 100) * LEAST_PART, pay.owed);
+  const whole = pay.cents / 100;
+  const sums = [whole * LEAST_PART, pay.owed, whole, INVOICE_DIFFERS];
+  const sent = paymentsWhere(mcId, filed, `${pay.period}-01`, until, ...sums);
   const isOther = (line: LedgerPayment) => isTakenOff(pay, line) || (advances.has(line.key) && !isOfSum(pay, line));
   return sent.filter((line) => isWith(pay, line) && !isOther(line));
 }

@@ -12,12 +12,14 @@ import { startVaultDevices } from '#testing/vault';
 
 describe('nobody is paid for days that are not owed without a word', { timeout: 120_000 }, () => {
   test.each([
-    { what: 'overlap', ends: null, begins: '2026-06-01', net: 4500 },
-    { what: 'follow each other', ends: '2026-06-15', begins: '2026-06-16', net: 2250 },
-  ])('twice, by contracts that $what', async ({ what, ends, begins, net }) => {
+    { what: 'overlap', old: {}, renewed: { startDate: '2026-06-01' }, net: 4500 },
+    { what: 'overlap, and name them otherwise', old: {}, renewed: { employeeName: 'Ana Marija Horvat' }, net: 4500 },
+    { what: 'begin late', old: { startDate: '2026-06-16' }, renewed: { startDate: '2026-06-16' }, net: 2250 },
+    { what: 'follow each other', old: { endDate: '2026-06-15' }, renewed: { startDate: '2026-06-16' }, net: 2250 },
+  ])('twice, by contracts that $what', async ({ what, old, renewed, net }) => {
     const { core, id, sent } = await startPaying();
     const { bridge } = core;
-    await hire(core, { endDate: ends }, { startDate: begins });
+    await hire(core, old, renewed);
     for (const payslip of [1, 2]) await bridge.payrollPayslipIssue(id, payslip);
     const send = async (payslip: number, told?: string[]) => {
       const { draft } = await bridge.payrollPayslipPayDraft(id, payslip);
@@ -25,8 +27,9 @@ describe('nobody is paid for days that are not owed without a word', { timeout: 
     };
     expect(await send(1)).toMatchObject({ status: 'executed' });
     let second = await send(2);
-    if (what === 'overlap') {
-      const earlier = `For the same days of June 2026, Ana Horvat has been paid, or will be, with QZY-${id}-202606-1.`;
+    if (what !== 'follow each other') {
+      const { employeeName = 'Ana Horvat' } = renewed;
+      const earlier = `For the same days of June 2026, ${employeeName} has been paid, or will be, with QZY-${id}-202606-1.`;
       expect(second).toMatchObject({ status: 'paid_before', earlier });
       expect(sent()).toEqual([net]);
       // They may have two jobs.
@@ -39,9 +42,15 @@ describe('nobody is paid for days that are not owed without a word', { timeout: 
   test('for days after their last, which somebody entered once the month was approved', async () => {
     const { core, id, sent } = await startPaying();
     const { bridge } = core;
-    const run = await hire(core, {});
+    const providerId = (await bridge.payrollProviderSave(id, CREW_AGENCY))?.id;
+    const bo = { employeeName: 'Bo', employeeIban: 'DE02120300000000202051', providerId };
+    const run = await hire(core, {}, bo);
     await bridge.payrollRunApprove(id, run.id);
     await bridge.payrollPayslipIssue(id, 1);
+    await bridge.payrollSettlementIssue(id, 1);
+    await bridge.payrollContractSave(id, { ...MATE, ...bo, id: 2, status: 'ended', endDate: '2026-06-10' });
+    const settlement = await bridge.payrollSettlementPayDraft(id, 1);
+    expect(await bridge.paymentEarlier(id, settlement.draft)).toMatch(/^Bo’s contract is until 10 Jun 2026/);
     await bridge.payrollContractSave(id, { ...MATE, id: 1, status: 'ended', endDate: '2026-06-10' });
     const { draft } = await bridge.payrollPayslipPayDraft(id, 1);
     const send = (amount: number) => pay(core, core, id, { ...draft, amount, fromAccount: EUR_ACCOUNT.number });
@@ -56,7 +65,7 @@ describe('nobody is paid for days that are not owed without a word', { timeout: 
     const { core, id } = await startPaying();
     const { bridge } = core;
     await hire(core, { employeeName: 'Ana van Horvat' });
-    const spent = (amount: number, what: string) => {
+    const spent = (amount: number, what: string, category?: string) => {
       const move = {
         kind: 'expense',
         state: 'posted',
@@ -64,12 +73,13 @@ describe('nobody is paid for days that are not owed without a word', { timeout: 
         date: '2026-06-12',
         amount_minor: -amount * 100,
       };
-      logOf(AURELIA).receive('cash.move', `qz:cash:${amount}`, { ...move, what });
+      logOf(AURELIA).receive('cash.move', `qz:cash:${amount}`, { ...move, what, category });
     };
     spent(1500, 'Half of June, Ana');
     spent(1600, 'Half of June, Bo');
     spent(40, 'Taxi for Ana');
     spent(900, 'Van hire');
+    spent(800, 'Two nights at Marina Ana', 'Berthing & port');
     const earlier = async () => {
       const { draft } = await bridge.payrollPayslipPayDraft(id, 1);
       return bridge.paymentEarlier(id, draft);

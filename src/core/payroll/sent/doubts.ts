@@ -4,15 +4,14 @@
  */
 import { primaryOf } from '#core/store/companies';
 import { sql } from '#core/store/db';
+import { round2 } from '#shared/money';
 import type { PaymentDraft } from '#shared/payment-draft';
-import { hasSameName } from '#shared/payroll/people';
-import { isForSameDays, periodBounds, periodLabel } from '#shared/payroll/periods';
+import { hasSameName, payForSameDays } from '#shared/payroll/people';
+import { periodBounds, periodLabel } from '#shared/payroll/periods';
 import type { Payslip, Settlement } from '#shared/payroll/records';
 import { joinWords } from '#shared/text';
-import { isPresent } from '#shared/values';
 import { shortDayText } from '#shared/written-days';
 import { coveredDays } from '../computation/days';
-import { getContract } from '../contracts';
 import { notYetSent, paymentsFor } from '../left-to-pay';
 import { slipsForRun } from '../payslips/store';
 import { settlementsForRun } from '../settlements/store';
@@ -37,10 +36,9 @@ function peopleOf(paper: Paper, payslips: readonly Payslip[]): Person[] {
 }
 
 /** What a settlement pays without their payslip is what that says. */
-function isPaidTwice(one: Person, other: Person): boolean {
-  if (!hasSameName(one.name, other.name)) return false;
-  const both = [one.payslip, other.payslip].filter(isPresent);
-  return both.length < 2 || isForSameDays(both);
+function isPaidTwice({ name, payslip }: Person, other: Person): boolean {
+  if (payslip && other.payslip) return payForSameDays(payslip, other.payslip);
+  return hasSameName(name, other.name);
 }
 
 function isPaidOrUnderWay({ status, transferId, documentId }: Paper): boolean {
@@ -60,15 +58,14 @@ function paidWithAnother(paper: Paper, papers: readonly Paper[], payslips: reado
     });
 }
 
-/** More than is due by a last day that was entered once the payslip was closed. */
-function paidPastTheirEnd(mcId: number, payslip: Payslip, amount: number): string[] {
-  const { contractId, daysWorked, net, employeeName, period, documentId } = payslip;
-  const contract = getContract(mcId, contractId);
-  if (!contract?.endDate || contract.endDate >= periodBounds(period).end) return [];
-  const days = coveredDays(contract, period, 'calendar-days').daysWorked;
+/** More than is due by a last day that was entered once the payslip was closed. A settlement pays the whole. */
+function paidPastTheirEnd(payslip: Payslip, amount: number): string[] {
+  const { daysWorked, net, employeeName, endDate, period, documentId } = payslip;
+  if (!endDate || endDate >= periodBounds(period).end) return [];
+  const days = coveredDays(payslip, period, 'calendar-days').daysWorked;
   const paid = net - (notYetSent(documentId) ?? net);
-  if (days >= daysWorked || paid + amount <= (net * days) / daysWorked) return [];
-  const until = shortDayText(contract.endDate);
+  if (days >= daysWorked || round2(paid + amount) <= round2((net * days) / daysWorked)) return [];
+  const until = shortDayText(endDate);
   return [
     `${employeeName}’s contract is until ${until}, but this payslip is for ${daysWorked} days of ${periodLabel(period)}`,
   ];
@@ -94,7 +91,10 @@ export function doubtsOfPay(payerId: number, paid: Paid): string[] {
     (each.documentId !== null && each.documentId === paid.sourceInvoiceId);
   const paper = papers.find(isIt);
   if (!paper) return [];
-  const twice = paidWithAnother(paper, papers, payslips);
-  if (!isPayslip(paper)) return twice;
-  return [...twice, ...paidPastTheirEnd(mcId, paper, paid.amount), ...wagesInCash(mcId, paper)];
+  const theirs = peopleOf(paper, payslips).flatMap(({ payslip }) => payslip ?? []);
+  return [
+    ...paidWithAnother(paper, papers, payslips),
+    ...theirs.flatMap((payslip) => paidPastTheirEnd(payslip, payslip === paper ? paid.amount : payslip.net)),
+    ...theirs.flatMap((payslip) => wagesInCash(mcId, payslip)),
+  ];
 }

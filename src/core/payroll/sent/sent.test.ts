@@ -12,8 +12,9 @@ import { sql } from '#core/store/db';
 import type { BankTransaction } from '#shared/bank-records';
 import { MINUTE_MS } from '#shared/days';
 import { connectBank } from '#testing/fixtures/bank';
+import { addDocument } from '#testing/fixtures/documents';
 import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
-import { hire, MATE, PERIOD } from '#testing/fixtures/payroll';
+import { CREW_AGENCY, hire, MATE, PERIOD } from '#testing/fixtures/payroll';
 import { USD_ACCOUNT } from '#testing/fixtures/portal';
 import { bankTransaction } from '#testing/ledger';
 import { startSignedIn } from '#testing/sign-in';
@@ -270,6 +271,36 @@ describe('what the banks show as paid', { timeout: 120_000 }, () => {
     add({ id: 'late', partnerName: 'Cy', amount: -2000, date: '2026-06-20' });
     const late = { earlier: expect.stringContaining('€2,000.00 was paid') };
     expect(await told()).toMatchObject([{}, null, late, late]);
+  });
+
+  test('whoever pays a salary is told of wages that were tied to a scan of its payslip', async () => {
+    const core = await startSignedIn({ companies: ['aurelia'] });
+    const { bridge, mcId } = core;
+    await hire(core, {});
+    const { ref } = await bridge.payrollPayslipIssue(mcId, 1);
+    const scan = addDocument(mcId, { invoice_number: ref, total: 4500, document_type: 'other' });
+    upsertTransactions(mcId, [bankTransaction({ id: 'hers', amount: -4500, partnerAccount: MATE.employeeIban })]);
+    await bridge.docLinksCreate(scan, 'hers');
+    const { draft } = await bridge.payrollPayslipPayDraft(mcId, 1);
+    expect(paidBefore({ ...draft, mcId })).toMatchObject({ earlier: expect.stringContaining('€4,500.00 was paid') });
+  });
+
+  test('whoever pays a payroll company’s settlement is told that its invoice has been paid', async () => {
+    const core = await startSignedIn({ companies: ['aurelia'] });
+    const { bridge, mcId } = core;
+    const providerId = (await bridge.payrollProviderSave(mcId, CREW_AGENCY))?.id;
+    await hire(core, { providerId });
+    await bridge.payrollSettlementIssue(mcId, 1);
+    const { draft } = await bridge.payrollSettlementPayDraft(mcId, 1);
+    const told = async (amount: number) => {
+      upsertTransactions(mcId, [bankTransaction({ id: `${amount}`, amount: -amount, partnerName: CREW_AGENCY.name })]);
+      sql("UPDATE bank_transactions SET category = 'Payroll & crew'").run();
+      await bridge.docLinksCreate(addDocument(mcId, { total: amount }), `${amount}`);
+      return paidBefore({ ...draft, mcId });
+    };
+    expect([draft.amount, await told(2000)]).toEqual([5350, null]);
+    const earlier = /^€5,480.00 was paid .* That may have been for something else.$/;
+    expect(await told(5480)).toMatchObject({ earlier: expect.stringMatching(earlier) });
   });
 
   test('what an advance leaves of a salary may be the same sum, or nothing', async () => {

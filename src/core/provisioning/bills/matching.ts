@@ -1,11 +1,10 @@
 /** The order that a bill names, or the one that it most likely pays. Nothing here links them. */
 import { perRun } from '#core/base/lifecycle';
-import { normVendor } from '#core/documents/consolidate/keys';
+import { exchange } from '#core/budget/network/rates';
 import { LANDED_KINDS } from '#shared/bills/vocabulary';
 import { big } from '#shared/budget/engine/exact';
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import { type StoredRules, tolerance } from '#shared/budget/rules/approvals';
-import { nameKey } from '#shared/budget/rules/default-placement';
 import { indexBy, sumBy } from '#shared/collections';
 import { daysBetween, isDay } from '#shared/days';
 import { asksWholeAgain, billedInPart } from '#shared/provisioning/order/budget-money';
@@ -24,6 +23,7 @@ import { listedOrders, supplierOf } from '../orders/summary';
 import { onFor } from '../state';
 import { latest } from '../stock/levels';
 import { pendingProv } from '../store/records';
+import { namesMatch, supplierKey } from '../supplier-names';
 
 /** The ways of paying that get a bill. */
 const BILL_MATCH_PAY_BY = ['on_account', 'proforma'];
@@ -32,8 +32,6 @@ const BILL_MATCH_BP = 1000n;
 const BILL_DAYS_BEFORE = 3;
 /** For how long after its last delivery an order can get a bill. */
 export const BILL_DAYS_AFTER = 60;
-/** The fewest characters of a name that may match inside a longer one. */
-const BILL_NAME_MIN = 4;
 const BEST_MATCHES = 3;
 
 export interface BillToMatch {
@@ -56,21 +54,6 @@ export interface BillOrder {
 }
 
 const NO_ORDER: BillOrder = { linked: null, proposed: null, tolerance: null, credit_words: null };
-
-/** People write a supplier's name without the accents and the "S.r.l." of its bills. A name in other letters stays whole. */
-function supplierKey(name: string | null | undefined): string {
-  return normVendor(name) || nameKey(name ?? '');
-}
-
-function namesMatch(one: string, other: string): boolean {
-  const [shorter, longer] = one.length <= other.length ? [one, other] : [other, one];
-  return shorter === longer || ([...shorter].length >= BILL_NAME_MIN && longer.includes(shorter));
-}
-
-/** Whether a bill's payee is an order's supplier, by their names. */
-export function isSupplier(payee: string | null, supplier: string | null): boolean {
-  return Boolean(payee && supplier) && namesMatch(supplierKey(supplier), supplierKey(payee));
-}
 
 /**
  * How many days after an order's last delivery a bill was issued, or below zero, before its approval. Null for the order of another
@@ -194,11 +177,21 @@ function approvesNothing({ number, state }: OrderListRow, { amountMinor }: BillT
   return { tolerance_minor: 0, excess_minor: amountMinor ?? 0, result: 'reapprove', words };
 }
 
-/** What the order's other bills have taken of it: a deposit, or a first delivery. */
-function billedBefore(data: RecordData, order: OrderRow, { bill }: BillToMatch): number {
+interface Before {
+  billed: number;
+  cash: number;
+}
+
+/** What has taken its part of the order already: a deposit or a first delivery, or cash that paid it on the quay. */
+function takenBefore(data: RecordData, order: OrderRow, { bill }: BillToMatch): Before {
   const others = billsOfGoods(data, order).filter((other) => other.bill !== bill && COUNTED_BILLS.has(other.state));
-  const comparable = others.filter((other) => currencyOf(other) === currencyOf(order.body));
-  return sumBy(comparable, ({ amount_minor }) => amount_minor ?? 0);
+  const own = currencyOf(order.body);
+  const billed = sumBy(others, (other) => (currencyOf(other) === own ? (other.amount_minor ?? 0) : 0));
+  const cash = sumBy(
+    data.cashFor(order.qzid),
+    ({ amount_minor, currency, cash_on }) => exchange(amount_minor, currency, own, cash_on) ?? 0,
+  );
+  return { billed, cash };
 }
 
 /** An invoice for what was paid beforehand is not paid again. */
@@ -212,11 +205,12 @@ function paidAhead(data: RecordData, order: OrderRow, { bill }: BillToMatch): st
 function toleranceOf(
   row: OrderListRow,
   { amountMinor }: BillToMatch,
-  before: number,
+  { billed, cash }: Before,
   rules: StoredRules,
   ahead: string | null,
 ): BillOrder['tolerance'] {
   if (!isPresent(amountMinor)) return null;
+  const before = billed + cash;
   const found = tolerance(row.est_minor, before + amountMinor, rules);
   const words = toleranceWords(found, row.currency);
   if (before === 0) return { ...found, words };
@@ -224,7 +218,8 @@ function toleranceOf(
   if (ahead && found.result === 'ok' && asksWholeAgain(row.est_minor, before, amountMinor))
     return { ...found, result: 'reapprove', words: ahead };
   const told = found.result === 'reapprove' && ahead;
-  return { ...found, words: joinPresent([told, `${told ? 'with' : 'With'} its other bills ${uncapitalize(words)}`]) };
+  const others = joinPresent([billed > 0 && 'its other bills', cash > 0 && 'what was paid in cash'], ' and ');
+  return { ...found, words: joinPresent([told, `${told ? 'with' : 'With'} ${others} ${uncapitalize(words)}`]) };
 }
 
 /** Null once the bill has taken the credit off. */
@@ -241,14 +236,17 @@ function creditWords(
   return pw(words, { credit_minor: asked, number, after_minor: after }, currency);
 }
 
-function whyProposed(row: OrderListRow, amount: number, before: number): string {
+function whyProposed(row: OrderListRow, amount: number, { billed, cash }: Before): string {
   const { supplier, est_minor, currency, state } = row;
   const came = row.received_minor ?? est_minor;
   const isAsItCame = Math.abs(amount - came) < Math.abs(amount - est_minor);
   const sum = money2(isAsItCame ? came : est_minor, currency);
   const stands = `${sum} ${isAsItCame || state === 'received' ? 'received' : 'approved'}`;
-  const billed = before > 0 && `${money2(before, currency)} billed before`;
-  return joinPresent([supplier?.name ?? 'The supplier', stands, billed || 'within 10% of this bill']);
+  const before = joinPresent([
+    billed > 0 && `${money2(billed, currency)} billed before`,
+    cash > 0 && `${money2(cash, currency)} paid in cash`,
+  ]);
+  return joinPresent([supplier?.name ?? 'The supplier', stands, before || 'within 10% of this bill']);
 }
 
 /** The same from orders that were read already, for whoever looks at many bills. */
@@ -261,9 +259,9 @@ export function billOrderIn(data: OrderData, bill: BillToMatch): BillOrder {
   if (!isOneOf(row.state, APPROVED_STATES)) return { ...NO_ORDER, linked: row, tolerance: approvesNothing(row, bill) };
   const isComparable = (bill.currency?.trim().toUpperCase() || row.currency) === row.currency;
   if (!isComparable) return { ...NO_ORDER, linked: row };
-  const before = billedBefore(data, order, bill);
+  const before = takenBefore(data, order, bill);
   const tolerance = toleranceOf(row, bill, before, data.rules, paidAhead(data, order, bill));
-  const compared = { ...NO_ORDER, tolerance, credit_words: creditWords(row, order, bill, before) };
+  const compared = { ...NO_ORDER, tolerance, credit_words: creditWords(row, order, bill, before.billed + before.cash) };
   if (bill.order) return { ...compared, linked: row };
   return { ...compared, proposed: { row, why: whyProposed(row, bill.amountMinor ?? 0, before) } };
 }

@@ -3,7 +3,6 @@ import { mapInSteps, promptly } from '#core/base/steps';
 import { windowOf } from '#core/budget/inputs';
 import { exchange } from '#core/budget/network/rates';
 import { linesOf, planWithLine } from '#core/budget/store';
-import { paidOfOrder, postedMoves } from '#core/cash/book/logged-moves';
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import { sortLines } from '#shared/budget/plan/bodies';
 import { uniqueBy } from '#shared/collections';
@@ -12,6 +11,7 @@ import {
   type Billed,
   billedInPart,
   isPaidDirectly,
+  isPaidInCash,
   orderForDate,
   orderGroups,
   planLookups,
@@ -143,18 +143,25 @@ function deliveriesOf(data: RecordData, { qzid }: OrderRow) {
   return data.receiptsOf(qzid).map(({ body }) => body);
 }
 
-/** What no bill has asked yet of an order; null once its bills stand for the whole. One that is not known here does. */
-export function leftToBill(data: RecordData, order: OrderRow): number | null {
-  const { links, est_minor } = order.body;
-  if (links?.bills?.some((bill) => !data.bill(bareBill(bill)))) return null;
-  const bills = billsOfGoods(data, order);
-  if (bills.length === 0) return est_minor;
-  const billed = billedInPart(order.body, bills, deliveriesOf(data, order));
-  return billed && est_minor - billed;
+/** What is left of an order beside these bills and this cash; null where they stand for the whole. */
+function leftBeside(data: RecordData, order: OrderRow, billed: readonly Billed[]): number | null {
+  const { est_minor } = order.body;
+  if (billed.length === 0) return est_minor;
+  const part = billedInPart(order.body, billed, deliveriesOf(data, order), exchange);
+  return part && est_minor - part;
 }
 
-function isPaidInCash({ body }: OrderRow): boolean {
-  return isOneOf(body.pay_by, ['cash', 'apa_cash']);
+/** What no bill has asked yet of an order; null once its bills stand for the whole. One that is not known here does. */
+export function leftToBill(data: RecordData, order: OrderRow): number | null {
+  const isUnknown = (bill: string) => !data.bill(bareBill(bill));
+  return order.body.links?.bills?.some(isUnknown) ? null : leftBeside(data, order, billsOfGoods(data, order));
+}
+
+/** What of an order neither approved bills nor cash from a box stand for; null once they do for the whole. */
+function leftOpen(data: RecordData, order: OrderRow, cash = data.cashFor(order.qzid)): number | null {
+  if (isPaidDirectly(order.body)) return null;
+  const bills = billsOfGoods(data, order).filter(({ state }) => COUNTED_BILLS.has(state));
+  return leftBeside(data, order, [...bills, ...cash]);
 }
 
 async function unbilled(mcId: number, isWanted: (order: OrderRow, data: RecordData) => boolean) {
@@ -164,42 +171,35 @@ async function unbilled(mcId: number, isWanted: (order: OrderRow, data: RecordDa
   return listRows(data, wanted);
 }
 
-/** The approved orders that wait for their bill or their card payment. */
+/** The approved orders that wait for their bill or their card payment. One whose bill is in To Pay already waits for none. */
 export function expected(mcId: number): Promise<OrderListRow[]> {
-  return unbilled(mcId, (order, data) => !isPaidInCash(order) && leftToBill(data, order) !== null);
+  return unbilled(
+    mcId,
+    (order, data) => !isPaidInCash(order.body) && leftToBill(data, order) !== null && leftOpen(data, order) !== null,
+  );
 }
 
-/** By order, what cash from a box has paid of it. */
-function paidFromBox(mcId: number): Map<string, Billed[]> {
-  const paid = [...postedMoves(mcId)].flatMap((move) => paidOfOrder(move) ?? []);
-  return Map.groupBy(paid, ({ order }) => order);
-}
-
-/** Those that wait for their cash, or for the rest of it, each with what is left to pay. */
+/**
+ * Those that cash may pay, each with what is left to pay. What was agreed otherwise is sometimes paid on the quay all the same, and
+ * so comes after what was to be paid in cash.
+ */
 export async function cashOrders(mcId: number): Promise<(OrderListRow & { left_minor: number })[]> {
-  const cash = paidFromBox(mcId);
   const left = new Map<string, number>();
-  const rows = await unbilled(mcId, (order) => {
-    const { qzid, body } = order;
-    const moves = cash.get(qzid);
-    const paid = moves ? billedInPart(body, moves, [], exchange) : 0;
-    if (paid === null || !isPaidInCash(order)) return false;
-    left.set(qzid, body.est_minor - paid);
-    return true;
+  const rows = await unbilled(mcId, (order, data) => {
+    // Whoever enters the purchase itself names the order, whatever receipt was taken for it.
+    const told = data.cashFor(order.qzid).filter(({ isLikely }) => !isLikely);
+    const minor = leftOpen(data, order, told);
+    if (minor !== null) left.set(order.qzid, minor);
+    return minor !== null;
   });
-  return rows.map((row) => ({ ...row, left_minor: left.get(row.order) ?? row.est_minor }));
+  return rows
+    .map((row) => ({ ...row, left_minor: left.get(row.order) ?? row.est_minor }))
+    .sort((one, other) => Number(isPaidInCash(other)) - Number(isPaidInCash(one)));
 }
 
-function countsAs(
-  data: RecordData,
-  cash: ReadonlyMap<string, Billed[]>,
-  order: OrderRow,
-): 'paid' | 'nothing' | 'incurred' | 'ordered' {
-  const { qzid, body } = order;
-  const bills = billsOfGoods(data, order).filter(({ state }) => COUNTED_BILLS.has(state));
-  const billed = [...bills, ...(cash.get(qzid) ?? [])];
-  const isBilled = billed.length > 0 && billedInPart(body, billed, deliveriesOf(data, order), exchange) === null;
-  if (isPaidDirectly(body) || isBilled) return 'paid';
+function countsAs(data: RecordData, order: OrderRow): 'paid' | 'nothing' | 'incurred' | 'ordered' {
+  const { body } = order;
+  if (leftOpen(data, order) === null) return 'paid';
   if (!isOneOf(body.state, COUNTING)) return 'nothing';
   return isOneOf(body.state, DELIVERED) ? 'incurred' : 'ordered';
 }
@@ -218,7 +218,6 @@ export async function lineOrders(mcId: number, line: string) {
     return day >= from && day <= to;
   };
   const queued = pendingProv(mcId).orders;
-  const cash = paidFromBox(mcId);
   const placed = listedOrders(data)
     .filter(({ body }) => !isOneOf(body.state, [...UNSUBMITTED, ...ORDER_ENDS]))
     .filter(isOfYear);
@@ -228,7 +227,7 @@ export async function lineOrders(mcId: number, line: string) {
       .map((group) => ({
         ...listRow(data, order, queued),
         on_line_minor: group.est_minor,
-        counts: countsAs(data, cash, order),
+        counts: countsAs(data, order),
       }));
   return (await promptly(mapInSteps(placed, ORDERS_PER_STEP, rowsOnLine))).flat();
 }

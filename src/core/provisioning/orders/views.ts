@@ -22,6 +22,7 @@ import type { OrderData, RecordData } from '../data-set';
 import { type GuestAllergies, hasToldAllergies, ownerAllergies, tripAllergies } from '../heard';
 import { networkCompanyOf, supplierFacts } from '../suppliers';
 import { decides, mayJudge, orderFingerprint } from './approval';
+import { leftToBill } from './lists';
 import { summary } from './summary';
 
 export type OrderAnswer = NonNullable<ReturnType<typeof order>>;
@@ -173,6 +174,7 @@ export function order(data: OrderData, qzid: string, viewer = data.viewer) {
   const { body } = row;
   const checked = check(data, body, qzid);
   const receipts = receiptsOf(data, qzid);
+  const left = leftToBill(data, row);
   return {
     order: { ...body, qzid, rev: row.rev },
     summary: summary(data, row),
@@ -188,6 +190,8 @@ export function order(data: OrderData, qzid: string, viewer = data.viewer) {
       amount_minor,
       currency,
     })),
+    /** What its bills ask while they are only for a part of it; null once they stand for the whole. */
+    billed_in_part: left === null ? null : body.est_minor - left,
     readiness: readinessOf(data, body),
     allergens: lineAllergens(data, body, viewer),
     knows_guests: knowsGuests(data, row, viewer),

@@ -38,8 +38,6 @@ const COPIES: Record<ProvType, (body: JsonRecord) => JsonRecord> = {
 const DELETABLE: readonly ProvType[] = ['prov.item', 'prov.location', 'prov.supplier', 'prov.order'];
 /** What happened stays as it was first told. */
 const WRITTEN_ONCE: readonly ProvType[] = ['prov.receipt', 'prov.move', 'prov.count'];
-/** These are money in the budget. */
-const BUDGETED: readonly ProvType[] = ['prov.order', 'prov.receipt'];
 
 export function hasDeleted(type: ProvType): boolean {
   return DELETABLE.includes(type);
@@ -61,7 +59,7 @@ export function tombstone(type: ProvType, primary: number, qzid: string, rev: nu
     `UPDATE ${PROV_TABLES[type]} SET deleted_at = ?, rev = max(rev, ?), updated_at = CURRENT_TIMESTAMP
      WHERE qzid = ? AND managed_client_id = ?`,
   ).run(at, rev, qzid, primary);
-  if (BUDGETED.includes(type)) budgetChanged(primary);
+  budgetChanged(primary);
 }
 
 /** For what the company does not have. */
@@ -70,7 +68,7 @@ export function drop(type: 'prov.order' | 'prov.receipt', primary: number, qzid:
   budgetChanged(primary);
 }
 
-/** Checks no revision. A row of another company is never taken over. */
+/** Checks no revision. A row of another company is never taken over. Screens of orders and stock follow the budget's news. */
 export function upsert(type: ProvType, primary: number, qzid: string, rev: number, body: object): void {
   const changing = {
     rev,
@@ -86,5 +84,5 @@ export function upsert(type: ProvType, primary: number, qzid: string, rev: numbe
      VALUES (@qzid, @primary, @${columns.join(', @')})
      ON CONFLICT (qzid) DO ${WRITTEN_ONCE.includes(type) ? 'NOTHING' : replace}`,
   ).run({ qzid, primary, ...changing });
-  if (BUDGETED.includes(type)) budgetChanged(primary);
+  budgetChanged(primary);
 }

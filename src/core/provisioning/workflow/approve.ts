@@ -126,44 +126,73 @@ function orderToApprove(mcId: number, qzid: string, edits: readonly LineEdit[]):
   return changed;
 }
 
+/** What the approver gives, without a move of money that somebody else has just moved to the order's line. */
+function groundsFor({ check: checked }: OrderBody, choice: Partial<ApproveChoice>): Grounds {
+  const isMoved = isRecord(choice.move) && checked?.kind === 'line' && !isOverPlan(checked);
+  return groundsOf(isMoved ? { ...choice, move: null } : choice);
+}
+
+type Refused = Extract<Awaited<ReturnType<typeof orderStep>>, { ok: false }>;
+
+interface Approving {
+  mcId: number;
+  qzid: string;
+  data: RoutingData;
+  /** The order as its approver has edited it, with its check. */
+  edited: OrderBody;
+  grounds: Grounds;
+  /** What the move brings to the order's line. */
+  amount_minor: number;
+}
+
+function whyNot({ mcId, qzid, data, edited, grounds, amount_minor }: Approving) {
+  const received = quotesReceived(quotesOf(mcId, qzid).map((quote) => quote.body));
+  const carried = { reason: grounds.reason, move: grounds.move ? { amount_minor } : null };
+  const verdict = approveNeeds(edited, carried, received, data.rules);
+  if (verdict.ok || (verdict.code === CODES.tooFewQuotes && grounds.quote_reason)) return null;
+  return refusal(verdict.error, verdict.code);
+}
+
+async function refusedThere({ mcId, grounds }: Approving, answer: Refused) {
+  // The page then shows what somebody else has done meanwhile.
+  if (isOneOf(answer.code, [CODES.changedSince, CODES.wrongState])) await syncedOrLate(mcId);
+  return grounds.move && answer.code === CODES.reasonMissing ? refusal(MOVE_FALLS_SHORT, answer.code) : answer;
+}
+
+/** Null without a move. */
+async function stateOfMove({ mcId, qzid, data, edited, grounds: { move }, amount_minor }: Approving) {
+  if (typeof move === 'string') return (await askedMove(mcId, qzid, move))?.state ?? null;
+  if (!move || edited.check?.kind !== 'line') return null;
+  return stateOfNewMove(data, edited, move, amount_minor, whoOf(mcId).role);
+}
+
 export function approve(mcId: number, qzid: string, choice: Partial<ApproveChoice>) {
   const at = nowSeconds();
   return whileOn(mcId, async () => {
     await sendWaiting(mcId, qzid);
-    const edits = lineEditsOf(choice.lines);
-    const changed = orderToApprove(mcId, qzid, edits);
-    const { role } = whoOf(mcId);
-
+    // Whoever else approves the order may just have moved the money that it needs.
+    if (isRecord(choice.move)) await syncedOrLate(mcId);
+    const lines = lineEditsOf(choice.lines);
+    const changed = orderToApprove(mcId, qzid, lines);
     const data = await orderDataOf(mcId);
     const edited = { ...changed, check: check(data, changed, qzid) ?? changed.check ?? null };
-    const grounds = groundsOf(choice);
-    const { move } = grounds;
-    const amount_minor = await amountMoved(mcId, qzid, edited, move);
-    const received = quotesReceived(quotesOf(mcId, qzid).map((quote) => quote.body));
-    const carried = { reason: grounds.reason, move: move ? { amount_minor } : null };
-    const verdict = approveNeeds(edited, carried, received, data.rules);
-    const isExplained = !verdict.ok && verdict.code === CODES.tooFewQuotes && grounds.quote_reason;
-    if (!verdict.ok && !isExplained) return refusal(verdict.error, verdict.code);
+    const grounds = groundsFor(edited, choice);
+    const amount_minor = await amountMoved(mcId, qzid, edited, grounds.move);
+    const approving = { mcId, qzid, data, edited, grounds, amount_minor };
+    const refused = whyNot(approving);
+    if (refused) return refused;
 
     const given = { ...grounds, fingerprint: text(choice.seen), at };
-    const sent = { ...given, ...(edits.length > 0 && { lines: edits }) };
+    const sent = { ...given, ...(lines.length > 0 && { lines }) };
     const isQueueable = isApprovedHere(mcId, data, qzid, edited);
     const answer = isOnline() || !isQueueable ? await orderStep(mcId, qzid, 'approve', sent) : null;
     if (!answer || (!answer.ok && answer.offline && isQueueable)) {
       approveHere(mcId, data, qzid, edited, given);
       return { ok: true, move_state: null, queued: true } as const;
     }
-    if (!answer.ok) {
-      // The page then shows what somebody else has done meanwhile.
-      if (isOneOf(answer.code, [CODES.changedSince, CODES.wrongState])) await syncedOrLate(mcId);
-      return move && answer.code === CODES.reasonMissing ? refusal(MOVE_FALLS_SHORT, answer.code) : answer;
-    }
+    if (!answer.ok) return refusedThere(approving, answer);
     applyAnswer(mcId, answer.order);
-    const approved = { ok: true, ...(awaitsApproval(storedOrder(mcId, qzid).body) && NEEDS_ANOTHER) } as const;
-    if (typeof move === 'string') {
-      return { ...approved, move_state: (await askedMove(mcId, qzid, move))?.state ?? null } as const;
-    }
-    const isMade = move && edited.check?.kind === 'line';
-    return { ...approved, move_state: isMade ? stateOfNewMove(data, edited, move, amount_minor, role) : null };
+    const needsAnother = awaitsApproval(storedOrder(mcId, qzid).body) && NEEDS_ANOTHER;
+    return { ok: true, ...needsAnother, move_state: await stateOfMove(approving) } as const;
   });
 }

@@ -66,7 +66,7 @@ test('the chef’s €4,000 is approved at once and numbered on another device; 
 });
 
 test('an order over plan is refused with its figure, and a reason or a move commits it', async () => {
-  const { bridge, mcId, clock, lines, order, detail, sync, aboard } = await startProvisioning('manager');
+  const { bridge, mcId, clock, lines, order, detail, sync, aboard, sandbox } = await startProvisioning('manager');
   async function approve(qzid: string, choice: object = {}) {
     const seen = (await detail(qzid)).answer.fingerprint;
     return clock.run(bridge.provApprove(mcId, qzid, { seen, ...choice }));
@@ -92,8 +92,20 @@ test('an order over plan is refused with its figure, and a reason or a move comm
   const { check } = (await detail(third)).answer;
   const amount_minor = check?.kind === 'line' ? check.over_by_minor : 0;
   aboard('captain').add('prov.order', { ...answer.order, number: 'AUR-DEC-0009' });
+  sandbox.failNext('GET /changes', { status: 500, times: 9 });
   const tooSmall = await approve(third, { move: { from: lines.O08, amount_minor } });
   expect(tooSmall).toMatchObject({ code: 2873, error: expect.stringMatching(/over by more than this move/) });
+});
+
+test('money that a colleague has just moved for an order is not moved once more', async () => {
+  const { bridge, mcId, clock, lines, order, detail, sync, sandbox } = await startProvisioning('manager');
+  const qzid = await order(223_450, { dept: 'deck' });
+  const { fingerprint: seen } = (await detail(qzid)).answer;
+  const move = { from: lines.O08, to: lines.O07, amount_minor: 123_450, reason: 'For the order' };
+  sandbox.network.budget.move(AURELIA, 2026, DEMO_PEOPLE.owner.uid, move);
+  expect(await clock.run(bridge.provApprove(mcId, qzid, { seen, move }))).toEqual({ ok: true, move_state: null });
+  await sync();
+  expect((await detail(qzid)).line).toMatchObject({ budget_minor: 223_450, committed_minor: 223_450 });
 });
 
 test('while a revision is open, an order is held against the budget that the owner approved', async () => {
@@ -501,7 +513,7 @@ test('after a deposit an order waits for its last bill, and all its bills are he
   bills.move(deposit, 'pay', 'paid', DEMO_PEOPLE.captain);
   succeeded(await clock.run(bridge.provReceive(mcId, qzid, [{ n: 1, outcome: 'short', received_milli: 9000 }])));
   await sync();
-  expect((await detail(qzid)).answer.order.state).toBe('received');
+  expect((await detail(qzid)).answer).toMatchObject({ order: { state: 'received' }, billed_in_part: 30_000 });
   expect(await bridge.provExpected(mcId)).toMatchObject([{ order: qzid }]);
 
   const asked = { payee: 'Gozo Market Ltd', currency: 'EUR', date: '2026-06-16', order: null, landed: null };
@@ -591,7 +603,8 @@ test('sharing gives a message, and opens a readable PDF and an e-mail that holds
 });
 
 test('quotes that lost still count, and the chosen one becomes the estimate', async () => {
-  const { bridge, mcId, clock, aboard, draft, draftOf, detail, sync } = await startProvisioning('engineer');
+  const yacht = await startProvisioning('engineer');
+  const { bridge, mcId, clock, aboard, draft, draftOf, detail, sync } = yacht;
   const add = async (name: string) => succeeded(await bridge.provSupplierSave(mcId, null, { name })).qzid;
   const [first, second, silent] = [await add('First'), await add('Second'), await add('Silent')];
   await sync();
@@ -606,6 +619,10 @@ test('quotes that lost still count, and the chosen one becomes the estimate', as
   const inPounds = { ...aboard('engineer').find('prov.quote', rival)?.body, currency: 'GBP' };
   aboard('engineer').put('prov.quote', rival, inPounds);
   await sync();
+  const { length } = yacht.events('budgetChanged');
+  aboard('engineer').answerQuote(qzid, silent, null);
+  await sync();
+  expect(yacht.events('budgetChanged'), 'the open order shows it').toHaveLength(length + 1);
   const refused = { ok: false, error: expect.stringMatching(/^The quote is in GBP and the order in EUR/) };
   expect(await clock.run(bridge.provQuoteChoose(mcId, rival))).toMatchObject(refused);
   succeeded(await bridge.provSaveDraft(mcId, qzid, draftOf(590_000, { dept: 'engineering', kind: 'parts' })));

@@ -41,32 +41,58 @@ function timeAfter(earlier: readonly ReceiptBody[]): string {
   return stampOf(Math.max(now(), last + SECOND_MS));
 }
 
+interface Delivery {
+  order: ReturnType<typeof storedOrder>;
+  receipts: readonly { body: ReceiptBody }[];
+  /** It tells more of what counts as received. */
+  isSecond: boolean;
+}
+
+/** The order, as long as what the person has noted of it can still stand. */
+function orderToReceive(
+  mcId: number,
+  qzid: string,
+  differences: readonly Difference[],
+  { known, seen }: ReceiveOptions,
+): Delivery {
+  const order = storedOrder(mcId, qzid);
+  // What came "as ordered" is what the person read, not what the supplier has changed since.
+  const hasChanged = seen && seen !== orderFingerprint(order.body);
+  demand(!hasChanged, 'The order has been changed meanwhile — close this and look again', CODES.changedSince);
+  const receipts = receiptsOf(mcId, qzid);
+  // A colleague received it while this person was still counting. What was only taken to be as ordered is open to them.
+  // Or its bill came before the goods.
+  const isOpen = differences.length > 0 || receipts.length === 0;
+  const isSecond = isOpen && isOneOf(order.body.state, RECEIVED);
+  const isBehind = !isSecond && isPresent(known) && receipts.length > known;
+  demand(!isBehind, 'A colleague has noted a delivery of it meanwhile — close this and look again', CODES.wrongState);
+  if (!isSecond) assertStep(order.body, 'receive');
+  return { order, receipts, isSecond };
+}
+
+function receiptOf(
+  mcId: number,
+  { order, receipts, isSecond }: Delivery,
+  differences: readonly Difference[],
+  { location, photos, to_follow_at }: ReceiveOptions,
+): ReceiptBody {
+  const earlier = receipts.map(({ body }) => (isSecond ? { ...body, rest: null } : body));
+  const receiver = { by: whoOf(mcId).uid ?? '', at: timeAfter(earlier), location, photos };
+  const made = makeReceipt(order, differences, receiver, earlier);
+  const isAwaited = isMoment(to_follow_at) && made.lines.some(({ outcome }) => outcome === 'to_follow');
+  return isAwaited ? { ...made, to_follow_at } : made;
+}
+
 export function receive(mcId: number, qzid: string, differences: Difference[], options: ReceiveOptions) {
   return whileOn(mcId, async () => {
-    const { location, photos, to_follow_at, known, seen } = options;
     await sendWaiting(mcId, qzid);
-    const order = storedOrder(mcId, qzid);
-    // What came "as ordered" is what the person read, not what the supplier has changed since.
-    const hasChanged = seen && seen !== orderFingerprint(order.body);
-    demand(!hasChanged, 'The order has been changed meanwhile — close this and look again', CODES.changedSince);
-    const receipts = receiptsOf(mcId, qzid);
-    // A colleague received it while this person was still counting. What was only taken to be as ordered is open to them.
-    // Or its bill came before the goods.
-    const isOpen = differences.length > 0 || receipts.length === 0;
-    const isSecond = isOpen && isOneOf(order.body.state, RECEIVED);
-    const isBehind = !isSecond && isPresent(known) && receipts.length > known;
-    demand(!isBehind, 'A colleague has noted a delivery of it meanwhile — close this and look again', CODES.wrongState);
-    if (!isSecond) assertStep(order.body, 'receive');
-    const earlier = receipts.map(({ body }) => (isSecond ? { ...body, rest: null } : body));
-    const receiver = { by: whoOf(mcId).uid ?? '', at: timeAfter(earlier), location, photos };
-    const made = makeReceipt(order, differences, receiver, earlier);
-    const isAwaited = isMoment(to_follow_at) && made.lines.some(({ outcome }) => outcome === 'to_follow');
-    const receipt = isAwaited ? { ...made, to_follow_at } : made;
+    const delivery = orderToReceive(mcId, qzid, differences, options);
+    const receipt = receiptOf(mcId, delivery, differences, options);
     const { credit_minor, to_follow_minor, committed_after_minor } = receipt;
     const received = { ok: true, credit_minor, to_follow_minor, committed_after_minor } as const;
 
     // What a delivery adds depends on those before it. While one still waits here, this one follows it.
-    const isNext = !isSecond && isOnline() && !pendingProv(mcId).orders.has(qzid);
+    const isNext = !delivery.isSecond && isOnline() && !pendingProv(mcId).orders.has(qzid);
     const answer = isNext ? await postReceipt(mcId, qzid, receipt) : null;
     if (answer?.ok) {
       applyAnswer(mcId, recordOrNull(answer.order.order) ?? answer.order);
@@ -80,7 +106,7 @@ export function receive(mcId: number, qzid: string, differences: Difference[], o
     }
     // The service may have taken it after all. Its order, receiver and time tell everyone that the two are one.
     writeReceipt(mcId, mintQzid('prov'), { ...receipt, offline: true });
-    if (isSecond) await sendWaiting(mcId, qzid);
+    if (delivery.isSecond) await sendWaiting(mcId, qzid);
     return { ...received, queued: pendingProv(mcId).orders.has(qzid) };
   });
 }

@@ -4,6 +4,7 @@
  */
 import { emit } from '#bridge/events';
 import { isConfigured } from '#core/ai/credentials';
+import { aiFailureWords, ClaudeError } from '#core/ai/errors';
 import type { Origin } from '#core/ai/results/once';
 import { flushDocHost } from '#core/archive/hosting';
 import { background, defer } from '#core/base/background';
@@ -289,7 +290,9 @@ export async function runStrictReconcile(mcId: number, options: StrictOptions = 
   try {
     return await reconcile(mcId, options);
   } catch (error) {
-    return { ok: false, error: errorText(error) };
+    const words = error instanceof ClaudeError ? aiFailureWords(error.status, error.message) : errorText(error);
+    report(mcId, 100, words, 'done');
+    return { ok: false, error: words };
   } finally {
     running.delete(mcId);
   }

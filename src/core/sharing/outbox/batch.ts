@@ -53,12 +53,15 @@ const SENT_ONE_BY_ONE = Object.entries(SYNC_TYPES)
   .map(([type]) => `'${type}'`);
 
 /**
- * Sent together, the later of two entries of an object would pass over a change by others that it knows nothing of. An earlier one
- * that was read back from the log is there, though its answer was lost and perhaps only a colleague may ask for it again.
+ * Sent together, the later of two entries of an object would pass over a change by others that it knows nothing of. So would a
+ * budget's lines, if somebody else has begun that budget. An earlier entry that was read back from the log is there, though its
+ * answer was lost and perhaps only a colleague may ask for it again.
  */
 const BEHIND_EARLIER = `type IN (${SENT_ONE_BY_ONE.join(', ')}) AND EXISTS (
   SELECT 1 FROM entries_outbox AS earlier INDEXED BY idx_entries_outbox_object
-  WHERE earlier.company_uid = entries_outbox.company_uid AND earlier.object = entries_outbox.object
+  WHERE earlier.company_uid = entries_outbox.company_uid
+    AND earlier.object IN (
+      entries_outbox.object, iif(entries_outbox.type = 'rec.budget_line', entries_outbox.body ->> '$.plan', NULL))
     AND earlier.status = 'queued' AND earlier.id < entries_outbox.id
     AND NOT EXISTS (
       SELECT 1 FROM sync_entries AS shared INDEXED BY idx_sync_entries_evt

@@ -92,6 +92,13 @@ export function rejoinWaiting(companyUid: string, object: string, wasTaken: bool
   return { type, state: row, rev, seq: null };
 }
 
+/** For what gives way whole. Answers the object as this Mac would have shared it, for `tellLost`. */
+export function takeBack(companyUid: string, object: string): Row {
+  const waiting = queuedRows(companyUid, object);
+  settle(waiting);
+  return rowOf(waiting[0]?.body ?? null);
+}
+
 /** The object as it stands here, with this Mac's unsent change. */
 export function rowNow(companyUid: string, object: string): Row {
   const [waiting] = queuedRows(companyUid, object);

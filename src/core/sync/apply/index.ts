@@ -25,6 +25,7 @@ import { holdEntry } from './held';
 import { hashAt, recordOutcome } from './outcomes';
 import { isOwnWork } from './own-entries';
 import { type ApplyResult, type EntryState, type Judgement, keptAsState, stateOf } from './result';
+import { withdrawSecondDraft } from './second-draft';
 import { typeAgain } from './typed-figures';
 import { runApplier, writeStanding } from './write';
 
@@ -171,6 +172,8 @@ function applyVerified(ctx: CompanyContext, verified: LogEntry, rules: SyncType,
   if (applied === 'failed') holdEntry(ctx.companyUid, entry, 'failed', note ?? '');
   else noteEntry(keepBody || keptAsState(note));
   if (rules.conflict === 'lww' && !written && !keptAsState(note)) tellIfUndeleted(ctx.companyUid, logged, state);
+  const isBegunTwice = entry.type === 'rec.budget' && state?.v === 2 && !logged && madeOn === 0;
+  if (isBegunTwice && !written && applied === 'applied') withdrawSecondDraft(ctx, entry.object, state);
   return { applied, note: note ?? verdict.note };
 }
 

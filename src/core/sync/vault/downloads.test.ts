@@ -54,15 +54,18 @@ test('files go up and come down a pass at a time, and the downloader fetches the
   expect(core.sandbox.requests('POST /vault/fetch')).toHaveLength(1);
 });
 
-test('on a slow line the version does not wait for all files', async () => {
-  const { core, mcId, push } = await startVaultDevices();
-  for (const index of range(3)) {
-    addDocument(mcId, { bytes: `scan ${index}` });
-    core.sandbox.delay(({ query }) => query.kind === 'file', 1.5 * MINUTE_MS);
+test('on a slow line the version does not wait for its files, and the next one has them', async () => {
+  const { core, mcId, uid, vault, push } = await startVaultDevices();
+  for (const minutes of [0, 1, 1.5]) {
+    addDocument(mcId, { bytes: `a scan that takes ${minutes}` });
+    core.sandbox.delay(({ query }) => query.kind === 'file', minutes * MINUTE_MS);
   }
-  const first = await push();
-  expect(first).toMatchObject({ ran: true, more: true });
-  expect(await push()).toMatchObject({ uploaded: { files: 3 - (first.uploaded?.files ?? 0) }, more: false });
+  expect(await push()).toMatchObject({ ran: true, uploaded: { files: 1 } });
+  expect(vault.latest(uid)?.files).toHaveLength(1);
+  await core.clock.advance(4 * MINUTE_MS);
+  expect(await push()).toMatchObject({ uploaded: { files: 0 }, more: false });
+  expect(vault.latest(uid)?.files).toHaveLength(3);
+  expect(core.sandbox.requests(({ query }) => query.kind === 'file')).toHaveLength(3);
 });
 
 test('a payment stands as the log tells of it while the files that came with it are on their way', async () => {
@@ -120,6 +123,7 @@ test('what people type goes out though the line breaks on each large file, which
   addDocument(mcId, { bytes: 'scan' });
   core.sandbox.failNext(({ query }) => query.kind === 'file', { status: 0, times: 4 });
   await push({ vaultAreasOnly: true });
+  await core.clock.advance(MINUTE_MS);
   on('B');
   await pull();
   expect(column('SELECT name FROM saved_beneficiaries')).toEqual(['Chandlery']);
@@ -158,6 +162,28 @@ test('a contract whose scan broke off on its way counts as unsent until the scan
   await clock.advance(2 * HOUR_MS);
   expect(sandbox.network.vault.latest(AURELIA)?.files).toMatchObject([{ sha256: sha256Hex('contract') }]);
   expect(await waiting()).toBe(0);
+});
+
+test('what is typed in payroll does not wait for a contract’s scan, which the vault has as soon as it is up', async () => {
+  const { clock, bridge, mcId, sandbox } = await startSignedIn({ companies: ['aurelia'], jobs: true });
+  await clock.advance(10 * MINUTE_MS);
+  const contractFilePath = join(payrollDir(mcId), 'contract.pdf');
+  writeFileSync(contractFilePath, 'contract');
+  const isForScan = ({ path }: SeenRequest) => path.endsWith(`/blobs/${sha256Hex('contract')}`);
+  const tries = [sandbox.hold(isForScan), sandbox.hold(isForScan)];
+  const latest = () => sandbox.network.vault.latest(AURELIA);
+  await bridge.payrollContractSave(mcId, { ...MATE, contractFilePath });
+  await clock.advance(MINUTE_MS);
+  expect(latest()?.counts).toMatchObject({ payroll_contracts: 1 });
+  await bridge.taxesAccountantSet(mcId, { firm: 'Ledger & Co' });
+  await clock.advance(3 * MINUTE_MS);
+  expect(latest()).toMatchObject({ files: [], counts: { company_settings: 1 } });
+  expect(await bridge.syncOverview()).toMatchObject({ accounts: [{ network: { waiting: 1 } }] });
+
+  for (const scan of tries) scan.release();
+  await clock.advance(3 * MINUTE_MS);
+  expect(latest()?.files).toMatchObject([{ sha256: sha256Hex('contract') }]);
+  expect(await bridge.syncOverview()).toMatchObject({ accounts: [{ network: { waiting: 0 } }] });
 });
 
 test('the vault names a document’s file soon after the log has sent it', async () => {
@@ -216,6 +242,7 @@ test('a file that goes up hours after its row arrives with the version that hold
   addDocument(mcId, { bytes: 'scan' });
   core.sandbox.failNext(({ query }) => query.kind === 'file', { status: 0, times: 4 });
   await push();
+  await core.clock.advance(MINUTE_MS);
   on('B');
   for (const _attempt of range(6)) {
     await pull();

@@ -10,20 +10,20 @@ import { verifyHostedDocuments } from '#core/documents/hosted-check';
 import { linkDocument } from '#core/documents/links';
 import { documentRow, updateDocument } from '#core/documents/rows';
 import { allocationOf } from '#core/ledger/allocations';
-import { getCached, setCached } from '#core/ledger/categorize/merchants';
+import { getCached, learnMerchant } from '#core/ledger/categorize/merchants';
 import { upsertTransactions } from '#core/ledger/transactions';
 import { saveWalletAccounts } from '#core/ledger/wallets';
 import { requireCtx, stateOf, vaultStatus } from '#core/network/vault/state';
 import { networkTransport } from '#core/network/vault/transport';
 import { forgetHistoryEmpty, isYetToArrive } from '#core/sharing/arrival';
-import { companyBanks } from '#core/store/companies';
+import { companyBanks, primaryIdForUid } from '#core/store/companies';
 import { canonicalUid, recordAlias } from '#core/store/companies/aliases';
 import { addBankConnection } from '#core/store/companies/connections';
 import { sql } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import { remove } from '#core/store/remove-client';
 import { textSetting } from '#core/store/settings';
-import { DEMO_PEOPLE } from '#sandbox/demo/people';
+import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import type { RequestMatch, SeenRequest } from '#sandbox/frame/traffic';
 import type { Sandbox } from '#sandbox/sandbox';
 import { range } from '#shared/collections';
@@ -34,6 +34,7 @@ import { logOf } from '#testing/fixtures/log';
 import { column, insertRow } from '#testing/fixtures/store';
 import { bankTransaction, walletAccount } from '#testing/ledger';
 import { outboxRows } from '#testing/outbox';
+import { startSignedIn } from '#testing/sign-in';
 import { FROM_COLLEAGUE } from '#testing/sync-log';
 import { startVaultDevices } from '#testing/vault';
 import { buildVersion } from './build';
@@ -119,7 +120,7 @@ describe('an empty device', () => {
     linkDocument(invoiceId, addPayment(wise, 'w1'));
     addDocument(mcId, { external_ref: `tolvik-pair:${invoiceId}`, invoice_number: 'A-2' });
     addPayment(mcId, 't1', 100, { partnerName: 'Port Vauban' });
-    setCached('PORT VAUBAN in', 'Refunds', 'ai');
+    learnMerchant(mcId, 'PORT VAUBAN in', 'Refunds');
     addPayroll(mcId, invoiceId);
     textSetting(`accountant:${mcId}`).set('{"name":"Petra"}');
     // The link's follow-ups write rows too.
@@ -483,6 +484,43 @@ describe('nothing is dropped from the vault', () => {
   });
 });
 
+test('a paper that two companies have gets a file in each one’s folder, as that goes with its company', async () => {
+  const { clock, mcId, mcIdOf, bridge } = await startSignedIn({ as: 'manager', companies: ['aurelia', 'boreas'] });
+  const policy = { bytes: 'the policy for both yachts' };
+  addDocument(mcIdOf('boreas'), policy);
+  await clock.run(pushVault(mcIdOf('boreas')));
+  remove(mcIdOf('boreas'));
+  await clock.run(bridge.companiesRefresh());
+
+  addDocument(mcId, policy);
+  await clock.run(pushVault(mcId));
+  await clock.run(pullVault(primaryIdForUid(DEMO_COMPANIES.boreas.uid) ?? 0));
+  const paths = column('SELECT file_path FROM parsed_invoices').map(String);
+  expect(new Set(paths).size).toBe(2);
+  expect(paths.map((path) => readFileSync(path, 'utf8'))).toEqual([policy.bytes, policy.bytes]);
+});
+
+test('a scan in the folder of a merged bank is not lost when a colleague changes its contract before it is up', async () => {
+  const { core, mcId, uid, on, push, pull } = await startVaultDevices();
+  const scan = managed.clientFolder(99, 'payroll', 'contract.pdf');
+  writeFileAtomic(scan, 'a contract');
+  insertRow('bank_merge_log', { company_uid: uid, kept_mc: mcId, dropped_mc: 99, reason: 'one bank', summary: '{}' });
+  const employee_id = insertRow('payroll_employees', { managed_client_id: mcId, full_name: 'Ines Marlow' });
+  const contract = { managed_client_id: mcId, employee_id, employee_name: 'Ines Marlow' };
+  insertRow('payroll_contracts', { ...contract, contract_file_path: scan });
+  core.sandbox.failNext(({ query }) => query.kind === 'file', { status: 0, times: 4 });
+  await push();
+  on('B');
+  await pull();
+  sql("UPDATE payroll_contracts SET employee_name = 'Ines Reed'").run();
+  await push();
+  on('A');
+  await pull();
+  expect(sql('SELECT employee_name, contract_file_path FROM payroll_contracts').all()).toEqual([
+    { employee_name: 'Ines Reed', contract_file_path: scan },
+  ]);
+});
+
 describe('a new computer gets a document’s file', () => {
   test.each([
     ['is damaged on', (path: string) => writeFileSync(path, 'an inv')],
@@ -582,6 +620,7 @@ describe('a service that', () => {
     fault(core.sandbox, isLarge);
     expect(await push()).toMatchObject({ uploaded: { files: 1 }, more: false });
     expect(vault.latest(uid)?.skipped).toEqual([{ area: 'documents', sha256: large, reason: 'upload pending' }]);
+    await core.clock.advance(10 * MINUTE_MS);
     const tries = core.sandbox.requests(isLarge).length;
     addBeneficiary(mcId, 'Berth');
     await push();

@@ -11,7 +11,7 @@ test('a document is due until it is checked under the current rules, and a paysl
   const cases = [
     { source: null, checkedAt: null, version: FISCAL_RULES_VERSION, due: 1 },
     { source: null, checkedAt, version: null, due: 1 },
-    { source: null, checkedAt, version: 'tolvik-fiscal-rules/3', due: 1 },
+    { source: null, checkedAt, version: 'tolvik-fiscal-rules/5', due: 1 },
     { source: null, checkedAt, version: FISCAL_RULES_VERSION, due: 0 },
     { source: 'payslip', checkedAt: null, version: null, due: 0 },
   ];

@@ -46,6 +46,9 @@ test('a complete invoice passes every check, in order', () => {
   ]);
 });
 
+const ABROAD: FiscalDocument = { ...tier(122, 0, 0), subtotal: 122, vatAmount: 0, vatRate: 0 };
+const LACKING = ['no supplier VAT / tax number', 'a 0% / exempt part with no stated exemption'] as const;
+
 test.each<[FiscalDocument, string, ...string[]]>([
   [{ documentType: 'proforma' }, 'invalid', 'a pro-forma is a payment request, not a VAT invoice'],
   [{ documentType: 'payment_proof' }, 'invalid', 'a payment proof is not a VAT invoice'],
@@ -70,6 +73,17 @@ test.each<[FiscalDocument, string, ...string[]]>([
     { vatScheme: 'reverse_charge', exemptionNotes: ['Art. 196'] },
     'review',
     'reverse charge without the customer’s VAT number',
+  ],
+  // Suppliers outside the EU who charge no VAT write their invoices by other rules.
+  [{ ...ABROAD, vendor: { name: 'Blue Reef Charts Inc.', countryCode: 'US' } }, 'valid'],
+  [{ ...ABROAD, vendor: { name: 'Solent Rigging Ltd', countryCode: 'GB', vatId: 'GB123456789' } }, 'valid'],
+  [{ ...ABROAD, vendor: { name: 'Cantiere Sole Srl', countryCode: 'IT' } }, 'invalid', ...LACKING],
+  [{ vatRate: 20, vendor: { name: 'Solent Rigging Ltd', countryCode: 'GB' } }, 'invalid', LACKING[0]],
+  // A small invoice may print no more than the rate.
+  [
+    { vatRate: 20, subtotal: null, vatAmount: null, vendor: { name: 'Solent Rigging Ltd', countryCode: 'GB' } },
+    'invalid',
+    LACKING[0],
   ],
 ])('%j is %s', (changes, verdict, ...failures) => {
   const result = assess(changes);

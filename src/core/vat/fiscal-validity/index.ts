@@ -7,14 +7,31 @@ import type { FiscalDocument, VatParty } from '../document';
 import { FULL_TYPES, SIMPLIFIED_TYPES, statedExemption } from '../fiscal-rules';
 import { isRecognizedVatRate, normalizeCountryCode } from '../law/countries';
 import { isRateValidOn } from '../law/rates';
-import { vatCountryOf } from '../law/territories';
+import { isEuVatArea, vatCountryOf } from '../law/territories';
+import { buildLines } from '../lines/build';
 import { checkTaxId, type SupplierTaxNumber, supplierTaxNumber, type TaxIdCheck } from '../tax-numbers';
 import { FISCAL_RULES_VERSION } from '../versions';
-import { check, type FiscalAssessment, type FiscalCheck, type FiscalContext, type FiscalVerdict } from './record';
+import {
+  check,
+  type FiscalAssessment,
+  type FiscalCheck,
+  type FiscalCheckCode,
+  type FiscalContext,
+  type FiscalVerdict,
+} from './record';
 import { checkSums, type Sums, statedTiers } from './sums';
 
 const EARLIEST_PLAUSIBLE_DAY = '2000-01-01';
 const SCHEMES_WITHOUT_VAT = new Set(['exempt', 'zero_rated', 'reverse_charge', 'not_subject']);
+
+/** What the invoice of a supplier outside the EU need not show while it charges no VAT: such a supplier may have no VAT number. */
+const OF_EU_INVOICES: ReadonlySet<FiscalCheckCode> = new Set([
+  'supplier-tax-number',
+  'supplier-tax-number-valid',
+  'rates-of-country',
+  'exemption-stated',
+  'customer-vat-number',
+]);
 
 /** Every document gets a verdict: a missing or malformed fact becomes a failed check. */
 export function assessFiscalInvoice(document: FiscalDocument, context: FiscalContext = {}): FiscalAssessment {
@@ -30,7 +47,7 @@ export function assessFiscalInvoice(document: FiscalDocument, context: FiscalCon
   const supplierVatId = number.valid ? number.normalized : null;
   const supplierCountry = vatCountryOf(number.country ?? vendorCountry);
   const sums = checkSums(document);
-  const checks = [
+  const made = [
     typeCheck(type),
     invoiceNumberCheck(type, document.invoiceNumber),
     ...dateChecks(document.issueDate, context.today ?? localDay()),
@@ -42,8 +59,15 @@ export function assessFiscalInvoice(document: FiscalDocument, context: FiscalCon
     ratesCheck(document, supplierCountry),
     exemptionCheck(document, sums),
     customerNumberCheck(document),
-  ].filter((made) => made !== null);
+  ].filter((check) => check !== null);
+  const isBound = !supplierCountry || isEuVatArea(supplierCountry) || chargesVat(document);
+  const checks = isBound ? made : made.filter(({ code }) => !OF_EU_INVOICES.has(code));
   return assessment(type, checks, supplierVatId, supplierCountry);
+}
+
+/** Also where a small invoice prints no more than the rate. */
+function chargesVat(document: FiscalDocument): boolean {
+  return buildLines(document).some(({ vat }) => vat !== 0);
 }
 
 function assessment(

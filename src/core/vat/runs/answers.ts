@@ -11,7 +11,7 @@ const ANSWERS_PER_STEP = 200;
 const JUDGED_ON = "iif(json_valid(v.body), v.body ->> 'date', NULL)";
 
 /** What a run asks of a paper that only seems to repeat another. Whoever says what can be deducted of it has answered. */
-const QUESTIONS: Partial<Record<Repetition, string>> = {
+const QUESTIONS: Record<Exclude<Repetition, 'sure'>, string> = {
   alike:
     'Looks like a second copy of a paper that is counted. Set what can be deducted here: none if both are one purchase.',
   corrected:
@@ -49,7 +49,7 @@ function copiesOf(repeated: Repeated): Map<number | undefined, PaperNames[]> {
 function putAside(repeated: Repeated, settled: ReadonlyMap<number, number>): Set<number> {
   const aside = new Set<number>();
   for (const [id, { repetition, of }] of repeated) {
-    if (!QUESTIONS[repetition] || !settled.has(id)) continue;
+    if (repetition === 'sure' || !settled.has(id)) continue;
     if (settled.get(id) === 0) aside.add(id);
     else if (of && settled.get(of.id) === 0) aside.add(of.id);
   }
@@ -77,16 +77,19 @@ function onceEach(
 ): <Document extends Judged>(document: Document) => Document | null {
   const aside = putAside(repeated, settled);
   return (document) => {
-    const { repetition, of } = repeated.get(document.invoiceId) ?? {};
-    const question = repetition && QUESTIONS[repetition];
-    const isSale = document.direction === 'sale';
-    if (!repetition || (question && settled.has(document.invoiceId))) {
-      return aside.has(document.invoiceId) && !isSale ? asPutAside(document) : document;
+    const { invoiceId, direction, status } = document;
+    const { repetition, of } = repeated.get(invoiceId) ?? {};
+    if (repetition === 'sure') return null;
+    const isSale = direction === 'sale';
+    if (!repetition || settled.has(invoiceId)) {
+      return aside.has(invoiceId) && !isSale ? asPutAside(document) : document;
     }
-    if (question && isSale) return { ...document, mayRepeat: true };
-    if (!question || !isOneOf(document.status, ['claimable', 'refund', 'review'])) return null;
+    if (isSale) return { ...document, mayRepeat: true };
+    if (!isOneOf(status, ['claimable', 'refund', 'review'])) return null;
     const isOfNothing = of && settled.get(of.id) === 0;
-    return { ...document, status: 'review', review: [isOfNothing ? OF_NOTHING_DEDUCTED : question] };
+    // One answer settles them all, so whoever gives it reads them all.
+    const asked = [isOfNothing ? OF_NOTHING_DEDUCTED : QUESTIONS[repetition], ...document.review];
+    return { ...document, status: 'review', review: [asked.join(' ')] };
   };
 }
 

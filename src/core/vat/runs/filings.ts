@@ -69,9 +69,10 @@ function documentIds(entries: { invoiceId: number }[]): number[] {
   return unique(entries.map(({ invoiceId }) => invoiceId)).sort((a, b) => a - b);
 }
 
+/** Only a client within the EU owes the VAT instead, also where the country is not known. */
 function untaxedSaleCode({ placeRule, treatment, placeOfSupply }: DeterminationLine): ReturnLineCode | null {
   if (placeRule === 'art. 138') return 'SUP_EU_GOODS';
-  if (treatment === 'reverse_charge' && isEuVatArea(placeOfSupply)) return 'SUP_EU_SERVICES';
+  if (treatment === 'reverse_charge' && (!placeOfSupply || isEuVatArea(placeOfSupply))) return 'SUP_EU_SERVICES';
   if (treatment === 'exempt_with_credit') return 'SUP_EXEMPT_CREDIT';
   return treatment === 'outside_scope' ? 'SUP_OUTSIDE' : null;
 }

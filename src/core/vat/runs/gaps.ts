@@ -42,7 +42,7 @@ const LATE_GAPS: Partial<Record<NonNullable<RunDocument['late']>, [one: string, 
   'to-decide': [
     'document of an earlier period is',
     'documents of an earlier period are',
-    'to be decided before its VAT to pay is known — open that period, decide it there, keep the run and correct its return.',
+    'to be decided — what VAT is to pay is not known before: open that period, decide it there, keep the run and correct its return.',
   ],
   corrected: [
     'document has',

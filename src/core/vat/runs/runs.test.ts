@@ -35,6 +35,22 @@ function editStoredSummary(path: string, value: string | number): void {
   sql('UPDATE vat_runs SET summary = json_set(summary, ?, ?)').run(path, value);
 }
 
+test('a subscription from outside the EU is declared, though its supplier has no VAT number', async () => {
+  const vendor = { name: 'Blue Reef Charts Inc.', countryCode: 'US' };
+  addReadInvoice(mcId, { vendor, line: 'Electronic charts, software subscription', rate: 0 });
+  expect(await summaryOfYear()).toMatchObject({
+    byStatus: { review: 0 },
+    returns: [
+      {
+        lines: [
+          { code: 'OUT_RC', vat: 180 },
+          { code: 'IN_SELF', vat: 180 },
+        ],
+      },
+    ],
+  });
+});
+
 test('a run holds the return, the refund claim and what is still open', async () => {
   const berth = addReadInvoice(mcId);
   addReadInvoice(mcId, LEGAL_FEES);
@@ -466,6 +482,28 @@ test('what only seems to repeat a purchase waits for a person, whose word decide
   await core.bridge.vatDocOverrideSet(first, { deductiblePct: 0 });
   await core.bridge.vatDocOverrideSet(correction, { deductiblePct: 100 });
   expect(await claimed()).toEqual([[taxi, otherTaxi, correction], []]);
+});
+
+test('a share that was set before another paper of the purchase came does not deduct both', async () => {
+  const vendor = { name: 'Valletta Chandlery', countryCode: 'MT', vatId: 'MT15121333' };
+  const repair = { vendor, line: 'Engine repair', rate: 18 };
+  const add = (facts: Parameters<typeof addReadInvoice>[1]) => {
+    const id = addReadInvoice(mcId, { ...repair, ...facts });
+    sql("UPDATE parsed_invoices SET total = 1180, currency = 'EUR' WHERE id = ?").run(id);
+    return id;
+  };
+  const receipt = add({ documentType: 'receipt', invoiceNumber: 'T-88', subtotal: 990 });
+  await core.bridge.vatDocOverrideSet(receipt, { deductiblePct: 100 });
+  expect(await summaryOfYear()).toMatchObject({ returns: [{ netDue: -180 }], review: [] });
+
+  sql("UPDATE vat_doc_overrides SET updated_at = datetime(updated_at, '-1 day')").run();
+  const invoice = add({ invoiceNumber: '2026-300' });
+  expect(await summaryOfYear()).toMatchObject({ returns: [{ netDue: -180 }], review: [{ invoiceId: invoice }] });
+  expect((await core.bridge.vatDetermination(invoice))?.compareWith?.invoiceId).toBe(receipt);
+  await core.bridge.vatDocOverrideSet(invoice, { deductiblePct: 0 });
+  expect(await summaryOfYear()).toMatchObject({ returns: [{ netDue: -180 }], review: [] });
+  await core.bridge.vatDocOverrideSet(invoice, { deductiblePct: 100 });
+  expect(await summaryOfYear()).toMatchObject({ returns: [{ netDue: -360 }], review: [] });
 });
 
 test('nothing is asked of a paper that was put aside, and a sale is declared whatever is said of it', async () => {

@@ -1,6 +1,6 @@
 /** Where and how a line that the company sells is taxed. */
 import { C } from '../law/citations';
-import { EXEMPT_148, REVERSE } from '../law/markers';
+import { EXEMPT_138, EXEMPT_148, EXPORT, REVERSE } from '../law/markers';
 import { isRateValidOn } from '../law/rates';
 import { vatCountryOf } from '../law/territories';
 import { GOODS_NATURES, type Nature, WHERE_PERFORMED } from '../natures';
@@ -60,8 +60,26 @@ function saleOutsideEu({ line, customer }: LineCase): void {
   rule(line, { placeOfSupply: customer.country, vatCorrect: 'yes' });
 }
 
+/**
+ * The company has said why. A question here would keep the VAT of the other lines out of the return, and nobody could answer it:
+ * the country of a client who is not in the app is not known.
+ */
+function freeAsStated({ line }: LineCase, reason: string): void {
+  if (REVERSE.test(reason)) {
+    rule(line, { treatment: 'reverse_charge', liable: 'customer', placeRule: 'art. 44' }, C.art44, C.art262);
+  } else if (EXEMPT_138.test(reason)) {
+    rule(line, { treatment: 'exempt_with_credit', placeRule: 'art. 138' }, C.art138, C.art262);
+  } else if (EXPORT.test(reason)) {
+    rule(line, { treatment: 'exempt_with_credit', placeRule: 'art. 146' }, C.art146);
+  } else {
+    rule(line, { treatment: 'exempt' });
+  }
+  line.vatCorrect = 'yes';
+}
+
 export function treatSale(sale: LineCase): void {
   const { line, customer } = sale;
+  const reason = sale.built.line.exemptionReason;
   if (sale.hasVat) {
     taxedSale(sale);
   } else if (EXEMPT_148.test(notesOf(sale))) {
@@ -70,6 +88,8 @@ export function treatSale(sale: LineCase): void {
     saleToEuBusiness(sale);
   } else if (customer.country && customer.area !== 'EU') {
     saleOutsideEu(sale);
+  } else if (reason) {
+    freeAsStated(sale, reason);
   } else {
     line.review.push('No VAT charged and no exemption or reverse charge stated.');
   }

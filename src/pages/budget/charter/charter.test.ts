@@ -158,6 +158,15 @@ test('a late bill leads until a second statement has settled it', () => {
     title: 'Lee: the wine invoice arrived',
     sub: 'The Cellar CG-1 €520.00 for AUR-INT-0001, €70.00 above the €450.00 estimate held back: refund €380.00 on statement 2. Nothing is due from the charterer.',
   });
+  // Without an order there was no estimate.
+  const unordered = after({
+    ...late,
+    late_bills: [{ ...bill, order: null }],
+    true_up_due: { ...due, estimate_minor: 0 },
+  });
+  expect(apaBanner('Lee', '', unordered, 'EUR')?.sub).toMatch(
+    /^The Cellar CG-1 €520\.00, against the €\d+\.00 held back: /,
+  );
   expect(apaCell(after(late), 'EUR')).toEqual({
     chip: 'Settled · refund €4,550.00 matched',
     sub: '€450.00 held back · late bill CG-1 €520.00 arrived Tue 12 Aug',

@@ -5,8 +5,8 @@ import { button } from '#pages/kit/button';
 import type { Child } from '#pages/kit/el';
 import { type MenuItem, menuButton } from '#pages/kit/menu';
 import { confirmSheet, promptText } from '#pages/kit/sheets/ask';
-import { cashMoney } from '#pages/kit/surfaces/money';
 import { toast } from '#pages/kit/toast';
+import { joinPresent } from '#shared/text';
 import { answerOf } from './answers';
 import { bankLineSheet } from './sheets/bank-line';
 import { closeBox, keeperSheet, openBoxSheet, pdfSheet, renameSheet } from './sheets/box';
@@ -14,7 +14,7 @@ import { countSheet } from './sheets/count';
 import { exchangeSheet } from './sheets/exchange';
 import { type BookDesk, type BoxDesk, send } from './sheets/form';
 import { advanceSheet, spendSheet } from './sheets/moves';
-import { foundSince, mayWrite, voidNote } from './words';
+import { doubleWords, doubtOf, mayWrite, voidNote } from './words';
 
 type Acts = Record<string, (desk: BoxDesk) => unknown>;
 
@@ -65,12 +65,12 @@ export function headerActions(current: () => BookDesk | BoxDesk): Child[] {
 }
 
 export async function approveDifference({ mcId, box, moves, reload }: BoxDesk, move: CashMove): Promise<void> {
-  const found = foundSince(move, moves);
+  const message = doubtOf(move, moves);
   const isSure =
-    !found ||
+    !message ||
     (await confirmSheet({
       title: 'Post the difference all the same?',
-      message: `“${found.what}” of ${cashMoney(found.amountMinor, box.currency)} was entered after this count. If that is what was missing, decline the difference.`,
+      message,
       confirmLabel: 'Post it',
       danger: true,
     }));
@@ -94,10 +94,10 @@ export async function declineDifference(desk: BoxDesk, move: CashMove): Promise<
 }
 
 export async function voidMove(desk: BoxDesk, move: CashMove): Promise<void> {
-  const { mcId, box } = desk;
+  const { mcId, book, box, moves } = desk;
   await promptText({
     title: 'Void this entry',
-    message: voidNote(move, box.currency),
+    message: joinPresent([doubleWords(move, moves, box, book.approveOver), voidNote(move, box.currency)], ' '),
     label: 'Why',
     confirmLabel: 'Void',
     required: true,

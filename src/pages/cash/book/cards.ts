@@ -18,6 +18,7 @@ import {
   boxEyebrow,
   countLine,
   dayLabel,
+  doubleWords,
   mayWrite,
   moveSubLine,
   type Names,
@@ -107,23 +108,26 @@ export function pendingCard(desk: BoxDesk, me: string | null): Child {
   return rows.length > 0 && card({ title: `Waiting for approval · ${rows.length}`, flush: true }, list(rows));
 }
 
-function whatCell(move: CashMove, names: Names): HTMLElement {
+function whatCell(move: CashMove, { moves, book, box }: BoxDesk, names: Names): HTMLElement {
   const subLine = moveSubLine(move, names);
+  const double = doubleWords(move, moves, box, book.approveOver);
   const voided = joinPresent(['Void', move.void?.reason], ' — ');
   return row(
     { gap: 3 },
     el('div', { class: 'cb-what' }, truncated(move.what), subLine && el('small', {}, truncated(subLine))),
     move.state === 'void' && chip(voided, 'neutral', { title: voided }),
     move.state === 'pending' && chip('Waiting for approval', 'warn'),
+    double && chip('Entered twice?', 'warn', { title: double }),
   );
 }
 
-function ledgerColumns(currency: string, names: Names): Column<CashMove>[] {
+function ledgerColumns(desk: BoxDesk, names: Names): Column<CashMove>[] {
+  const { currency } = desk.box;
   const figure = (minor: number, isIn = false) => amountText(cashMoney(minor, currency), { isIn });
   const numeric = { numeric: true, width: 124 };
   return [
     { title: 'Date', width: 112, cell: ({ date }) => dayLabel(date) },
-    { title: 'What', grow: true, cell: (move) => whatCell(move, names) },
+    { title: 'What', grow: true, cell: (move) => whatCell(move, desk, names) },
     {
       ...numeric,
       title: 'In',
@@ -145,7 +149,7 @@ export function ledgerCard(desk: BoxDesk, moves: readonly CashMove[], names: Nam
   const mayVoid = ({ state }: CashMove) => state === 'posted' && mayWrite(box);
   const ledger = table({
     label: `Entries of ${box.name}`,
-    columns: ledgerColumns(box.currency, names),
+    columns: ledgerColumns(desk, names),
     rows: moves,
     empty: noMovesWords(box),
     onOpen: (move) => mayVoid(move) && void voidMove(desk, move),

@@ -14,7 +14,7 @@ const DENOMINATIONS: Partial<Record<string, string>> = {
 /** How many pieces of each denomination, as typed. */
 type Notes = Record<string, string>;
 
-type Rule = CashBook['approveOver'];
+export type Rule = CashBook['approveOver'];
 
 /** Largest first. A currency that has none is counted as one total. */
 export function denominations(currency: string): string[] {
@@ -41,7 +41,7 @@ export function countTotal(notes: Notes, currency: string): number | null {
 }
 
 /** Only the service can weigh a difference against a rule in another currency. */
-function differenceNeedsApproval(difference: number, currency: string, rule: Rule): boolean | 'maybe' {
+export function differenceNeedsApproval(difference: number, currency: string, rule: Rule): boolean | 'maybe' {
   return currency === rule.currency ? Math.abs(difference) > rule.amountMinor : 'maybe';
 }
 

@@ -20,6 +20,7 @@ import {
   cadenceWords,
   confidenceChip,
   coversWords,
+  declinedWords,
   lastPeriod,
   managersStep,
   stateChip,
@@ -110,7 +111,7 @@ export function topupRow(
   };
 }
 
-function requestRow(call: CashCall, { time_zone }: CashAnswer, now: string): TopUpRow {
+function requestRow(call: CashCall, { time_zone }: CashAnswer, { seat, now }: TopUpContext): TopUpRow {
   const { state, currency } = call;
   const amount = money0(call.amount_minor, currency);
   const sentAt = call.sent?.at;
@@ -131,7 +132,7 @@ function requestRow(call: CashCall, { time_zone }: CashAnswer, now: string): Top
     why: null,
     ask: null,
     act: null,
-    note: null,
+    note: declinedWords(call, seat),
     amount,
     chip: stateChip(state),
     due: call.due_on,
@@ -157,9 +158,7 @@ export function topupList(answer: CashAnswer, context: TopUpContext): TopUpList 
   const entries = [...asked, ...open].sort((one, other) => compareText(one.due_on, other.due_on));
   const first = entries.find((entry) => !('id' in entry));
   const rows = entries.map((entry, index) =>
-    'id' in entry
-      ? requestRow(entry, answer, context.now)
-      : topupRow(entry, index + 1, answer, context, entry === first),
+    'id' in entry ? requestRow(entry, answer, context) : topupRow(entry, index + 1, answer, context, entry === first),
   );
   const title = `Top-ups · ${cadenceWords(answer.cadence)} · ${rows.length}`;
   const none =

@@ -8,7 +8,17 @@ import { joinPresent } from '#shared/text';
 import { dayLong } from '#shared/written-days';
 import { money0, money2 } from '#shared/written-money';
 import { type CashAct, type CashChip, type KeyValue, present } from '../records';
-import { confidenceChip, firstName, PUSH_WORDS, STATE_WORDS, stateChip, THE_OWNER, when, whyWords } from '../words';
+import {
+  confidenceChip,
+  declinedWords,
+  firstName,
+  PUSH_WORDS,
+  STATE_WORDS,
+  stateChip,
+  THE_OWNER,
+  when,
+  whyWords,
+} from '../words';
 
 const THE_MANAGER = 'the manager';
 
@@ -229,7 +239,8 @@ export function requestCard(call: CashCall, context: CardContext): RequestCard {
     steps: stepsOf(call),
     facts: factsOf(call, context),
     timeline: timelineOf(call, tz, { owner: seat.owner, long: full }),
-    note: isCancelled && cancelled?.received_minor ? staysWords(call, cancelled, seat.owner) : null,
+    note:
+      isCancelled && cancelled?.received_minor ? staysWords(call, cancelled, seat.owner) : declinedWords(call, seat),
     acts: actsOf(call, seat),
   };
 }

@@ -3,6 +3,7 @@ import { Building2 } from 'lucide';
 import { getStatus } from '#pages/account/identity';
 import { mainEmail, signedInPerson } from '#pages/account/identity/words';
 import { allAccess } from '#pages/companies/access';
+import { labelOf } from '#pages/companies/roster';
 import { bridge } from '#pages/kit/bridge';
 import { el } from '#pages/kit/el';
 import { emptyState } from '#pages/kit/states';
@@ -23,7 +24,8 @@ interface Alone {
 
 export function withoutCompany({ app, person, at, onAdd }: Alone): HTMLElement {
   const email = mainEmail(signedInPerson(getStatus()));
-  const left = joinWords(allAccess().flatMap(({ state, companyName }) => (state === 'frozen' && companyName) || []));
+  const copies = allAccess().filter(({ state, managedClientId }) => state === 'frozen' && labelOf(managedClientId));
+  const left = joinWords(copies.flatMap(({ companyName }) => companyName || []));
   const open = homeButton('Open a company account', {
     kind: 'pri',
     onClick: () => bridge.openExternal(OPEN_ACCOUNT_URL),

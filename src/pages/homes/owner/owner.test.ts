@@ -62,7 +62,10 @@ test('a company’s week tells of the crew and of the two largest receipts', () 
     'Aurelia received €8,000 and €6,000 from Kestrel.',
   );
   expect(sentence(receipt(8000), receipt(6000, { cat: 'Owner funding' }), crew)).toBe(
-    'Aurelia paid the crew (€900), received €8,000 and received €6,000 from the owner.',
+    'Aurelia paid the crew (€900) and received €8,000 and €6,000 from the owner.',
+  );
+  expect(sentence(receipt(20_000, { cat: 'Owner funding', p: 'Boreas' }))).toBe(
+    'Aurelia received €20,000 from Boreas.',
   );
   expect(sentence(receipt(4999.99), receipt(9000, { own: true }), receipt(9000, { cat: 'FX' }))).toBeNull();
 });
@@ -81,6 +84,8 @@ test('the largest spending stands beside the same weeks a year before, where the
     'Fuel & bunkering across Aurelia and Boreas came to €800.',
   );
   expect(spendSentence([company('Aurelia', [txn(500)])], week)).toMatch(/— none in the same weeks last year\.$/);
+  const refundedAdvance = txn(20_000, { cat: 'Charter & revenue' });
+  expect(spendSentence([company('Aurelia', [txn(500), refundedAdvance])], week)).toMatch(/^Aurelia’s fuel/);
 });
 
 test('three companies are told of, the busiest first, and a quiet week says so', () => {
@@ -190,6 +195,14 @@ test('the letter sums up the month before', () => {
   const txns = [
     may(txn(500, { doc: 'complete' })),
     may(txn(700, { cat: 'Berthing & port', doc: 'missing' })),
+    may(
+      txn(90, {
+        parts: [
+          { category: 'Fuel & bunkering', amount: 60 },
+          { category: 'Berthing & port', amount: 30 },
+        ],
+      }),
+    ),
     may(txn(2000, { cat: 'Payroll & crew', doc: 'not_required' })),
     may(receipt(9000, { p: 'Kestrel' })),
     txn(1),
@@ -198,7 +211,7 @@ test('the letter sums up the month before', () => {
   const letter = monthLetter([company('Aurelia', txns), later], monthBefore(WEDNESDAY), 'Helena Voss', WEDNESDAY);
   expect(letter).toMatchObject({ title: 'May 2026', dateLine: '17 June 2026', salutation: 'Dear Helena,' });
   expect(letter.paragraphs).toEqual([
-    'In May, Aurelia received €9,000 and paid out €3,200. The crew cost €2,000. The largest costs were berthing & port (€700) and fuel & bunkering (€500). The largest receipt was €9,000 from Kestrel. 1 of 2 payments that need a document have one.',
+    'In May, Aurelia received €9,000 and paid out €3,290. The crew cost €2,000. The largest costs were berthing & port (€730) and fuel & bunkering (€560). The largest receipt was €9,000 from Kestrel. 1 of 2 payments that need a document have one.',
     'Boreas: no bank movements are stored for May — its ledger starts later.',
   ]);
   const others = [may(txn(92_000, { cat: null })), may(txn(160_000, { cat: 'Owner funding' }))];
@@ -206,7 +219,7 @@ test('the letter sums up the month before', () => {
     monthLetter([company('Aurelia', [...others, ...txns])], monthBefore(WEDNESDAY), null, WEDNESDAY).paragraphs,
   ).toEqual([
     expect.stringContaining(
-      'fuel & bunkering (€500). Another €160,000 was owner funding and €92,000 is in no particular category.',
+      'fuel & bunkering (€560). Another €160,000 was owner funding and €92,000 is in no particular category.',
     ),
   ]);
   expect(monthLetter([], monthBefore(WEDNESDAY), null, WEDNESDAY)).toMatchObject({

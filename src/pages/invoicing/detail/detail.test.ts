@@ -52,6 +52,12 @@ test.each<[string, Partial<SalesInvoice>, mayAll: string, mayOnlyRead: string]>(
   expect(labels({ issue: false, read: true, record: false, cancel: false, topup: false })).toBe(mayOnlyRead);
 });
 
+test('a linked client’s invoice names what its menu holds, and no more', () => {
+  const texts = (more: object) => textsIn(detailScreen(invoicing(), salesInvoice({ client: linked, ...more })));
+  expect(texts({})).toContain('Record a payment… and Cancel the invoice… sit in the ••• menu.');
+  expect(texts({ state: 'partial', paid_minor: 1 })).toContain('Record a payment… sits in the ••• menu.');
+});
+
 function story(more: Partial<SalesInvoice>, note = ''): string[] {
   const invoice = salesInvoice(more);
   const act = { id: 7, number: 'AUR-0007', act: 'created', at: '2026-10-05T07:29:30Z', by: 'Marco' } as const;

@@ -1,6 +1,7 @@
 /** One sales invoice, and what may be done with it. */
 import { btn, card, chip, kv, link, money, p, type Screen, span } from '#pages/kit/screens/nodes';
 import { type InvoiceOrder, isOpen, type SalesInvoice } from '#shared/invoicing/records';
+import { joinWords } from '#shared/text';
 import {
   canIssue,
   crumbsOf,
@@ -168,8 +169,11 @@ function qrCard(invoice: SalesInvoice): InvoiceNode | null {
 }
 
 function moreCard({ can, readOnly }: InvoiceContext, invoice: SalesInvoice): InvoiceNode | null {
-  if (readOnly || !(can.record || can.cancel) || !isOpen(invoice) || !isLinked(invoice)) return null;
-  return card('More', [p(`${iw('payment.menu')} and ${iw('cancel.menu')} sit in the ••• menu.`, 'note')]);
+  if (readOnly || !isOpen(invoice) || !isLinked(invoice)) return null;
+  const offered = [can.record && iw('payment.menu'), can.cancel && invoice.paid_minor === 0 && iw('cancel.menu')];
+  const items = offered.filter((item) => item !== false);
+  const sit = items.length > 1 ? 'sit' : 'sits';
+  return items.length > 0 ? card('More', [p(`${joinWords(items)} ${sit} in the ••• menu.`, 'note')]) : null;
 }
 
 function closingNote(invoice: SalesInvoice): InvoiceNode | null {

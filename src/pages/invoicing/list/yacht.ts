@@ -131,28 +131,32 @@ function contentWords({ source, currency }: SalesInvoice, detail: SalesInvoice |
   return [parts.length > 0 ? `From bills · ${parts.join(' + ')}` : '', said];
 }
 
-function yachtRowSub(ctx: InvoiceContext, invoice: SalesInvoice, detail: SalesInvoice | undefined): string {
+/** When a draft was made, and by whom. */
+function draftWords(ctx: InvoiceContext, { id, issue_date, due_date }: SalesInvoice) {
+  const created = firstAct(ctx, id, 'created');
+  const made = created && `draft created ${dayTime(created.at, ctx.tz)}${created.by ? ` by ${created.by}` : ''}`;
+  const isDueLater = due_date && due_date !== issue_date;
+  const due = isDueLater ? `due ${daysBetween(issue_date, due_date)} days after issue` : 'due on issue';
+  return [made, due, 'not sent'];
+}
+
+function issuedWords(ctx: InvoiceContext, invoice: SalesInvoice, detail: SalesInvoice | undefined) {
   const { id, state, issue_date, due_date, source, request } = invoice;
   const { tz } = ctx;
-  const content = contentWords(invoice, detail);
-  const isDueOnIssue = due_date === issue_date;
-  if (state === 'draft') {
-    const created = firstAct(ctx, id, 'created');
-    const made = created && `draft created ${dayTime(created.at, tz)}${created.by ? ` by ${created.by}` : ''}`;
-    const due =
-      due_date && !isDueOnIssue ? `due ${daysBetween(issue_date, due_date)} days after issue` : 'due on issue';
-    return joinPresent([...content, made, due, 'not sent']);
-  }
   const sent = firstAct(ctx, id, 'sent');
   const sentTime = sent && dayOf(sent.at, tz) === issue_date ? timeOf(sent.at, tz) : '';
-  const dueWords = isDueOnIssue ? 'due on issue' : due_date && `due ${dayLong(due_date, tz)}`;
+  const due = due_date === issue_date ? 'due on issue' : due_date && `due ${dayLong(due_date, tz)}`;
   const paidOn = state === 'paid' && detail ? lastPaidOn(detail) : undefined;
   const isMatched = source?.type === 'apa_topup' && detail && isPaidByRequest(detail);
-  return joinPresent([
-    ...content,
+  return [
     joinPresent([`issued ${dayLong(issue_date, tz)}`, sentTime], ' '),
-    state !== 'canceled' && dueWords,
+    state !== 'canceled' && due,
     paidOn && `paid ${dayLong(paidOn, tz)}${isMatched ? ', matched' : ''}`,
     request?.qz_ref,
-  ]);
+  ];
+}
+
+function yachtRowSub(ctx: InvoiceContext, invoice: SalesInvoice, detail: SalesInvoice | undefined): string {
+  const life = invoice.state === 'draft' ? draftWords(ctx, invoice) : issuedWords(ctx, invoice, detail);
+  return joinPresent([...contentWords(invoice, detail), ...life]);
 }

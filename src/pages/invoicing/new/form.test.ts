@@ -125,6 +125,7 @@ test('a top-up says why it cannot be asked for', () => {
   const money = {
     received_minor: 1_200_000,
     spent_minor: 1_500_000,
+    refunded_minor: 0,
     asked_minor: 0,
     topup_minor: 300_000,
     currency: 'EUR',

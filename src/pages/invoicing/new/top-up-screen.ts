@@ -88,12 +88,13 @@ function topupOff(ctx: InvoiceContext, { invoice, topup_minor }: InvoiceTopupDat
 }
 
 function accountCard(data: InvoiceTopupData, charter: string): InvoiceNode {
-  const { received_minor, spent_minor, asked_minor, topup_minor, currency, to } = data;
+  const { received_minor, spent_minor, refunded_minor, asked_minor, topup_minor, currency, to } = data;
   return card(`Charter APA · ${charter}`, [
     kv([
       fact('Received', money(received_minor, currency)),
       fact('Spent', money(spent_minor, currency)),
-      fact('Due back', money(received_minor - spent_minor, currency)),
+      refunded_minor > 0 && fact('Refunded before', money(refunded_minor, currency)),
+      fact('Due back', money(received_minor - spent_minor - refunded_minor, currency)),
       asked_minor > 0 && fact('Asked for, still to come', money(asked_minor, currency)),
       { k: 'Top-up due', v: money(topup_minor, currency), tot: true },
     ]),

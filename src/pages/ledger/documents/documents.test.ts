@@ -80,6 +80,10 @@ describe('what a document needs', () => {
     [{ ...differs('medium'), ...doubt('No buyer') }, 'the date on the document differs from the import'],
     [doubt('No buyer'), 'No buyer — check before the VAT run'],
     [doubt('x'.repeat(61)), 'its VAT needs a look — check before the VAT run'],
+    [
+      { fiscalVerdict: 'review', fiscalChecks: [{ code: 'not-read', ok: false, severity: 'review' }] },
+      'not read from its file yet — check before the VAT run',
+    ],
     [{ linkedTransferId: null }, 'not matched to a payment yet'],
     [{ linkedTransferId: null, retired: true }, undefined],
     [{ linkedTransferId: null, paidInCash: true }, undefined],

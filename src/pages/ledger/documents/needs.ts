@@ -60,7 +60,11 @@ const PAYMENT_NEED: Record<Exclude<RecordKind, 'bank'>, DocumentNeed> = {
 
 const LONGEST_VAT_DETAIL = 60;
 
-const WITHOUT_PAYMENT = { dismissed: 'belongs to no payment', provider: 'paid by the payroll company' };
+const WITHOUT_PAYMENT = {
+  dismissed: 'belongs to no payment',
+  provider: 'paid by the payroll company',
+  scan: 'a scan of what payroll has issued',
+};
 
 /** Why no payment is looked for; null where one is. */
 export function keptAlone({ withoutPayment, documentType }: DocumentFacts): string | null {
@@ -80,7 +84,9 @@ export function awaitsDoubleCheck(doc: Pick<ListedDocument, 'source' | 'download
 }
 
 function vatDoubt({ fiscalChecks }: DocumentFacts): string {
-  const detail = text(records(fiscalChecks).find(({ ok, severity }) => ok === false && severity === 'review')?.detail);
+  const failed = records(fiscalChecks).find(({ ok, severity }) => ok === false && severity === 'review');
+  if (failed?.code === 'not-read') return 'not read from its file yet';
+  const detail = text(failed?.detail);
   return detail && detail.length <= LONGEST_VAT_DETAIL ? detail : 'its VAT needs a look';
 }
 

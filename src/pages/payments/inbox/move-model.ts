@@ -7,6 +7,7 @@ import { atWords } from '#pages/budget/words/days';
 import { norm } from '#pages/budget/words/people';
 import type { BudgetReport, ReportLine } from '#shared/budget/report/records';
 import { joinPresent } from '#shared/text';
+import { isPresent } from '#shared/values';
 import { dayTime } from '#shared/written-days';
 import { money0 } from '#shared/written-money';
 import { timeIn } from '#shared/zones';
@@ -132,47 +133,62 @@ function askerWords({ asked }: Move, facts: MoveFacts): string {
   ]);
 }
 
-export function moveStory(card: InboxCard, move: Move, facts: MoveFacts) {
-  const { currency, time_zone: tz } = facts.report.plan;
-  const { decided, amount_minor } = move;
-  const limit = move.captain_limit_minor ?? null;
-  const isWithin = limit !== null && amount_minor <= limit;
-  const isDecided = Boolean(card.done && decided);
-  const [from, to] = [lineIn(facts, move.from), lineIn(facts, move.to)];
-  const isApplied = move.state === 'applied';
-  const lines =
-    from && to && move.state !== 'declined'
-      ? [changedLine(from, -amount_minor, isApplied, currency), changedLine(to, amount_minor, isApplied, currency)]
-      : [];
-  const within = card.actions.length > 0 && isWithin ? ({ text: 'Within your limit', tone: 'ok' } as const) : null;
-  const verdict = { text: verbOf(move), tone: isApplied ? 'ok' : 'line' } as const;
-  const isElsewhere = !card.done && move.state !== 'asked' && decided;
-  const decider = memberIn(facts, decided?.by)?.name ?? 'the captain';
+function verdictChip(move: Move) {
+  return { text: verbOf(move), tone: move.state === 'applied' ? 'ok' : 'line' } as const;
+}
+
+/** What a card says once its move was decided there. */
+function decidedStory(move: Move, decided: NonNullable<Move['decided']>, facts: MoveFacts) {
   const asker = memberIn(facts, move.asked.by)?.name;
-  const isTold = isDecided && asker && norm(move.asked.by) !== norm(decided?.by);
+  const isOwn = norm(move.asked.by) === norm(decided.by);
   return {
-    amount: money0(amount_minor, currency),
-    chip: isDecided ? verdict : within,
-    lead: leadOf(card, move, facts, isWithin),
-    reason: quoted(move.reason),
-    asked: askerWords(move, facts),
-    limit:
-      limit === null || isDecided
-        ? null
-        : {
-            value: money0(limit, currency),
-            sub: isWithin ? 'Within it: the captain decides.' : 'Above it: the manager decides.',
-          },
-    table: { title: isDecided ? 'The two lines, before → after' : 'The lines after this move', lines },
-    told: isTold ? `${asker} is told` : null,
-    listed: isDecided && decided ? joinPresent([verbOf(move), dayTime(decided.at, tz)]) : null,
-    given: alreadyGiven(move, facts, isDecided),
+    chip: verdictChip(move),
+    limit: null,
+    told: asker && !isOwn ? `${asker} is told` : null,
+    listed: joinPresent([verbOf(move), dayTime(decided.at, facts.report.plan.time_zone)]),
+    elsewhere: null,
+  };
+}
+
+function openStory(card: InboxCard, move: Move, facts: MoveFacts, isWithin: boolean) {
+  const { currency, time_zone: tz } = facts.report.plan;
+  const { decided, state, captain_limit_minor: limit } = move;
+  const isElsewhere = !card.done && state !== 'asked' && decided;
+  const decider = memberIn(facts, decided?.by)?.name ?? 'the captain';
+  const sub = isWithin ? 'Within it: the captain decides.' : 'Above it: the manager decides.';
+  return {
+    chip: card.actions.length > 0 && isWithin ? ({ text: 'Within your limit', tone: 'ok' } as const) : null,
+    limit: isPresent(limit) ? { value: money0(limit, currency), sub } : null,
+    told: null,
+    listed: null,
     /** Someone else was quicker. */
     elsewhere: isElsewhere
       ? {
-          chip: { ...verdict, text: `${verbOf(move)} by ${decider} · ${timeIn(decided.at, tz)}` },
+          chip: { ...verdictChip(move), text: `${verbOf(move)} by ${decider} · ${timeIn(decided.at, tz)}` },
           note: quoted(decided.note),
         }
       : null,
+  };
+}
+
+export function moveStory(card: InboxCard, move: Move, facts: MoveFacts) {
+  const { currency } = facts.report.plan;
+  const { amount_minor, captain_limit_minor: limit, state } = move;
+  const isWithin = isPresent(limit) && amount_minor <= limit;
+  const decided = card.done && move.decided;
+  const [from, to] = [lineIn(facts, move.from), lineIn(facts, move.to)];
+  const isApplied = state === 'applied';
+  const lines =
+    from && to && state !== 'declined'
+      ? [changedLine(from, -amount_minor, isApplied, currency), changedLine(to, amount_minor, isApplied, currency)]
+      : [];
+  return {
+    amount: money0(amount_minor, currency),
+    lead: leadOf(card, move, facts, isWithin),
+    reason: quoted(move.reason),
+    asked: askerWords(move, facts),
+    table: { title: decided ? 'The two lines, before → after' : 'The lines after this move', lines },
+    given: alreadyGiven(move, facts, Boolean(decided)),
+    ...(decided ? decidedStory(move, decided, facts) : openStory(card, move, facts, isWithin)),
   };
 }

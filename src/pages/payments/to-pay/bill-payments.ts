@@ -64,16 +64,20 @@ export async function reopenOrdered(
   else toast(answer.error, { tone: 'error' });
 }
 
-/** Where the bill seems to be paid, wholly or in part, whoever pays it decides what is meant before it is ordered. */
+/**
+ * Where the bill seems to be paid, wholly or in part, or the owner declined it, whoever pays it decides what is meant before it is
+ * ordered.
+ */
 export async function orderUnlessPaid<Answer extends Ordered>(
   mcId: number,
   cautions: string[],
   order: (told?: string[]) => Promise<Answer>,
+  told?: string[],
 ): Promise<{ answer: Answer | Refusal; told?: string[] } | Instead> {
-  const answer = await orRefusal(order());
+  const answer = await orRefusal(order(told));
   const decision = answer.ok ? null : await decideOnPaid(mcId, cautions, answer);
-  if (!decision) return { answer };
-  return typeof decision === 'string' ? decision : { answer: await orRefusal(order(decision.told)), ...decision };
+  if (!decision) return { answer, told };
+  return typeof decision === 'string' ? decision : orderUnlessPaid(mcId, cautions, order, decision.told);
 }
 
 /** For a bill whose money came back. The service ordered it once, so the payment sheet opens on a payment of its own. */

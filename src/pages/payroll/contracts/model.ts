@@ -4,7 +4,7 @@ import { dayWord } from '#pages/kit/format';
 import type { Tone } from '#pages/kit/tone';
 import { monthOf } from '#shared/days';
 import { normalizeIban } from '#shared/iban';
-import { hasSameName } from '#shared/payroll/people';
+import { areForSameDays } from '#shared/payroll/people';
 import { periodLabel } from '#shared/payroll/periods';
 import type { Contract, Employee, PayRun, Provider, RulePackInfo } from '#shared/payroll/records';
 import { joinPresent, joinWords } from '#shared/text';
@@ -51,11 +51,8 @@ export function alsoPaid(
   employeeId: number,
   term: Term & { id?: number; employeeName: string },
 ) {
-  const begins = (one: Term, other: Term) => !other.endDate || one.startDate <= other.endDate;
-  const isTheirs = (each: Contract) =>
-    each.employeeId === employeeId || hasSameName(each.employeeName, term.employeeName);
-  const isOther = (each: Contract) => each.id !== term.id && isTheirs(each) && each.status !== 'draft';
-  return contracts.find((each) => isOther(each) && begins(term, each) && begins(each, term));
+  const isOther = ({ id, status }: Contract) => id !== term.id && status !== 'draft';
+  return contracts.find((each) => isOther(each) && areForSameDays(each, { ...term, employeeId }));
 }
 
 export interface GateTerms {
@@ -120,47 +117,64 @@ const AMOUNT_TERMS = ['monthlyAmount', 'currency', 'basis', 'allowances', 'deduc
 /** From which a payslip's figures follow. */
 const PAY_TERMS = [...AMOUNT_TERMS, 'startDate', 'endDate'] as const;
 
-/**
- * What a saved contract changes. An approved run and an issued payslip keep their figures, a draft does not,
- * and nothing else says so.
- */
-export function savedText(before: PaidTerms | null, saved: PaidTerms, runs: readonly PayRun[], today: string): string {
-  const { id, status, endDate } = saved;
-  if (status === 'draft') return 'Contract saved as draft';
+function endOf({ status, endDate }: PaidTerms): string | null {
+  return status === 'ended' ? endDate : null;
+}
+
+function isChanged(before: PaidTerms | null, saved: PaidTerms, terms: readonly (typeof PAY_TERMS)[number][]): boolean {
+  return terms.some((term) => JSON.stringify(before?.[term]) !== JSON.stringify(saved[term]));
+}
+
+/** An approved run and an issued payslip keep their figures. */
+function closedPayText(before: PaidTerms | null, saved: PaidTerms, runs: readonly PayRun[], month: string) {
+  const { id, endDate } = saved;
   const closed = runs.find((run) =>
     run.payslips.some((slip) => slip.contractId === id && (run.status === 'approved' || slip.status !== 'computed')),
   );
-  const isEnded = status === 'ended' && endDate !== null;
-  const month = monthOf(isEnded ? endDate : today);
-  const isChanged = (term: (typeof PAY_TERMS)[number]) =>
-    JSON.stringify(before?.[term]) !== JSON.stringify(saved[term]);
-  if (closed && closed.period >= month && PAY_TERMS.some(isChanged)) {
-    const keeps = `its payslip of ${periodLabel(closed.period)} is closed and keeps its figures`;
-    if (isEnded) {
-      return `Contract ended, but ${keeps} — settle unused leave and days not worked by a payment of their own`;
-    }
-    const isLast = endDate !== null && monthOf(endDate) <= closed.period;
-    const remedy = isLast
-      ? 'settle what differs by a payment of its own'
-      : 'add what differs to the next payslip as an item';
-    return `Contract saved, but ${keeps} — ${remedy}`;
+  if (!closed || closed.period < month || !isChanged(before, saved, PAY_TERMS)) return null;
+  const keeps = `its payslip of ${periodLabel(closed.period)} is closed and keeps its figures`;
+  if (endOf(saved) !== null) {
+    return `Contract ended, but ${keeps} — settle unused leave and days not worked by a payment of their own`;
   }
-  // An approved month takes nobody in by itself, nor does a payroll company once its settlement is issued.
-  const isNews = before?.status !== status || before.startDate !== saved.startDate;
-  const lacking = runs.find((run) => run.blocked.some((each) => each.contractId === id));
-  if (isNews && lacking) {
-    const what = isEnded ? 'Contract ended' : 'Contract active';
-    return `${what}, but it has no payslip for ${periodLabel(lacking.period)} yet — see Pay runs`;
-  }
-  if (isEnded) return `Contract ended — final pay in the ${periodLabel(month)} run`;
-  if (endDate && monthOf(endDate) < month) return `Contract saved — it ended on ${dayWord(endDate)}`;
+  const isLast = endDate !== null && monthOf(endDate) <= closed.period;
+  const remedy = isLast
+    ? 'settle what differs by a payment of its own'
+    : 'add what differs to the next payslip as an item';
+  return `Contract saved, but ${keeps} — ${remedy}`;
+}
+
+/** An approved month takes nobody in by itself, nor does a payroll company once its settlement is issued. */
+function lackingPayText(before: PaidTerms | null, saved: PaidTerms, runs: readonly PayRun[]) {
+  const lacking = runs.find((run) => run.blocked.some(({ contractId }) => contractId === saved.id));
+  const isNews = before?.status !== saved.status || before.startDate !== saved.startDate;
+  if (!lacking || !isNews) return null;
+  const what = endOf(saved) === null ? 'Contract active' : 'Contract ended';
+  return `${what}, but it has no payslip for ${periodLabel(lacking.period)} yet — see Pay runs`;
+}
+
+/** A draft payslip is computed anew with the terms, whenever they were agreed. */
+function changedDraftsText(before: PaidTerms | null, saved: PaidTerms, runs: readonly PayRun[]) {
   const drafts = runs.filter((run) =>
-    run.payslips.some((slip) => slip.contractId === id && run.status === 'draft' && slip.status === 'computed'),
+    run.payslips.some((slip) => slip.contractId === saved.id && run.status === 'draft' && slip.status === 'computed'),
   );
-  if (before?.status === 'active' && drafts.length > 0 && AMOUNT_TERMS.some(isChanged)) {
-    const months = joinWords(drafts.map(({ period }) => periodLabel(period)).reverse());
-    return `Contract saved — it changes the pay for ${months}, still in draft. If the new terms begin later, put the old ones back and approve that pay first`;
-  }
-  const begins = monthOf(saved.startDate);
-  return `Contract active — it joins the ${begins > month ? periodLabel(begins) : 'next pay'} run`;
+  if (before?.status !== 'active' || drafts.length === 0 || !isChanged(before, saved, AMOUNT_TERMS)) return null;
+  const months = joinWords(drafts.map(({ period }) => periodLabel(period)).reverse());
+  return `Contract saved — it changes the pay for ${months}, still in draft. If the new terms begin later, put the old ones back and approve that pay first`;
+}
+
+/** What a saved contract changes in the crew's pay. Nothing else says so. */
+export function savedText(before: PaidTerms | null, saved: PaidTerms, runs: readonly PayRun[], today: string): string {
+  const { startDate, endDate } = saved;
+  if (saved.status === 'draft') return 'Contract saved as draft';
+  const end = endOf(saved);
+  const month = monthOf(end ?? today);
+  const exception = closedPayText(before, saved, runs, month) ?? lackingPayText(before, saved, runs);
+  if (exception) return exception;
+  if (end !== null) return `Contract ended — final pay in the ${periodLabel(month)} run`;
+  if (endDate && monthOf(endDate) < month) return `Contract saved — it ended on ${dayWord(endDate)}`;
+  const begins = monthOf(startDate);
+  return (
+    changedDraftsText(before, saved, runs) ??
+    `Contract active — it joins the ${begins > month ? periodLabel(begins) : 'next pay'} run`
+  );
 }

@@ -1,9 +1,10 @@
 /** The words and figures of a pay run's card. */
 import type { ChipWords } from '#pages/kit/chip';
 import type { Tone } from '#pages/kit/tone';
-import { sumBy } from '#shared/collections';
+import { sumBy, unique } from '#shared/collections';
 import { isDeductionKind, type PayItemKind } from '#shared/payroll/pay-items';
-import { isForSameDays, periodLabel } from '#shared/payroll/periods';
+import { payForSameDays } from '#shared/payroll/people';
+import { periodLabel } from '#shared/payroll/periods';
 import type { FinalPay, PayItem, PayRun, Payslip, Settlement } from '#shared/payroll/records';
 import { clip, joinPresent, joinWords, plural } from '#shared/text';
 import { fmt, SLIP_STATUS } from '../panel/model';
@@ -55,11 +56,14 @@ export function runFigures({
 const LACKING =
   'No payslip could be made yet. One that is made after the approval is paid to the person directly, and no longer through a payroll company.';
 
-/** Whose payslips are for more days than the month has: an earlier contract was not ended. */
+/** Mostly, an earlier contract was not ended. */
 function paidTwice(payslips: readonly Payslip[]): string[] {
-  return [...Map.groupBy(payslips, ({ employeeName }) => employeeName)]
-    .filter(([, of]) => isForSameDays(of))
-    .map(([name, of]) => `${name} has ${of.length} payslips for the same days, from contracts that overlap.`);
+  const words = payslips.flatMap((payslip) => {
+    const same = payslips.filter((each) => each === payslip || payForSameDays(each, payslip));
+    if (same.length < 2) return [];
+    return `${same[0]?.employeeName} has ${same.length} payslips for the same days, from contracts that overlap.`;
+  });
+  return unique(words);
 }
 
 /**

@@ -124,7 +124,7 @@ function deliveryOf({ day, from, to, berth, contact }: Choices, { zone, cur }: D
   return { from: at(from || USUAL_WINDOW.from), to: at(to || USUAL_WINDOW.to), place, berth: berth || null, contact };
 }
 
-/** Only an order that is paid in cash is offered where cash is spent, and otherwise waits for its bill. */
+/** What is to be paid in cash waits for no bill, and is offered first where cash is spent. */
 function payByOf({ supplier, advance }: Choices, cur: OrderDetail | null): string {
   const order = cur?.answer.order;
   if (order?.pay_by && order.supplier === supplier?.supplier) return order.pay_by;

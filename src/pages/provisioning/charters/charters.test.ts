@@ -76,9 +76,8 @@ test('a refund that To Pay has dropped is called so, and can be put back', () =>
   const apa = { period: 'trip', state: 'acknowledged', refund } as const;
   const shown = (dropped_refund: string | null) =>
     JSON.stringify(closeScreen(FACTS, { ...detail, apa, statement: detail.draft, dropped_refund }, null));
-  expect(shown(null)).toContain('"topay"');
-  expect(shown('bill-1')).toMatch(/No longer in To Pay.*"put-back"/);
-  expect(shown('bill-1')).not.toContain('"topay"');
+  expect(shown(null)).toMatch(/In To Pay.*"topay"/);
+  expect(shown('bill-1')).toMatch(/No longer in To Pay.*"Read why".*"topay".*"put-back"/);
 });
 
 test('a close with nothing to refund promises no bill in To Pay', () => {
@@ -175,11 +174,23 @@ test('in January the advances that are still to close from December stay in the 
   expect(screen).toContain('Still to close from 2025 · 2');
 });
 
+test('a charter that was cancelled after its advance came is listed apart, and its page says so', () => {
+  const year = { ...yearOf(), cancelled: [week('Nilsson', '2026-07-01', '2026-07-08', { state: 'open' })] };
+  const { cancelled } = shownYears(year, { before: null, next: null }, FACTS.today);
+  const screen = tripsScreen(FACTS, year, null, null, { cancelled });
+  expect(JSON.stringify(screen)).toMatch(/Cancelled, still to close · 1.*Nilsson/);
+  const detail = ended();
+  const page = closeScreen(FACTS, { ...detail, period: { ...detail.period, status: 'cancelled' } }, null);
+  expect(JSON.stringify(page.chips)).toContain('Charter cancelled');
+  // Something may have been bought for it before.
+  expect(JSON.stringify(page.body)).toContain('"What the APA pays…"');
+});
+
 test('in December the charters of January are listed too, and over New Year those of both years', () => {
   const december = yearOf(week('Moreau', '2025-12-27', '2026-01-03', { state: 'open' }));
   const january = yearOf(week('Adair', '2026-01-10', '2026-01-17', { state: 'open' }));
   const before = shownYears(december, { before: null, next: january }, '2025-12-20');
-  expect(before).toEqual({ year: december, earlier: [], later: january.charters });
+  expect(before).toEqual({ year: december, earlier: [], later: january.charters, cancelled: [] });
   expect(shownYears(january, { before: december, next: null }, '2026-01-02')).toEqual(before);
   expect(JSON.stringify(tripsScreen(FACTS, december, null, null, before))).toMatch(/Charters 2026 · 1.*Adair/);
 });
@@ -190,6 +201,10 @@ test('advances of different currencies are never added', () => {
   const screen = JSON.stringify(tripsScreen(FACTS, yearOf(euros, dollars), null, null).body);
   expect(screen).toContain('APA received this year €1,000 and US$2,000 (top-ups €50).');
   expect(screen).toContain('over the 2 charters, plus a’s €50 top-up.');
+  // The sum names an advance that is in it, and none of next year's.
+  const own = { ...ended(), period: { ...ended().period, qzid: 'a' } };
+  const shown = [own, ended()].map((detail) => tripsScreen(FACTS, yearOf(euros, dollars), detail, null));
+  expect(shown.map((each) => JSON.stringify(each).includes('(Lee’s €10,000 on'))).toEqual([true, false]);
 });
 
 test('goods that came without their bill are not told as spent and as committed', () => {
@@ -259,6 +274,20 @@ test('what a close leaves due is asked for, whatever was asked and paid during t
   expect(again).not.toContain('is made');
   const unasked = { minor: 100_000, on: '2026-06-12' };
   expect(shown([paid, unasked], [paid])).toContain('Nothing is due');
+});
+
+test('what late bills cost beyond the money held back is asked for until the charterer has paid it', () => {
+  const detail = ended();
+  const statement = { ...draftOf(detail), holdback_minor: 45_000 };
+  const late = { actual_minor: 50_000, estimate_minor: 0, refund_minor: 0, due_from_charterer_minor: 5000 };
+  const true_ups = [{ ...late, seq: 2, sent: { at: '', email: '' } }];
+  const shown = (topups: { minor: number }[]) => {
+    const apa = { ...detail.apa, period: 'trip', state: 'true_up_acknowledged', topups, true_ups } as const;
+    return JSON.stringify(closeScreen(FACTS, { ...detail, apa, statement, statements: [statement] }, null));
+  };
+  expect(shown([])).toMatch(/€50\.00 is due from the charterer.*Ask for €50/);
+  expect(shown([{ minor: 5000 }])).toContain('€50.00 came from the charterer');
+  expect(shown([{ minor: 5000 }])).not.toContain('Ask for');
 });
 
 test.each([

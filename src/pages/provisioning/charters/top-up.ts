@@ -113,12 +113,11 @@ export function topupSheet(facts: ApaFacts, detail: CharterDetail, { amount, err
   };
 }
 
-/** Everything about the one top-up that a close leaves due. */
+/** Everything about the one top-up that a close, or the late bills after it, leave due. */
 function topupOf(detail: CharterDetail) {
   const { apa } = detail;
   const { statement } = statementOf(detail);
-  const { asked, asked_minor, received, received_minor } = closingTopup(apa, statement);
-  const due = statement.top_up_due_minor;
+  const { due_minor: due, asked, asked_minor, received, received_minor } = closingTopup(apa, statement);
   const left = Math.max(0, due - received_minor);
   const unpaid = asked ? 1 : 0;
   return {
@@ -138,9 +137,21 @@ function topupOf(detail: CharterDetail) {
 
 type Topup = ReturnType<typeof topupOf>;
 
-function askCard({ notYours }: ApaFacts, topup: Topup): ApaNode {
-  const { due, left, unasked, asked, asked_minor, received_minor, currency } = topup;
+function askButton({ notYours }: ApaFacts, { due, left, unasked, asked, currency }: Topup) {
   const made = unasked === 0 && asked && `${asked.number ?? 'The invoice'} is made`;
+  const off = made || notYours || (left === 0 && 'Nothing is due') || null;
+  const words = `Ask for ${money0(unasked || left || due, currency)}`;
+  return btn<ApaAct>(words, { a: 'topup-invoice' }, { primary: unasked > 0, off });
+}
+
+/** Null unless the charterer still owes what late bills cost beyond the money held back for them. */
+export function askForLateBills(facts: ApaFacts, detail: CharterDetail) {
+  const topup = topupOf(detail);
+  return topup.left > 0 ? askButton(facts, topup) : null;
+}
+
+function askCard(facts: ApaFacts, topup: Topup): ApaNode {
+  const { due, unasked, asked_minor, received_minor, currency } = topup;
   const words =
     'The charter spent more than the APA received. The charterer owes the difference; asking makes an invoice to the broker’s client account with its pay request.';
   return stepCard('Step 1 · ask', 'Top-up due', [
@@ -150,16 +161,7 @@ function askCard({ notYours }: ApaFacts, topup: Topup): ApaNode {
       unasked > 0 && asked_minor > 0 && { k: 'Asked for, still to come', v: money(asked_minor, currency) },
     ]),
     p(words, 'note'),
-    acts<ApaAct>(
-      [
-        btn(
-          `Ask for ${money0(unasked || left || due, currency)}`,
-          { a: 'topup-invoice' },
-          { primary: unasked > 0, off: made || notYours || (left === 0 && 'Nothing is due') || null },
-        ),
-      ],
-      false,
-    ),
+    acts<ApaAct>([askButton(facts, topup)], false),
     p('creates the invoice', 'note'),
   ]);
 }

@@ -96,6 +96,11 @@ function toCloseCard(earlier: readonly CharterCard[], chosen: CharterDetail | nu
   return [card<ApaAct>(`Still to close from ${year} · ${earlier.length}`, [charterTable(earlier, chosen)])];
 }
 
+function cancelledCard(cancelled: readonly CharterCard[], chosen: CharterDetail | null): ApaNode | false {
+  if (cancelled.length === 0) return false;
+  return card<ApaAct>(`Cancelled, still to close · ${cancelled.length}`, [charterTable(inOrder(cancelled), chosen)]);
+}
+
 function nextYearCard(later: readonly CharterCard[], chosen: CharterDetail | null): ApaNode[] {
   const charters = inOrder(later);
   const [first] = charters;
@@ -106,10 +111,11 @@ function nextYearCard(later: readonly CharterCard[], chosen: CharterDetail | nul
 
 function receivedWords(charters: readonly CharterCard[], chosen: CharterDetail | null): string {
   const count = charters.length === 10 ? 'ten' : charters.length;
-  const first = chosen?.apa?.received?.find(({ on }) => on);
+  const counted = charters.some(({ period }) => period.qzid === chosen?.period.qzid) ? chosen : null;
+  const first = counted?.apa?.received?.find(({ on }) => on);
   const ofChosen =
-    chosen && first?.on
-      ? ` (${nameOf(chosen.period, 'the charter')}’s ${money0(first.minor, currencyOf(chosen))} on ${dayLong(first.on)})`
+    counted && first?.on
+      ? ` (${nameOf(counted.period, 'the charter')}’s ${money0(first.minor, currencyOf(counted))} on ${dayLong(first.on)})`
       : '';
   const topUps = withTopUps(charters).map(
     (charter) => `${nameOf(charter.period, 'the charter')}’s ${topUpOf(charter)} top-up`,
@@ -238,13 +244,16 @@ export function charterCards(facts: ApaFacts, detail: CharterDetail, topUps: rea
   ];
 }
 
-/** `earlier` are last year's charters whose advance is still to close, and `later` are next year's. */
+/**
+ * `earlier` are last year's charters whose advance is still to close, and `later` are next year's. The advances of the `cancelled`
+ * ones are still to close, too.
+ */
 export function tripsScreen(
   facts: ApaFacts,
   year: CharterYear,
   chosen: CharterDetail | null,
   sheet: TopupSheet | null,
-  { earlier = [], later = [] }: { earlier?: readonly CharterCard[]; later?: readonly CharterCard[] } = {},
+  { earlier = [], later = [], cancelled = [] }: Partial<Record<'earlier' | 'later' | 'cancelled', CharterCard[]>> = {},
 ): Screen<ApaAct> {
   const charters = inOrder(year.charters);
   const shownYear = String(dayParts(charters[0]?.period.starts_on ?? facts.today).year);
@@ -267,6 +276,7 @@ export function tripsScreen(
     ...sourceWords(facts),
     body: [
       card(APART, [p(`APA received this year ${received}${more}. It never counts in the budget or in Cash.`)]),
+      cancelledCard(cancelled, chosen),
       ...toCloseCard(earlier, chosen),
       chartersCard(charters, chosen, shownYear),
       ...nextYearCard(later, chosen),

@@ -13,10 +13,11 @@ import type { ProvContext } from '../frame/context';
 import { done, failed } from '../kit/answers';
 import { openAskQuotes } from '../quotes/card';
 import { openReceiving } from '../receiving';
-import { asCounted, hasPaidBill, openLines } from '../receiving/model';
+import { asCounted, hasOpenBill, hasPaidBill, openLines } from '../receiving/model';
 import type { OrderActions } from './actions';
 import { openShare } from './share-sheets';
 import { openSupplierReply } from './supplier-reply';
+import { STILL_TO_PAY } from './words/lead';
 
 /** Throws a draft away, and cancels any other order. */
 async function cancelOrder(ctx: ProvContext, { answer: { order, bills } }: OrderDetail): Promise<void> {
@@ -30,6 +31,7 @@ async function cancelOrder(ctx: ProvContext, { answer: { order, bills } }: Order
     isOneOf(order.state, ['sent', 'confirmed']) && 'Tell the supplier too — the order was sent.',
     order.state === 'quoting' && 'Tell the suppliers too — they were asked for a quote.',
     hasPaidBill({ bills }) && 'It was paid for: ask for the money back.',
+    hasOpenBill({ bills }) && STILL_TO_PAY,
   ];
   await promptText({
     title: 'Cancel the order',

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { orderPage } from '#testing/order-pages';
 import { payWords } from './pay-words';
-import type { OrderBillFacts } from './words/history';
+import { happened, type OrderBillFacts } from './words/history';
 
 const BILL = { bill: 'qz:bill:1', state: 'approved', amount_minor: 95_000, currency: 'EUR' };
 const FACTS: OrderBillFacts = {
@@ -60,6 +60,18 @@ test('an order that is paid and not delivered is not said to be closed', () => {
     '✓ Paid Fri 12 Jun | €950.00 paid by Mia Borg with RF18 · PF-7 paid',
   );
   expect(steps('closed', { paid: PAID }).at(-1)).toMatch(/^✓ Paid Fri 12 Jun · closed/);
+});
+
+test('of two bills the last payment closed the order', () => {
+  const page = orderPage({ order: { state: 'closed' }, bills: [BILL, { ...BILL, bill: 'qz:bill:2' }] });
+  const last = { ...FACTS, bill: '2', number: 'PF-8', paid: { ...PAID, at: '2026-06-13T08:00:00Z' } };
+  const told = happened(page, { tz: 'UTC', me: 'chef', rules: null, now: '' }, [last, { ...FACTS, paid: PAID }]).map(
+    ({ words }) => words,
+  );
+  expect(told.filter((words) => words.startsWith('Paid'))).toEqual([
+    'Paid by Mia Borg with RF18 · PF-7 paid',
+    'Paid by Mia Borg with RF18 · PF-8 paid · the order closed',
+  ]);
 });
 
 test('other orders have a block for each of their bills, and none before one comes', () => {

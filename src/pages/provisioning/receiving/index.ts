@@ -8,6 +8,7 @@ import { field, fieldGrid, select, textInput } from '#pages/kit/field';
 import { muted } from '#pages/kit/text';
 import { nowIso } from '#shared/clock';
 import { sumBy } from '#shared/collections';
+import { isPaidInCash } from '#shared/provisioning/order/budget-money';
 import { hasPriceToConfirm } from '#shared/provisioning/order/rules';
 import type { Difference } from '#shared/provisioning/receiving';
 import type { OrderLine } from '#shared/provisioning/records';
@@ -107,6 +108,8 @@ function outcomeWords(answer: OrderDetail['answer'], open: readonly OrderLine[])
       isToFollow: marked.some(isToFollow),
       isPriceOpen: hasPriceToConfirm(order),
       isPaid: isPaidFor(answer),
+      isCash: isPaidInCash(order),
+      isBilledInPart: Boolean(answer.billed_in_part),
     });
   }
   return { countLine, rest, money: banner(money), show };

@@ -12,6 +12,8 @@ import { qtyWords, typedPrice } from '../words/amounts';
 import { expectedBillWords } from '../words/order';
 
 type Answer = Pick<OrderDetail['answer'], 'order' | 'receipts'>;
+type Billed = Pick<OrderDetail['answer'], 'bills' | 'billed_in_part'>;
+type Received = Answer & Pick<Billed, 'billed_in_part'>;
 type Delivered = ReturnType<typeof creditOf>;
 
 export const OUTCOME_CHOICES = [
@@ -33,13 +35,13 @@ export function openLines({ order, receipts }: Answer): OrderLine[] {
 }
 
 /** The same as if nothing had come but what was counted: the rest was only taken to be as ordered. */
-export function asCounted<Received extends Answer>(answer: Received): Received {
+export function asCounted<Known extends Answer>(answer: Known): Known {
   return { ...answer, receipts: answer.receipts.map((receipt) => ({ ...receipt, rest: null })) };
 }
 
-/** What the order had committed before this delivery. */
-export function committedBefore({ order, receipts }: Answer): number {
-  return receivedFigures(order, receipts).committed_minor;
+/** What the order had committed before this delivery, beside its bills for a part of it. */
+export function committedBefore({ order, receipts, billed_in_part }: Received): number {
+  return receivedFigures(order, receipts).committed_minor - (billed_in_part ?? 0);
 }
 
 /** What a receiver has typed in a line. */
@@ -121,13 +123,14 @@ export function rowWords(line: OrderLine, difference: Difference, currency: stri
   return `${dec(difference.received_milli ?? 0)} of ${ordered} · ${words.replace(/ · −[^·]*$/, '')}`;
 }
 
-/** As the core will reckon it for the same differences. */
-export function moneyOf({ order, receipts }: Answer, differences: readonly Difference[]): Delivered {
-  return creditOf(order, differences, receipts);
+/** As the core will reckon it for the same differences, but beside the order's bills for a part of it. */
+export function moneyOf({ order, receipts, billed_in_part }: Received, differences: readonly Difference[]): Delivered {
+  const money = creditOf(order, differences, receipts);
+  return { ...money, committed_after_minor: money.committed_after_minor - (billed_in_part ?? 0) };
 }
 
 /** What the supplier owes for one line. */
-export function creditWords(answer: Answer, difference: Difference): string {
+export function creditWords(answer: Received, difference: Difference): string {
   const { credit_request_minor: credit, to_follow_minor: toFollow } = moneyOf(answer, [difference]);
   const { currency } = answer.order;
   if (difference.outcome === 'to_follow') return `stays committed · ${money2(toFollow, currency)}`;
@@ -151,19 +154,22 @@ export function receiptWords(
   ]);
 }
 
-type Billed = Pick<OrderDetail['answer'], 'bills'>;
-
 function isPaid({ state }: Billed['bills'][number]): boolean {
   return isOneOf(state, ['paid', 'filed']);
 }
 
-/** Nothing can be taken off a bill that is paid. */
-export function isPaidFor({ bills }: Billed): boolean {
-  return bills.length > 0 && bills.every(isPaid);
+/** Nothing can be taken off a bill that is paid. After a deposit, or the bill of a part, another comes. */
+export function isPaidFor({ bills, billed_in_part }: Billed): boolean {
+  return billed_in_part === null && bills.length > 0 && bills.every(isPaid);
+}
+
+/** What a cancelled order still costs, unless somebody rejects it. A credit note takes nothing. */
+export function hasOpenBill({ bills }: Pick<Billed, 'bills'>): boolean {
+  return bills.some((bill) => !isPaid(bill) && (bill.amount_minor ?? 0) >= 0);
 }
 
 /** Its bill, or the one for the deposit. */
-export function hasPaidBill({ bills }: Billed): boolean {
+export function hasPaidBill({ bills }: Pick<Billed, 'bills'>): boolean {
   return bills.some(isPaid);
 }
 
@@ -177,6 +183,8 @@ export function billWords(
     isToFollow,
     isPriceOpen,
     isPaid,
+    isCash,
+    isBilledInPart,
   }: {
     supplier: string;
     currency: string;
@@ -184,14 +192,17 @@ export function billWords(
     isToFollow: boolean;
     isPriceOpen: boolean;
     isPaid: boolean;
+    isCash: boolean;
+    isBilledInPart: boolean;
   },
 ): string {
   const after = money2(committed_after_minor, currency);
   if (isPaid) return `The bill is already paid${credit > 0 ? `: ask ${supplier} for a credit note` : ''}.`;
   if (credit !== 0) {
     const rest = isToFollow ? '; what is to follow stays committed until it comes' : '';
-    return `${expectedBillWords(supplier, after, isPriceOpen)}${rest}.`;
+    return `${expectedBillWords(supplier, after, isPriceOpen, isBilledInPart)}${rest}.`;
   }
+  if (isCash) return 'It is paid in cash.';
   if (funding === 'apa') return `The APA keeps ${after} committed until ${supplier}’s invoice comes.`;
   return `${after} stays committed until the bill comes.`;
 }

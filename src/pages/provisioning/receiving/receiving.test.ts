@@ -7,6 +7,7 @@ import {
   committedBefore,
   countWords,
   differenceOf,
+  isPaidFor,
   moneyOf,
   type Outcome,
   openLines,
@@ -69,11 +70,11 @@ test('the sheet shows the money that the core will record, and the next one only
     (each) => each !== null,
   );
   const receipt = makeReceipt({ qzid: 'order', body: order }, differences, WHO);
-  const shown = moneyOf({ order, receipts: [] }, differences);
+  const shown = moneyOf({ order, receipts: [], billed_in_part: 0 }, differences);
   expect(shown.credit_request_minor).toBe(receipt.credit_minor);
   expect(shown.committed_after_minor).toBe(receipt.committed_after_minor);
   const answered = { ...receipt, receipt: 'first' };
-  expect(committedBefore({ order, receipts: [answered] })).toBe(receipt.committed_after_minor);
+  expect(committedBefore({ order, receipts: [answered], billed_in_part: 0 })).toBe(receipt.committed_after_minor);
   expect(openLines({ order, receipts: [answered] })).toMatchObject([{ n: 1, qty_milli: 6000, est_minor: 1200 }]);
   // What was only taken to be as ordered may turn out to be missing. What was counted was counted.
   const all = { ...makeReceipt({ qzid: 'order', body: order }, differences.slice(1), WHO), receipt: 'all' };
@@ -91,7 +92,7 @@ test('what is said of the delivery', () => {
     'A credit of €5.00 is asked of the supplier · Committed €30.00 → €25.00',
   );
   const money = { credit_request_minor: 500, to_follow_minor: 0, committed_after_minor: 2500 };
-  const open = { isToFollow: true, isPriceOpen: false, isPaid: false };
+  const open = { isToFollow: true, isPriceOpen: false, isPaid: false, isCash: false, isBilledInPart: false };
   const facts = { supplier: 'Market', currency: 'EUR', funding: 'owner', ...open };
   expect(billWords(money, facts)).toBe(
     'The bill from Market should be €25.00; what is to follow stays committed until it comes.',
@@ -99,6 +100,11 @@ test('what is said of the delivery', () => {
   expect(billWords(money, { ...facts, isToFollow: false, isPriceOpen: true })).toBe(
     'The bill from Market may differ from €25.00, as a price is still to confirm.',
   );
+  const asOrdered = { ...money, credit_request_minor: 0 };
+  expect([false, true].map((isCash) => billWords(asOrdered, { ...facts, isCash }))).toEqual([
+    '€25.00 stays committed until the bill comes.',
+    'It is paid in cash.',
+  ]);
   expect(billWords(money, { ...facts, isPaid: true })).toBe('The bill is already paid: ask Market for a credit note.');
   const said = [
     receivedWords({ credit_minor: 500 }, 1, 'EUR'),
@@ -113,4 +119,15 @@ test('what is said of the delivery', () => {
     'Received as ordered · sends when online',
     'Received · the bill is paid: ask the supplier for a credit note of €5.00',
   ]);
+});
+
+test('after a deposit that was paid, a credit comes off the rest, which is still to be billed', () => {
+  const deposit = { bill: 'qz:bill:1', state: 'paid', amount_minor: 1000, currency: 'EUR' };
+  const paid = { order, receipts: [], bills: [deposit], billed_in_part: 1000 };
+  expect([isPaidFor(paid), isPaidFor({ ...paid, billed_in_part: null })]).toEqual([false, true]);
+  const money = moneyOf(paid, [{ n: 1, outcome: 'short', received_milli: 5000 }]);
+  expect([committedBefore(paid), money.committed_after_minor]).toEqual([2000, 1000]);
+  const facts = { supplier: 'Market', currency: 'EUR', funding: 'owner', isToFollow: false, isPriceOpen: false };
+  const words = billWords(money, { ...facts, isPaid: false, isCash: false, isBilledInPart: true });
+  expect(words).toBe('What Market still bills should be €10.00.');
 });

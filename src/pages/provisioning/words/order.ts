@@ -58,11 +58,17 @@ export function linesCount({ lines }: Pick<OrderBody, 'lines'>): string {
   return joinPresent([plural(lines.length, 'line'), bottles !== 0 && plural(bottles, 'bottle')], ', ');
 }
 
-/** What the bill of a delivery should come to, without the full stop. */
-export function expectedBillWords(supplier: string, amount: string, isPriceOpen: boolean): string {
+/** What the bill of a delivery should come to, or the rest after a deposit, without the full stop. */
+export function expectedBillWords(
+  supplier: string,
+  amount: string,
+  isPriceOpen: boolean,
+  isBilledInPart: boolean,
+): string {
+  const bill = isBilledInPart ? `What ${supplier} still bills` : `The bill from ${supplier}`;
   return isPriceOpen
-    ? `The bill from ${supplier} may differ from ${amount}, as a price is still to confirm`
-    : `The bill from ${supplier} should be ${amount}`;
+    ? `${bill} may differ from ${amount}, as a price is still to confirm`
+    : `${bill} should be ${amount}`;
 }
 
 /** Up to how much the head of a department approves alone. */

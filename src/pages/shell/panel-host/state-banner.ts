@@ -2,16 +2,14 @@
 import { Lock, ShieldCheck } from 'lucide';
 import type { AccessRecord } from '#core/identity/access';
 import { effectiveAbilities } from '#pages/companies/access';
-import { bankRecordsOf, labelOf } from '#pages/companies/roster';
+import { bankRecordsOf, labelOf, refreshRoster } from '#pages/companies/roster';
 import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { dayWord } from '#pages/kit/format';
-import { raisePageEvent } from '#pages/kit/page-events';
 import { confirmSheet } from '#pages/kit/sheets/ask';
 import { strong } from '#pages/kit/text';
 import { toast, toastError } from '#pages/kit/toast';
-import { navigate } from '#pages/navigation/routes';
 import { removalMessage } from '#pages/sync/unsent';
 
 export function stateBanner(company: number | null, grant: AccessRecord | null): HTMLElement | null {
@@ -71,6 +69,6 @@ async function removeCopy(company: number, name: string): Promise<void> {
   for (const id of ids) await bridge.deleteManagedClient(id).catch((error) => failures.push(error));
   if (failures.length > 0) toastError(failures[0]);
   else toast(`${name} removed from this Mac`);
-  navigate({ mcId: null, module: 'home' }, 'event');
-  raisePageEvent('tc:roster-changed');
+  // The window goes home once the company has left the list.
+  await refreshRoster();
 }

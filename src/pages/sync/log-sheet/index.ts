@@ -74,6 +74,15 @@ function letGoButton(key: string, letGo: () => Promise<void>): HTMLElement {
   return control;
 }
 
+function changeRow(title: string, lines: readonly string[], sendAgain: HTMLElement, letGo: HTMLElement): HTMLElement {
+  const subtitle = el(
+    'span',
+    { class: 'sync-lines' },
+    lines.map((line) => el('span', {}, line)),
+  );
+  return listRow({ title, subtitle, wrap: true, end: [sendAgain, letGo] });
+}
+
 /** Only this call tells why a change cannot be made any more, as one of an approved month's pay. */
 function sendLostAgain(id: number, show: Show): Promise<void> {
   const call = bridge.syncLostAgain(id);
@@ -84,19 +93,12 @@ function sendLostAgain(id: number, show: Show): Promise<void> {
 function lostSection(entries: readonly LostEntry[], show: Show): HTMLElement {
   const rows = entries.map((entry) => {
     const lines = [...lostLines(entry), `Changed ${clock(entry.at, now()) ?? 'just now'}`];
-    return listRow({
-      title: lostTitle(entry),
-      subtitle: el(
-        'span',
-        { class: 'sync-lines' },
-        lines.map((line) => el('span', {}, line)),
-      ),
-      wrap: true,
-      end: [
-        smallButton('Send again', `again:${entry.id}`, () => sendLostAgain(entry.id, show)),
-        letGoButton(`let:${entry.id}`, () => show(bridge.syncLostDrop(entry.id))),
-      ],
-    });
+    return changeRow(
+      lostTitle(entry),
+      lines,
+      smallButton('Send again', `again:${entry.id}`, () => sendLostAgain(entry.id, show)),
+      letGoButton(`let:${entry.id}`, () => show(bridge.syncLostDrop(entry.id))),
+    );
   });
   const title = toned('warn', `Somebody else was first · ${formatCount(entries.length)}`);
   const subtitle = 'Send again puts back only what you changed there. The rest stays as it is.';
@@ -120,19 +122,12 @@ function refusedSection(status: SyncLogStatus, show: Show): HTMLElement {
 function refusedRow(entry: RefusedEntry, show: Show): HTMLElement {
   const since = `Kept here since ${clock(entry.at, now()) ?? 'just now'}`;
   const lines = [refusedReason(entry), ...typedLines(entry), since];
-  return listRow({
-    title: refusedTitle(entry),
-    subtitle: el(
-      'span',
-      { class: 'sync-lines' },
-      lines.map((line) => el('span', {}, line)),
-    ),
-    wrap: true,
-    end: [
-      smallButton('Send again', `retry:${entry.id}`, () => show(bridge.syncLogRetry(entry.id))),
-      letGoButton(`drop:${entry.id}`, () => show(bridge.syncLogDrop(entry.id))),
-    ],
-  });
+  return changeRow(
+    refusedTitle(entry),
+    lines,
+    smallButton('Send again', `retry:${entry.id}`, () => show(bridge.syncLogRetry(entry.id))),
+    letGoButton(`drop:${entry.id}`, () => show(bridge.syncLogDrop(entry.id))),
+  );
 }
 
 function companiesSection(companies: SyncLogCompany[], show: Show): HTMLElement {

@@ -48,6 +48,8 @@ test('a change that gave way says what it was, and what stands', () => {
   ]);
   const layout = { type: 'rec.dashboard_layout', wasDeleted: false, fields };
   expect(lostLines(layout)).toEqual([expect.stringContaining('on another computer first')]);
+  const begunTwice = { wasDeleted: false, fields: [{ path: ['begun'], yours: 'b', stands: 'a' }] };
+  expect(lostLines(begunTwice)).toEqual([expect.stringContaining('had begun this budget before yours')]);
   const leftOut = { type: 'payroll_pay_items', wasDeleted: false, fields: [] };
   expect(lostLines(leftOut)).toEqual([expect.stringContaining('approved or issued before this arrived')]);
   const raise = { path: ['net_cents'], yours: 500_000, stands: 450_000 };

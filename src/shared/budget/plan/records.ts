@@ -48,6 +48,8 @@ export type TotalScope = 'plan' | 'planned' | 'operational';
 
 export type PlanBody = {
   v: number;
+  /** Tells two drafts apart. If two people begin a year alike, the log would take the second plan for the first, sent again. */
+  begun?: string;
   fiscal_year: number;
   start_month: number;
   currency: string;

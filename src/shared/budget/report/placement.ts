@@ -191,7 +191,7 @@ function orderParts(item: MoneyItem, placing: Placing): PlacedPart[] | null {
   const amounts = splitByPositive(item.amount_minor, weights) ?? [item.amount_minor];
   return item.order_parts.map((part, index) => ({
     ...onLine(part.line, 'order', placing),
-    funding: part.funding,
+    funding: item.apa_box ? 'apa' : part.funding,
     period: item.period || (part.period ?? null),
     amount: amounts[index] ?? 0,
     by: 'rule',

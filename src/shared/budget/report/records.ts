@@ -59,6 +59,8 @@ export type MoneyItem = Movement & {
   what: string;
   /** The `target` of the bill, order or payroll run that this payment pays. */
   settles?: string | null;
+  /** It only seems to pay that order, and may be for something else. */
+  is_likely?: boolean;
   /** The `target` of the purchase that a refund gives back. */
   refunds?: string | null;
   state?: string | null;

@@ -10,7 +10,7 @@ import { isOneOf, isPresent } from '#shared/values';
 import { type Delivered, type ReceivedFigures, type ReceivedLine, receivedFigures } from '../receiving';
 import type { OrderBody, OrderLine } from '../records';
 import { currencyOf } from './rules';
-import { COUNTING, DELIVERED, UNDELIVERED } from './states';
+import { COUNTING, DELIVERED, RECEIVED, UNDELIVERED } from './states';
 
 export interface PlanLookups {
   inPlan?(line: string): boolean;
@@ -171,6 +171,11 @@ export interface Billed {
 /** Hundredths in another currency, at the rate of a day; null without a rate. */
 export type Exchange = (minor: number, from: string, to: string, day: string) => number | null;
 
+/** What the bills for an order's goods should come to: once all has come, what came. */
+export function fullCostOf({ state, est_minor, received_minor }: OrderBody): number {
+  return (isOneOf(state, RECEIVED) && received_minor) || est_minor;
+}
+
 /** Whether bills ask only for what came before a later delivery: the sum that they lack is mostly what came since. */
 function areForEarlier(order: OrderBody, billed: number, deliveries: readonly Delivered[]): boolean {
   const receivedBy = (count: number) => receivedFigures(order, deliveries.slice(0, count)).received_minor;
@@ -203,7 +208,7 @@ export function billedInPart(
   if (!worth.every(isPresent)) return null;
   const ahead = sum(worth.filter((_, index) => bills[index]?.is_proforma));
   const asked = sum(worth) - ahead;
-  const billed = asksWholeAgain(est_minor, ahead, asked) ? Math.max(ahead, asked) : ahead + asked;
+  const billed = ahead + asked - askedTwice(fullCostOf(order), ahead, asked);
   const cash = sum(worth.filter((_, index) => bills[index]?.cash_on));
   const awaitsLast =
     state === 'received' && cash === 0 && billed < received * NEARLY_ALL && areForEarlier(order, billed, deliveries);
@@ -214,36 +219,49 @@ export function billedInPart(
 }
 
 /** Whether what is asked after a pro forma is the whole once more. Its invoice may also ask only for the rest. */
-export function asksWholeAgain(estimate: number, ahead: number, asked: number): boolean {
-  return Math.abs(asked - estimate) < Math.abs(asked - (estimate - ahead));
+export function asksWholeAgain(whole: number, ahead: number, asked: number): boolean {
+  return Math.abs(asked - whole) < Math.abs(asked - (whole - ahead));
+}
+
+/** What invoices ask that was asked ahead. Once that was the whole, those for single deliveries ask nothing new either. */
+export function askedTwice(whole: number, ahead: number, asked: number): number {
+  const isAgain = ahead >= whole * NEARLY_ALL || asksWholeAgain(whole, ahead, asked);
+  return isAgain ? Math.min(ahead, asked) : 0;
 }
 
 /**
- * What a pro forma and its invoices both ask counts once. It is taken from what nobody has paid, of the invoices first: either
- * may be what is paid. The bills are those of the order's goods, and are changed.
+ * What a pro forma and its invoices both ask counts once, and so does what cash has paid and a bill asks all the same. It is taken
+ * from what nobody has paid, of the invoices first: either may be what is paid. The bills are those of the order's goods, and are
+ * changed. Of `billed`, only the cash is read.
  */
 export function countAheadOnce(
   order: OrderBody,
   bills: readonly MoneyItem[],
   { toPlan, dayOf, today }: OrderContext,
   paid: Settled,
+  billed: readonly Billed[] = [],
 ): void {
-  const estimate = toPlan?.(order.est_minor, currencyOf(order), orderDay(order, dayOf, today)) ?? null;
-  if (estimate === null) return;
+  const whole = toPlan?.(fullCostOf(order), currencyOf(order), orderDay(order, dayOf, today)) ?? null;
+  if (whole === null) return;
   const counted = bills.filter(({ state, unconverted }) => COUNTED_BILLS.has(state) && !unconverted);
   const invoices = counted.filter((bill) => !bill.is_proforma);
-  const asked = sumBy(invoices, (bill) => bill.amount_minor);
-  const ahead = sumBy(counted, (bill) => bill.amount_minor) - asked;
-  // After the whole was paid ahead, invoices for its deliveries ask nothing new.
-  const isAllAhead = ahead >= estimate * NEARLY_ALL;
-  if (!isAllAhead && !asksWholeAgain(estimate, ahead, asked)) return;
-  let twice = Math.min(ahead, asked);
-  for (const bill of [...invoices, ...counted.filter((each) => each.is_proforma)]) {
-    const unpaid = Math.max(0, bill.amount_minor - (paid.get(bill.target) ?? 0));
-    const known = Math.min(twice, unpaid);
-    bill.amount_minor -= known;
-    twice -= known;
-  }
+  const proformas = counted.filter((bill) => bill.is_proforma);
+  const askedBy = (some: readonly MoneyItem[]) => sumBy(some, (bill) => bill.amount_minor);
+
+  const takeOff = (ahead: number, asked: number) => {
+    let twice = askedTwice(whole, ahead, asked);
+    for (const bill of [...invoices, ...proformas]) {
+      const unpaid = Math.max(0, bill.amount_minor - (paid.get(bill.target) ?? 0));
+      const known = Math.min(twice, unpaid);
+      bill.amount_minor -= known;
+      twice -= known;
+    }
+  };
+  takeOff(askedBy(proformas), askedBy(invoices));
+  const cash = sumBy(billed, ({ amount_minor, currency, cash_on }) =>
+    cash_on && currency ? (toPlan?.(amount_minor ?? 0, currency, cash_on) ?? 0) : 0,
+  );
+  takeOff(cash, askedBy(counted));
 }
 
 /** The bill lies on the same lines, by the same weights. */
@@ -283,6 +301,11 @@ function amountsOf(body: OrderBody, { group, received, open }: Share, day: strin
     unconverted: true,
     original: { minor: group.est_minor, currency },
   };
+}
+
+/** Agreed so, and no bill is waited for. */
+export function isPaidInCash({ pay_by }: Pick<OrderBody, 'pay_by'>): boolean {
+  return isOneOf(pay_by, ['cash', 'apa_cash']);
 }
 
 export function isPaidDirectly({ links }: OrderBody): boolean {
@@ -334,6 +357,11 @@ export function orderPlacement(body: OrderBody, context: OrderContext = {}): Ord
       weight: kept > 0 ? kept : Math.max(0, group.est_minor),
     };
   });
+}
+
+/** What belongs to an order lies where it does, unless a person has said otherwise. Cash may also be placed by its category. */
+export function layWithOrder(item: MoneyItem, parts: OrderPart[]): void {
+  if (!item.link && (item.kind === 'bill' || parts.some(({ line }) => line))) item.order_parts = parts;
 }
 
 /** The line of the plan that carries most of the order. */

@@ -93,18 +93,19 @@ export async function preparedBefore(api: RevolutApi, intent: Intent): Promise<P
 
 /**
  * A colleague who took the bank over a moment ago may have prepared the same meanwhile, and somebody could send both. So whoever
- * finds another draft withdraws their own. What fails here says nothing of the payment.
+ * finds another draft withdraws their own. If both did, the payment is in doubt, and a retry prepares it anew. What fails here says
+ * nothing of the payment.
  */
 export async function prepareDraft(api: RevolutApi, intent: Intent, accountId: string): Promise<PaymentSubmitResult> {
   const own = await createDraft(api, intent, accountId);
-  let result = prepared(own);
+  let standing = own;
   await attempt('[revolut] looking for a second draft', async () => {
-    const other = (await openDrafts(api, intent)).find(({ id }) => id !== own.id);
-    if (!other) return;
+    if ((await openDrafts(api, intent)).every(({ id }) => id === own.id)) return;
     await cancelWaitingPayment(api, intent.mcId, text(own.id));
-    result = prepared(other);
+    standing = {};
+    standing = (await openDraft(api, intent)) ?? standing;
   });
-  return result;
+  return prepared(standing);
 }
 
 /** A time without a zone is the database's, in UTC. */

@@ -155,18 +155,19 @@ export async function submitPayment(
 
 /**
  * Drafts come first: one that is sent between the two looks is then among the transactions. It may have been prepared although
- * Revolut is set up to pay at once by now.
+ * Revolut is set up to pay at once by now. Only likeness tells its transaction, and so would take what somebody has paid by hand for
+ * a payment that was never prepared.
  */
 export async function tracePayment(
   api: RevolutApi,
   mcId: number,
-  { draft, idempotencyKey, transferId, createdAt }: PaymentInDoubt,
+  { draft, idempotencyKey, transferId, createdAt, mayBeAtBank }: PaymentInDoubt,
 ): Promise<PaymentTrace> {
   const intent = { mcId, draft, idempotencyKey, inDoubtSince: createdAt };
   const waiting = !transferId && (await openDraft(api, intent));
   if (waiting) return { state: 'waiting', ref: text(waiting.id) };
   let payment = await (transferId ? readTransaction(api, mcId, transferId) : earlierAttempt(api, intent));
-  if (!payment && draft.type !== 'internal') payment = await sentMeanwhile(api, intent);
+  if (!payment && mayBeAtBank && draft.type !== 'internal') payment = await sentMeanwhile(api, intent);
   if (!payment || voidWordOf(payment)) return { state: 'unpaid' };
   return payment.state === 'completed' ? { state: 'paid', transferId: payment.id } : { state: 'on_its_way' };
 }

@@ -4,6 +4,7 @@ import { updateConnectorSecrets } from '#core/store/secret-files';
 import { range } from '#shared/collections';
 import { DAY_MS } from '#shared/days';
 import type { PaymentDraft } from '#shared/payment-draft';
+import { text } from '#shared/values';
 import { bankOrder, FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
 import { addCompanyBusiness, connectRevolut, REVOLUT_IBAN } from '#testing/fixtures/revolut';
 import { startSignedIn } from '#testing/sign-in';
@@ -116,16 +117,43 @@ test('what Revolut is sent, and what is refused', async () => {
   await expect(submit({ beneficiaryIban: REVOLUT_IBAN })).rejects.toThrow('under another IBAN');
 });
 
-test('of two devices that prepare one payment at once, the later withdraws its draft', async () => {
+test('of two devices that prepare one payment at once, the later withdraws its draft, and prepares it anew if both did', async () => {
   const { core, business, id } = await connected('bank_app');
   const order = bankOrder(PAYMENT);
-  const held = core.sandbox.hold('POST /payment-drafts');
-  const preparing = submitPayment(id, order);
-  await core.clock.run(held.arrived);
-  business.state.drafts.push({ id: 'theirs', title: `Tolvik ${order.idempotencyKey}`, payments: [] });
-  held.release();
-  expect((await core.clock.run(preparing)).awaitingBank).toMatchObject({ ref: 'theirs' });
+  async function prepareBeside(theirs: string) {
+    const creating = core.sandbox.hold('POST /payment-drafts');
+    const preparing = submitPayment(id, order);
+    await core.clock.run(creating.arrived);
+    business.state.drafts.push({ id: theirs, title: `Tolvik ${order.idempotencyKey}`, payments: [] });
+    creating.release();
+    return preparing;
+  }
+  expect((await core.clock.run(prepareBeside('theirs'))).awaitingBank).toMatchObject({ ref: 'theirs' });
   expect(business.state.drafts).toMatchObject([{ id: 'theirs' }]);
+
+  business.state.drafts = [];
+  const withdrawing = core.sandbox.hold('DELETE /payment-drafts');
+  const preparing = prepareBeside('theirs');
+  await core.clock.run(withdrawing.arrived);
+  business.deleteDraft();
+  withdrawing.release();
+  await expect(core.clock.run(preparing)).rejects.toThrow('did not say whether it took the draft');
+  expect(business.state.drafts).toEqual([]);
+});
+
+test('a payment that was cancelled before Revolut heard of it is not taken for a like one that was made there', async () => {
+  const { core, business, euros, id } = await connected('bank_app');
+  const asked = await core.bridge.paymentAskOwner(id, PAYMENT);
+  const paymentId = (asked.ok && asked.paymentId) || expect.unreachable();
+  await core.clock.run(core.bridge.paymentCancel(id, paymentId));
+  const description = `To ${PAYMENT.beneficiaryName}`;
+  business.book({
+    legs: [{ account_id: euros.id, amount: -PAYMENT.amount, currency: 'EUR', description }],
+    reference: text(PAYMENT.reference),
+  });
+  const outcome = await pay(core, core, id, PAYMENT);
+  expect(outcome).toMatchObject({ earlier: expect.stringContaining('may have been for something else') });
+  expect(paymentRow(paymentId)?.status).toBe('cancelled');
 });
 
 test('one intent leaves one draft, and Refresh follows it to executed whatever fails on the way', async () => {

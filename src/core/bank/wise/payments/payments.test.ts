@@ -43,7 +43,8 @@ test('a payment whose answer was lost is paid once', async () => {
   core.sandbox.failNext('/account-details', { status: 503, times: 2 });
   expect(await pay(core, core, id, PAYMENT, key)).toMatchObject({ status: 'indeterminate' });
   core.sandbox.failNext('/payments', { status: 0 });
-  expect(await pay(core, core, id, PAYMENT, key)).toMatchObject({ status: 'indeterminate' });
+  const unanswered = { status: 'indeterminate', error: 'The bank did not answer.' };
+  expect(await pay(core, core, id, PAYMENT, key)).toMatchObject(unanswered);
 
   const quotes = profile.state.quotes.length;
   expect(await pay(core, core, id, PAYMENT, key)).toMatchObject({ status: 'executed' });

@@ -133,6 +133,12 @@ export function isBillPaid(primary: number, bill: string): boolean {
   return isPaid(toldOf(primary, bill).state);
 }
 
+/** What the bill asks for. It may have been corrected since its paper was read. */
+export function billSum(primary: number, bill: string): { amount: number; currency: string } | null {
+  const { amount, currency } = moneyOf(record(toldOf(primary, bill).money));
+  return amount && currency ? { amount: majorOf(amount) ?? 0, currency } : null;
+}
+
 /** When the service heard that, in ISO form; null for a bill that it doesn't call paid. */
 export function billPaidAt(primary: number, bill: string): string | null {
   const { state, payment } = toldOf(primary, bill);

@@ -1,6 +1,7 @@
 /** Linking a bill to a provisioning order, and saying that it is from none. */
 import { isOnline } from '#core/network/installation';
-import { BILL_DAYS_AFTER, isSupplier } from '#core/provisioning/bills/matching';
+import { BILL_DAYS_AFTER } from '#core/provisioning/bills/matching';
+import { isSupplier } from '#core/provisioning/supplier-names';
 import { primaryOf } from '#core/store/companies';
 import { SERVICE_NAME } from '#shared/addresses';
 import type { BillCheck } from '#shared/bills/blocks';

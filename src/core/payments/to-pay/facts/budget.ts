@@ -18,7 +18,7 @@ function checkAtDecision({ budget }: BillDetail): BudgetFacts['check'] {
   return level ? { level, pctAfter, overByMinor: overByMinor ?? 0, addsMinor: 0 } : null;
 }
 
-async function factsOf(primary: number, bill: BillDetail): Promise<BudgetFacts | null> {
+async function factsOf(primary: number, bill: BillDetail, proposed: string | null): Promise<BudgetFacts | null> {
   const { money, payee, budget, state } = bill;
   const amountMinor = minorOf(money.amount);
   if (amountMinor === null || !money.currency) return null;
@@ -28,7 +28,8 @@ async function factsOf(primary: number, bill: BillDetail): Promise<BudgetFacts |
   if (served?.funding === 'apa') return { line: null, check: null };
 
   const asked = { id: bill.bill, amountMinor, currency: money.currency, date: billDay(bill), payee: payee.name, state };
-  const { category = null, line: chosen = null, period = null, order = null, landed = null } = budget ?? {};
+  const { category = null, line: chosen = null, period = null, landed = null } = budget ?? {};
+  const order = budget?.order ?? proposed;
   const answer = await billBudget(primary, { ...asked, category, line: chosen, period, order, landed });
   const line = answer?.line ? { code: answer.line.head, name: answer.line.name } : null;
   const currency = answer?.currency;
@@ -53,7 +54,11 @@ async function factsOf(primary: number, bill: BillDetail): Promise<BudgetFacts |
   };
 }
 
-/** Null for a bill without an amount, and for one that no budget holds. */
-export async function budgetFacts(primary: number, bill: BillDetail): Promise<BudgetFacts | null> {
-  return factsOf(primary, bill).catch(() => null);
+/** As if it were from the order that is proposed for it. Null for a bill without an amount, and for one that no budget holds. */
+export async function budgetFacts(
+  primary: number,
+  bill: BillDetail,
+  proposed: string | null,
+): Promise<BudgetFacts | null> {
+  return factsOf(primary, bill, proposed).catch(() => null);
 }

@@ -1,43 +1,76 @@
 /** What is left of the bills that were paid, in part or outside the app: the service goes on with their full amounts. */
+import { isWagesPaper } from '#core/documents/rights';
+import { issuedPaper } from '#core/payroll/payslips/issued-paper';
 import type { BillDetail } from '#shared/bills/detail';
 import { DROPPED_BILLS } from '#shared/bills/vocabulary';
-import { uniqueBy } from '#shared/collections';
+import { sumBy, uniqueBy } from '#shared/collections';
 import { toCents } from '#shared/money';
 import { isOneOf } from '#shared/values';
-import { billsOfDocuments } from '../../bills/filing/papers';
-import { billsGivenBack } from '../../bills/money-back';
+import { billsGivenBack, documentsOfBills } from '../../bills/money-back';
 import { paidForDocuments } from '../../earlier/find';
-import { stillOwed } from '../../earlier/rest';
+import { stillOwed, wholeOfBill } from '../../earlier/rest';
 import { minorOf } from './bill-facts';
 
 interface OwedBill extends Pick<BillDetail, 'bill'> {
   state: string;
-  money: Pick<BillDetail['money'], 'amount' | 'currency'>;
+  money: Pick<BillDetail['money'], 'amount' | 'currency' | 'invoiceNumber'>;
+}
+
+export interface BillSums {
+  /** What is still to pay; null where nothing is known to have been paid. */
+  rest: number | null;
+  /** What it comes to. It asks for less where somebody has corrected it to what its first payments had left. */
+  whole: number;
+  /** What its supplier has credited of that. */
+  credited: number;
+}
+
+/** What pays a payslip is tied to that, and not to the scan of it that came as a bill. */
+function payslipOf(primary: number, number: string | null): number[] {
+  const issued = isWagesPaper({ invoice_number: number }) ? issuedPaper(primary, number) : null;
+  return issued === null ? [] : [issued];
 }
 
 /** By bill, in hundredths. */
-export function restsOf(primary: number, bills: readonly OwedBill[]): Map<string, number> {
-  const open = bills.filter(({ state }) => !isOneOf(state, ['paid', 'filed', ...DROPPED_BILLS]));
-  const wanted = new Set(open.map(({ bill }) => bill));
-  const documents = [...billsOfDocuments(primary)].filter(([, bill]) => wanted.has(bill));
-  const paid = paidForDocuments(documents.map(([id]) => id));
-  const documentsOf = Map.groupBy(documents, ([, bill]) => bill);
+export function sumsOfBills(primary: number, bills: readonly OwedBill[]): Map<string, BillSums> {
+  const papersOf = Map.groupBy(documentsOfBills(primary).values(), ({ bill }) => bill);
+  const standing = bills.flatMap(({ bill, state, money }) => {
+    const papers = papersOf.get(bill) ?? [];
+    const asked = { amount: (minorOf(money.amount) ?? 0) / 100, currency: money.currency ?? 'EUR' };
+    const isPaid = isOneOf(state, ['paid', 'filed']);
+    if (isOneOf(state, DROPPED_BILLS)) return [];
+    const documents = [...papers.map(({ id }) => id), ...payslipOf(primary, money.invoiceNumber)];
+    return { bill, isPaid, asked, documents, paper: papers.find(({ total }) => total) };
+  });
   const again = billsGivenBack(primary);
-  return new Map([
-    ...bills.flatMap(({ bill, state, money }) => {
-      const rest = isOneOf(state, ['paid', 'filed']) ? toCents(again.get(bill)?.amount ?? 0) : 0;
-      return rest > 0 && rest < (minorOf(money.amount) ?? 0) ? [[bill, rest] as const] : [];
-    }),
-    ...open.flatMap(({ bill, money }) => {
-      const { amount } = money;
-      const currency = money.currency ?? 'EUR';
-      const total = (minorOf(amount) ?? 0) / 100;
+  // Most bills are paid, and ask for what is on their paper.
+  const explained = standing.filter(
+    ({ bill, isPaid, asked, paper }) => !isPaid || again.has(bill) || (paper?.total ?? 0) > asked.amount,
+  );
+  const paid = paidForDocuments(explained.flatMap(({ documents }) => documents));
+  return new Map(
+    standing.map(({ bill, isPaid, asked, documents, paper }) => {
       const payments = uniqueBy(
-        (documentsOf.get(bill) ?? []).flatMap(([id]) => paid.get(id) ?? []),
+        documents.flatMap((id) => paid.get(id) ?? []),
         ({ id }) => id,
       );
-      const rest = stillOwed(total, currency, payments);
-      return rest < total ? [[bill, toCents(rest)] as const] : [];
+      const taken = payments.filter(({ standing }) => standing === 'paid');
+      const whole = wholeOfBill(asked, paper, taken);
+      const credited = sumBy(taken, ({ isCredit, amount }) => (isCredit ? amount : 0));
+      const rest = isPaid ? again.get(bill)?.amount : stillOwed(whole, asked.currency, payments);
+      const known = rest === undefined || rest === whole ? null : toCents(rest);
+      return [bill, { rest: known, whole: toCents(whole), credited: toCents(credited) }];
     }),
-  ]);
+  );
+}
+
+/** By bill, in hundredths, where that is less than it asks. */
+export function restsOf(primary: number, bills: readonly OwedBill[]): Map<string, number> {
+  const sums = sumsOfBills(primary, bills);
+  return new Map(
+    bills.flatMap(({ bill, money }) => {
+      const rest = sums.get(bill)?.rest ?? null;
+      return rest !== null && rest < (minorOf(money.amount) ?? 0) ? [[bill, rest]] : [];
+    }),
+  );
 }

@@ -159,10 +159,10 @@ export function loggedPayState(companyUid: string, object: string): PayState | n
   }
 }
 
-/** The log would refuse any other step. What the bank did all the same, each device sees in its ledger. */
-function hasEndedOtherwise(companyUid: string, object: string, state: PayState | null): boolean {
+/** The log tells once how a payment ended, and when. What the bank did all the same, each device sees in its ledger. */
+function hasEnded(companyUid: string, object: string): boolean {
   const logged = storedPayState(loggedObject(companyUid, object)?.state);
-  return logged !== null && !isLivePayState(logged) && logged !== state;
+  return logged !== null && !isLivePayState(logged);
 }
 
 export function queuePayment(paymentId: number): number | null {
@@ -175,8 +175,8 @@ export function queuePayment(paymentId: number): number | null {
   if (!companyUid || !recordId) return null;
 
   const object = payQzid(recordId);
+  if (hasEnded(companyUid, object)) return null;
   const { state, app_status } = payEntryState(row, loggedPayState(companyUid, object));
-  if (hasEndedOtherwise(companyUid, object, state)) return null;
   const body = {
     record_id: recordId,
     ...(state && { state }),

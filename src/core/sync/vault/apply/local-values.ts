@@ -1,6 +1,9 @@
 /** Turns a portable row into the values of a local one. */
 import { existsSync } from 'node:fs';
+import { isInside } from '#core/base/files';
+import type { VaultContext } from '#core/network/vault/state';
 import { sql } from '#core/store/db';
+import { formerBanks } from '#core/store/drop-folders';
 import { hashFile } from '#core/store/file-hash';
 import { clientFolder } from '#core/store/managed-clients';
 import { getOrCreate } from '#shared/collections';
@@ -22,16 +25,26 @@ export interface LocalValues {
   extras: JsonRecord;
 }
 
-/** The cache may be out of date, so the file is looked at. */
-function pathHolding(sha256: string): string | undefined {
+/**
+ * A file that lies elsewhere goes with another company, or is the person's own. The cache may be out of date, so the file is
+ * looked at.
+ */
+function pathHolding({ uid, mcIds }: VaultContext, sha256: string): string | undefined {
   const paths = sql<string>('SELECT path FROM vault_file_hash WHERE sha256 = ?').pluck().all(sha256);
-  return paths.find((path) => hashFile(path)?.sha256 === sha256);
+  const isOfCompany = (path: string) =>
+    [...mcIds, ...formerBanks(uid)].some((bank) => isInside(clientFolder(bank), path));
+  return paths.find((path) => isOfCompany(path) && hashFile(path)?.sha256 === sha256);
 }
 
 /** Where the file is, or will be once it is downloaded. */
-function placeFile({ maps, report }: Merge, { spec, mcId }: Origin, { sha256, ext }: FileRef, folder: string): string {
+function placeFile(
+  { ctx, maps, report }: Merge,
+  { spec, mcId }: Origin,
+  { sha256, ext }: FileRef,
+  folder: string,
+): string {
   return getOrCreate(maps.pathBySha, sha256, () => {
-    const held = pathHolding(sha256);
+    const held = pathHolding(ctx, sha256);
     if (held) return held;
     const dest = clientFolder(mcId, folder, sha256.slice(0, 32) + (PLAIN_EXTENSION.test(ext) ? ext : ''));
     if (!existsSync(dest)) report.filesWanted.push({ sha256, area: spec.area, dest });

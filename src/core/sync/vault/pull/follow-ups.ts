@@ -7,6 +7,7 @@ import { scheduleConsolidate } from '#core/documents/consolidate';
 import { syncAliasColumns } from '#core/documents/links';
 import { scheduleAllocationOf } from '#core/ledger/allocations';
 import type { VaultContext } from '#core/network/vault/state';
+import { listApprovals } from '#core/payments/approval';
 import { movePayment } from '#core/payments/from-log';
 import { settleFromLedger } from '#core/payments/settle';
 import { withoutHooks } from '#core/sharing/outbox/hooks';
@@ -69,6 +70,10 @@ export function afterMerge(ctx: VaultContext, report: ApplyReport): void {
   if (!wroteRows(report)) return;
   if (report.byTable.bank_transactions) setAsideUntold(ctx.uid);
   background('[payments] settling from the ledger', () => settleFromLedger(ctx.primaryId));
+  // The owner may have decided on a payment before its row came here.
+  if (report.byTable.outgoing_payments) {
+    background('[payments] reading the decisions', () => listApprovals(ctx.primaryId));
+  }
   for (const mcId of ctx.mcIds) background('[vault] compliance', () => scheduleComplianceRecompute(mcId));
   if (VAT_DECISIONS.some((table) => report.byTable[table])) {
     background('[vault] VAT answers', () => recomputeClaimable(ctx.primaryId));

@@ -1,17 +1,24 @@
-/** Uploads what the service lacks of a version. A manifest names a file only once the service holds it. */
+/**
+ * Uploads what the service lacks of a version. A manifest names a file only once the service holds it. Over a yacht's line one can
+ * take an hour: the version, and what people typed, goes out without it, and the next one names it.
+ */
 import { readFile } from 'node:fs/promises';
 import { leftToUploads } from '#core/archive/file-uploads';
+import { background } from '#core/base/background';
 import { sha256Hex } from '#core/base/hash';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
+import { signals } from '#core/base/signals';
 import { VaultError } from '#core/network/vault/errors';
 import type { Manifest } from '#core/network/vault/manifest';
 import { isTransient } from '#core/network/vault/state';
 import type { VaultTransport } from '#core/network/vault/transport';
+import { primaryIdForUid } from '#core/store/companies';
 import { SERVICE_NAME } from '#shared/addresses';
-import { now, steadyNow } from '#shared/clock';
+import { SingleFlights, withTimeout } from '#shared/async';
+import { steadyNow } from '#shared/clock';
 import { unique } from '#shared/collections';
-import { HOUR_MS, MINUTE_MS } from '#shared/days';
+import { HOUR_MS, SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import type { BuiltFile, BuiltVersion } from '../build';
 import { filesPerPass } from '../downloads';
@@ -22,26 +29,37 @@ export interface Upload {
   uploaded: { parts: number; files: number };
   /** Files of this device that another push would bring. */
   pending: number;
-  /** Whether one broke off on its way that only the vault carries, such as a contract's scan. */
+  /** Whether one is still on its way, or broke off, that only the vault carries, such as a contract's scan. */
   isCutOff: boolean;
 }
 
 /** The service will not take the file as it is. */
 const REFUSED_FILE = [400, 413, 415, 422];
 
-/** On a slow line the version goes out after these, with what people typed, and the next push brings further files. */
-const FILES_MS = 2 * MINUTE_MS;
+/** How long a version waits for its files. */
+const FILES_MS = 10 * SECOND_MS;
 
-/** Until when a file is left alone that did not go up. Each try can take up a yacht's line for minutes. */
-const postponed = perRun(() => new Map<string, number>());
+interface SentFiles {
+  sent: string[];
+  hasFailed: boolean;
+  /** More are on their way. */
+  isLate: boolean;
+}
+
+const state = perRun(() => ({
+  /** Until when a file is left alone that did not go up. Each try can take up a yacht's line for minutes. */
+  postponed: new Map<string, number>(),
+  /** By company. */
+  sending: new SingleFlights<string, SentFiles>(),
+}));
 
 function isPostponed(sha256: string): boolean {
-  return (postponed().get(sha256) ?? 0) > steadyNow();
+  return (state().postponed.get(sha256) ?? 0) > steadyNow();
 }
 
 /** Unlike a file that the service refuses, it is sent again. */
 function isPutOff(sha256: string): boolean {
-  return isPostponed(sha256) && postponed().get(sha256) !== Number.POSITIVE_INFINITY;
+  return isPostponed(sha256) && state().postponed.get(sha256) !== Number.POSITIVE_INFINITY;
 }
 
 /** Null when the file has changed or gone since it was hashed. */
@@ -69,39 +87,54 @@ function postpone(error: unknown, companyUid: string, sha256: string): boolean {
   const isRefused = error instanceof VaultError && REFUSED_FILE.includes(error.status);
   if (!isRefused && !isTransient(error)) throw error;
   log.warn(`[vault] ${companyUid}: file ${sha256.slice(0, 12)} not uploaded — ${errorText(error, 120)}`);
-  postponed().set(sha256, isRefused ? Number.POSITIVE_INFINITY : steadyNow() + HOUR_MS);
+  state().postponed.set(sha256, isRefused ? Number.POSITIVE_INFINITY : steadyNow() + HOUR_MS);
   return isRefused;
 }
 
-/** One that is refused, or breaks off on its way, must not hold back the version and the smaller files. */
-async function sendFiles(transport: VaultTransport, companyUid: string, files: BuiltFile[], lacking: Set<string>) {
-  const deadline = now() + FILES_MS;
-  let sent = 0;
-  let hasFailed = false;
+/** One that is refused, or breaks off on its way, must not hold back the smaller files. Notes in `soFar` what it has done. */
+async function sendFiles(transport: VaultTransport, companyUid: string, files: BuiltFile[], soFar: SentFiles) {
   for (const file of files.toSorted((left, right) => left.bytes - right.bytes)) {
-    if (sent >= filesPerPass() || now() >= deadline) break;
-    const bytes = lacking.has(file.sha256) && !isPostponed(file.sha256) ? await readUnchanged(file) : null;
+    if (soFar.sent.length >= filesPerPass()) break;
+    const bytes = isPostponed(file.sha256) ? null : await readUnchanged(file);
     if (!bytes) continue;
     try {
       await transport.put(file.sha256, 'file', file.area, bytes);
     } catch (error) {
-      hasFailed = true;
+      soFar.hasFailed = true;
       if (postpone(error, companyUid, file.sha256)) continue;
       break;
     }
-    lacking.delete(file.sha256);
-    sent += 1;
+    soFar.sent.push(file.sha256);
   }
-  return { sent, hasFailed };
+  return soFar;
+}
+
+/** Those that take longer go on, and another push follows. */
+function sendFirstFiles(transport: VaultTransport, companyUid: string, files: BuiltFile[]): Promise<SentFiles> {
+  const soFar: SentFiles = { sent: [], hasFailed: false, isLate: false };
+  const sending = state().sending.run(companyUid, () => sendFiles(transport, companyUid, files, soFar));
+  return withTimeout(sending, FILES_MS, () => {
+    background('[vault] files on their way up', async () => {
+      await sending;
+      const primaryId = primaryIdForUid(companyUid);
+      if (primaryId !== null) signals().dataChanged(primaryId, 'documents');
+    });
+    return { ...soFar, isLate: true };
+  });
 }
 
 export async function upload(transport: VaultTransport, built: BuiltVersion, draft: Manifest): Promise<Upload> {
   const digests = unique([...draft.parts, ...draft.files].map(({ sha256 }) => sha256));
+  // Those of an earlier push may be up by the time that the service has answered, and would go up again.
+  const isSending = state().sending.has(draft.company_uid);
   const lacking = new Set(await transport.have(digests));
   const parts = await sendParts(transport, built, lacking);
   const leftToLog = leftToUploads(draft.company_uid);
-  const own = built.files.filter(({ sha256 }) => !leftToLog.has(sha256));
-  const { sent, hasFailed } = await sendFiles(transport, draft.company_uid, own, lacking);
+  const own = built.files.filter(({ sha256 }) => lacking.has(sha256) && !leftToLog.has(sha256));
+  const { sent, hasFailed, isLate } = isSending
+    ? { sent: [], hasFailed: false, isLate: true }
+    : await sendFirstFiles(transport, draft.company_uid, own);
+  for (const sha256 of sent) lacking.delete(sha256);
 
   const pending = new Set(built.files.map(({ sha256 }) => sha256)).intersection(lacking);
   const leftOut = draft.files
@@ -113,7 +146,14 @@ export async function upload(transport: VaultTransport, built: BuiltVersion, dra
     }));
   const files = draft.files.filter(({ sha256 }) => !lacking.has(sha256));
   const manifest = { ...draft, files, skipped: [...draft.skipped, ...leftOut] };
-  const isCutOff = own.some(({ area, sha256 }) => area !== 'documents' && pending.has(sha256) && isPutOff(sha256));
+  const isWaiting = ({ area, sha256 }: BuiltFile) =>
+    area !== 'documents' && pending.has(sha256) && (isLate || isPutOff(sha256));
   const due = [...pending].filter((sha256) => !isPostponed(sha256) && !leftToLog.has(sha256));
-  return { manifest, uploaded: { parts, files: sent }, pending: hasFailed && sent === 0 ? 0 : due.length, isCutOff };
+  const isInVain = hasFailed && sent.length === 0;
+  return {
+    manifest,
+    uploaded: { parts, files: sent.length },
+    pending: isLate || isInVain ? 0 : due.length,
+    isCutOff: own.some(isWaiting),
+  };
 }

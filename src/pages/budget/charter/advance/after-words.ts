@@ -38,10 +38,13 @@ export function chartererOwes(minor: number, currency: string): string {
     : 'Nothing is due from the charterer.';
 }
 
-function lateBanner(name: string, late: Late, { seq, note }: Statement, currency: string) {
+function lateBanner(name: string, late: Late, { seq, note, holdback_minor }: Statement, currency: string) {
   const money = (minor: number) => screenMoney2(minor, currency);
   const difference = late.actual_minor - late.estimate_minor;
-  const side = `${money(Math.abs(difference))} ${difference < 0 ? 'below' : 'above'} the ${money(late.estimate_minor)} estimate held back`;
+  const side =
+    late.estimate_minor > 0
+      ? `${money(Math.abs(difference))} ${difference < 0 ? 'below' : 'above'} the ${money(late.estimate_minor)} estimate held back`
+      : `against the ${money(holdback_minor)} held back`;
   const bill = joinPresent([late.supplier, late.number, money(late.actual_minor)], ' ');
   const order = late.order ? ` for ${late.order}` : '';
   return {

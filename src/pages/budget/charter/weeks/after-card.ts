@@ -51,8 +51,9 @@ function payeeWords({ each, after }: Ended): string {
 }
 
 function heldWords({ after, money }: Ended): string | null {
-  const { statement, held, late } = after;
+  const { statement, held, late, trued } = after;
   if (statement.holdback_minor <= 0) return null;
+  if (trued) return `Statement 2 settles the ${money(statement.holdback_minor)} that were held back.`;
   const thing = heldFor(statement.note)?.replace(/ invoice$/i, '');
   const order = late?.order ?? held?.order;
   const supplier = late?.supplier ?? held?.supplier;

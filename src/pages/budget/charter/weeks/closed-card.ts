@@ -47,29 +47,46 @@ function costsColumn(ctx: ChartersContext, { week }: CharterCard): Child[] {
   return box(`Week costs · ${costs.length}`, facts, share && note(share));
 }
 
+type Refund = NonNullable<CharterCard['refund']>;
+
+const dayOrDash = (on: string | null) => (on ? dayLong(on) : '—');
+
+function refundFacts({ kind, minor, state, on, matched_on }: Refund, money: (minor: number) => string): Facts {
+  const day = state === 'matched' ? matched_on || on : on;
+  return [
+    [kind === 'top_up' ? 'Top-up from the charterer' : 'Refunded to the charterer', money(minor)],
+    [REFUND_STATES[state] ?? 'Due', dayOrDash(day)],
+  ];
+}
+
+/** The invoice by which the charterer was asked for a top-up. */
+function topUpFacts({ topup, state }: Refund): Facts {
+  return [
+    ['Invoice', joinPresent([topup.number, topup.reference, topup.on && 'Paid'])],
+    [state === 'matched' ? 'Paid and matched' : 'Paid', dayOrDash(topup.on)],
+  ];
+}
+
+function topUpWords({ topup, state, matched_on }: Refund): string | null {
+  if (!topup.on) return null;
+  const sameDay = matched_on === topup.on ? ' the same day' : '';
+  const matched = state === 'matched' ? ` and matched to the APA${sameDay}` : '';
+  return `Invoice ${topup.number} to the charterer’s broker: Paid ${dateLong(topup.on)}${matched}.`;
+}
+
 function advanceColumn(ctx: ChartersContext, each: CharterCard): Child[] {
   const { apa, refund, guest_day, period } = each;
   const money = (minor: number) => screenMoney0(minor, apa?.currency ?? ctx.ccy());
-  const isTopUp = refund?.kind === 'top_up';
-  const invoice = isViewOnly(ctx) && isTopUp && refund.topup.number ? refund.topup : null;
-  const isMatched = refund?.state === 'matched';
-  const refundDay = refund && ((isMatched && refund.matched_on) || refund.on);
-  const day = (on: string | null) => (on ? dayLong(on) : '—');
+  const invoiced = isViewOnly(ctx) && refund?.kind === 'top_up' && refund.topup.number ? refund : null;
+  const paid = invoiced && topUpWords(invoiced);
   const food = period.charter.crew_food;
   const facts: Facts = [
     ['Received', money(apa?.received_minor ?? 0)],
-    refund && [isTopUp ? 'Top-up from the charterer' : 'Refunded to the charterer', money(refund.minor)],
-    refund && [REFUND_STATES[refund.state] ?? 'Due', day(refundDay)],
-    invoice && ['Invoice', joinPresent([invoice.number, invoice.reference, invoice.on && 'Paid'])],
-    invoice && [isMatched ? 'Paid and matched' : 'Paid', day(invoice.on)],
+    ...(refund ? refundFacts(refund, money) : []),
+    ...(invoiced ? topUpFacts(invoiced) : []),
     guest_day && ['Food and bar a guest-day', money(guest_day.minor)],
     guest_day && ['Guest-days · APA rate', `${guest_day.guest_days} · ${money(guest_day.rate_minor)}`],
   ];
-  const matched =
-    refund?.matched_on === invoice?.on ? ' and matched to the APA the same day' : ' and matched to the APA';
-  const paid =
-    invoice?.on &&
-    `Invoice ${invoice.number} to the charterer’s broker: Paid ${dateLong(invoice.on)}${isMatched ? matched : ''}.`;
   const crewFood = food?.charged
     ? 'Crew food is charged to the APA under these terms.'
     : 'Crew food is in the fee, not charged to the APA.';

@@ -45,8 +45,8 @@ export function costsButton(ctx: YearContext, each: CharterCard): HTMLElement | 
 
 /** For who comes from the close of that charter's advance. */
 export async function openShownCosts(ctx: YearContext): Promise<void> {
-  const { charters } = await bridge.budget2Charters(ctx.mcId, ctx.fy);
-  const shown = charters.find(({ period }) => period.qzid === ctx.ui.charter);
+  const { charters, cancelled = [] } = await bridge.budget2Charters(ctx.mcId, ctx.fy);
+  const shown = [...charters, ...cancelled].find(({ period }) => period.qzid === ctx.ui.charter);
   if (shown && mayCharge(ctx, shown)) openCostsSheet(ctx, shown);
 }
 

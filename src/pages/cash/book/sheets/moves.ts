@@ -5,12 +5,13 @@ import { el } from '#pages/kit/el';
 import { field, fieldGrid, select, textInput } from '#pages/kit/field';
 import { cashMoney } from '#pages/kit/surfaces/money';
 import { CATEGORIES, type Category, FUNDING_CATEGORIES } from '#shared/categories';
-import { localDay } from '#shared/days';
+import { isDay, localDay } from '#shared/days';
 import { hundredthsToMinor } from '#shared/money';
 import { OWN_MOVE_CATEGORIES } from '#shared/spending';
 import { joinPresent } from '#shared/text';
 import { typedMinor } from '#shared/typed-amount';
 import { peopleOf } from '../people';
+import { dayLabel, twinOf } from '../words';
 import { type BoxDesk, cashSheet, liveLine, moneyInput, send } from './form';
 
 const NO_SPENDING: readonly Category[] = [...OWN_MOVE_CATEGORIES, ...FUNDING_CATEGORIES, 'Cash & ATM'];
@@ -19,6 +20,8 @@ const NOBODY = { value: '', label: 'Nobody to pick — ask a manager to add the 
 
 const SPEND_NOTE =
   'A receipt a crew member sends as paid with cash lands here on its own — add here what was paid without one.';
+/** Otherwise the box would lack the same money twice. */
+const BACK_HINT = 'The cash handed back and what was spent of it, since its receipts lower the box by themselves.';
 
 function categorySelect(): HTMLSelectElement {
   const categories = CATEGORIES.filter((name) => !NO_SPENDING.includes(name));
@@ -42,7 +45,7 @@ async function offerOrders(mcId: number, choice: HTMLSelectElement, shown: HTMLE
 }
 
 export function spendSheet(desk: BoxDesk, kind: 'expense' | 'refund_in'): void {
-  const { mcId, box } = desk;
+  const { mcId, box, moves } = desk;
   const isSpend = kind === 'expense';
   const amount = moneyInput();
   const what = textInput({ placeholder: isSpend ? 'Konzum · provisions' : 'What came back' });
@@ -53,17 +56,27 @@ export function spendSheet(desk: BoxDesk, kind: 'expense' | 'refund_in'): void {
   orderField.hidden = true;
   if (isSpend) void offerOrders(mcId, order, orderField, what);
 
+  const fields = fieldGrid(
+    2,
+    field(`Amount · ${box.currency}`, amount, { wide: true }),
+    field('What', what, { wide: true }),
+    field('Date', date),
+    isSpend && [field('Category', category), orderField],
+  );
+  const doubt = liveLine();
+  fields.addEventListener('input', () => {
+    const spent = typedMinor(amount.value, box.currency);
+    const twin = spent && isDay(date.value) && twinOf({ amountMinor: -spent, date: date.value, doc: null }, moves);
+    doubt.textContent = twin
+      ? `“${twin.what}” on ${dayLabel(twin.date)} is in the book already, from its receipt.`
+      : '';
+  });
+
   cashSheet({
     title: isSpend ? `Spend from ${box.name}` : 'Money back into the box',
     note: isSpend ? SPEND_NOTE : undefined,
     confirmLabel: isSpend ? 'Spend' : 'Add',
-    body: fieldGrid(
-      2,
-      field(`Amount · ${box.currency}`, amount, { wide: true }),
-      field('What', what, { wide: true }),
-      field('Date', date),
-      isSpend && [field('Category', category), orderField],
-    ),
+    body: [fields, isSpend && doubt],
     onSubmit(id) {
       const amountMinor = typedMinor(amount.value, box.currency);
       if (amountMinor === null) return { error: 'Type the amount, e.g. 86.35', field: amount };
@@ -95,7 +108,7 @@ export async function advanceSheet(desk: BoxDesk, kind: 'advance' | 'advance_bac
     body: [
       field('Crew member', person),
       isBack && doubt,
-      field(`Amount · ${box.currency}`, amount),
+      field(`Amount · ${box.currency}`, amount, { hint: isBack ? BACK_HINT : undefined }),
       field('What', what),
     ],
     onSubmit(id) {

@@ -9,7 +9,7 @@ import { roundMoney } from '#shared/money';
 import { compareText, joinWords, pluralWord } from '#shared/text';
 import { longDayText, monthName } from '#shared/written-days';
 import { categoryWords, firstNameOf } from '../../rules/words';
-import { isCrewPay, isSpending, largeReceipts, moneyOf, movingIn, sumsOf } from './movements';
+import { byCategory, isCrewPay, isSpending, largeReceipts, moneyOf, movingIn, sumsOf } from './movements';
 import { vatSentence } from './vat';
 
 const TOLD_COSTS = 3;
@@ -69,11 +69,11 @@ function companyParagraph(company: Company, month: LetterMonth): string {
     const why = ledgerFrom && ledgerFrom > month.to ? ' — its ledger starts later' : '';
     return `${label}: no bank movements are stored for ${month.name}${why}.`;
   }
-  const crew = moneyOf(txns.filter(isCrewPay));
+  const crew = moneyOf(byCategory(txns).filter(isCrewPay));
   const sentences = [
     flowSentence(label, txns, month.name),
     crew.length > 0 && `The crew cost ${joinWords(crew)}.`,
-    costSentence(txns),
+    costSentence(byCategory(txns)),
     receiptSentence(txns),
     documentSentence(txns),
   ];

@@ -2,14 +2,13 @@
 import type { DaySpan, HomeTxn, OwnerCompanyFacts } from '#core/homes/records';
 import { wholeMoney } from '#pages/charts/words';
 import { type Balances, byLargest, sumBalances } from '#shared/balances';
-import { FUNDING_CATEGORIES } from '#shared/categories';
 import { sumBy } from '#shared/collections';
-import { isOwnMove, OWN_MOVE_CATEGORIES } from '#shared/spending';
+import { isOwnMove, NOT_SPENDING } from '#shared/spending';
 
 export const CREW_PAY = 'Payroll & crew';
 
 /** The sentences tell of the crew's pay apart, and nothing of what is not sorted. */
-const NOT_SPEND: readonly string[] = [...OWN_MOVE_CATEGORIES, ...FUNDING_CATEGORIES, CREW_PAY, 'Other'];
+const NOT_SPEND: readonly string[] = [...NOT_SPENDING, CREW_PAY, 'Other'];
 
 /** In major units, whatever the currency. A receipt of this size is worth a sentence. */
 const LARGE = 5000;
@@ -30,6 +29,11 @@ export function movingIn({ txns }: Pick<OwnerCompanyFacts, 'txns'>, { from, to }
 /** Ranks companies by how busy they were. The currencies it adds are never shown. */
 export function moved(company: Pick<OwnerCompanyFacts, 'txns'>, span: DaySpan): number {
   return sumBy(movingIn(company, span), ({ a }) => a);
+}
+
+/** With one for each category that a payment is for. */
+export function byCategory(txns: readonly HomeTxn[]): HomeTxn[] {
+  return txns.flatMap((txn) => txn.parts?.map(({ category: cat, amount: a }) => ({ ...txn, cat, a })) ?? txn);
 }
 
 export function isSpending(txn: HomeTxn): txn is Spending {

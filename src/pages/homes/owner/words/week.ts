@@ -6,7 +6,17 @@ import { addDays, isoWeekday, localDay } from '#shared/days';
 import { roundMoney } from '#shared/money';
 import { capitalize, compareText, joinWords, pluralWord } from '#shared/text';
 import { categoryWords } from '../../rules/words';
-import { isCrewPay, isLarge, isSpending, largeReceipts, moneyOf, moved, movingIn, type Spending } from './movements';
+import {
+  byCategory,
+  isCrewPay,
+  isLarge,
+  isSpending,
+  largeReceipts,
+  moneyOf,
+  moved,
+  movingIn,
+  type Spending,
+} from './movements';
 import { vatSentence } from './vat';
 
 type Company = Pick<OwnerCompanyFacts, 'label' | 'txns' | 'ledgerFrom' | 'vat' | 'isArriving'>;
@@ -15,7 +25,7 @@ const NOT_KNOWN = 'What moved in your companies’ banks is not known yet: compa
 
 const TOLD_COMPANIES = 3;
 const TOLD_RECEIPTS = 2;
-const FUNDED = ['Owner funding', 'Shareholder loan', 'Refunds'];
+const NAMED = ['Shareholder loan', 'Refunds'];
 
 export interface Week {
   label: string;
@@ -36,13 +46,14 @@ export function sinceMonday(now: number): Week {
   };
 }
 
-function fromPayer({ p }: HomeTxn): string {
-  return p ? ` from ${p}` : '';
+/** A sister company's loan can be filed as the owner's funding, so the payer's name comes first. */
+function fromPayer({ p, cat }: HomeTxn): string {
+  const payer = p ?? (cat === 'Owner funding' ? 'the owner' : null);
+  return payer ? ` from ${payer}` : '';
 }
 
 function receiptWords(txn: HomeTxn): string {
   const amount = wholeMoney(txn.a, txn.c);
-  if (txn.cat === 'Owner funding') return `received ${amount} from the owner`;
   if (txn.cat === 'Shareholder loan') return `received a shareholder loan of ${amount}`;
   return txn.cat === 'Refunds' ? `got ${amount} back${fromPayer(txn)}` : `received ${amount}${fromPayer(txn)}`;
 }
@@ -50,9 +61,9 @@ function receiptWords(txn: HomeTxn): string {
 /** Null when nothing in the window is worth a sentence. */
 export function companySentence(company: Pick<Company, 'label' | 'txns'>, window: DaySpan): string | null {
   const txns = movingIn(company, window);
-  const crew = moneyOf(txns.filter(isCrewPay)).join(' and ');
+  const crew = moneyOf(byCategory(txns).filter(isCrewPay)).join(' and ');
   const receipts = largeReceipts(txns).slice(0, TOLD_RECEIPTS);
-  const arePlain = receipts.length === TOLD_RECEIPTS && receipts.every(({ cat }) => !FUNDED.includes(cat ?? ''));
+  const arePlain = receipts.length === TOLD_RECEIPTS && receipts.every(({ cat }) => !NAMED.includes(cat ?? ''));
   const received = arePlain
     ? [`received ${receipts.map((txn) => `${wholeMoney(txn.a, txn.c)}${fromPayer(txn)}`).join(' and ')}`]
     : receipts.map(receiptWords);
@@ -63,7 +74,7 @@ export function companySentence(company: Pick<Company, 'label' | 'txns'>, window
 /** What the companies spent most on, beside the same weeks a year before where every ledger reaches back that far. */
 export function spendSentence(companies: readonly Company[], { window, lastYear }: Omit<Week, 'label'>): string | null {
   const spent = companies.flatMap((company) =>
-    movingIn(company, window)
+    byCategory(movingIn(company, window))
       .filter(isSpending)
       .map((txn) => ({ company, txn })),
   );
@@ -84,7 +95,7 @@ export function spendSentence(companies: readonly Company[], { window, lastYear 
   if (spenders.some(({ ledgerFrom }) => !ledgerFrom || ledgerFrom > lastYear.from)) return `${sentence}.`;
 
   const before = spenders.flatMap((company) =>
-    movingIn(company, lastYear).filter((txn) => isSpending(txn) && keyOf(txn) === top.key),
+    byCategory(movingIn(company, lastYear)).filter((txn) => isSpending(txn) && keyOf(txn) === top.key),
   );
   return `${sentence} — ${comparedWords(top.sum, roundMoney(sumBy(before, ({ a }) => a)))}.`;
 }

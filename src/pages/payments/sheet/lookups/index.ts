@@ -109,8 +109,9 @@ function ibanLookup(form: PaymentForm): IbanLookup {
     } catch (error) {
       if (iban !== last) return;
       const failure = `Could not look up the bank (${ipcErrorText(error)}). You can enter it manually.`;
-      // An invoice or a stored payment has brought its bank, so nothing is left to enter.
-      show(lines.lookup, form.read().bank.trim() ? null : { text: failure, tone: 'bad' });
+      // An invoice has brought its bank, and a stored payment takes nothing more, so nothing is left to enter.
+      const isComplete = form.isLocked || form.read().bank.trim();
+      show(lines.lookup, isComplete ? null : { text: failure, tone: 'bad' });
     }
   }
 

@@ -16,7 +16,7 @@ import { confirmDiscard, MAIL_DONE } from '../unknown-mail';
 import { plainMoney, REOPENED } from '../words';
 import { billPayOffer } from '../words/offer';
 import { act } from './act';
-import { alreadyPaid, payFlow, payWith } from './pay';
+import { alreadyPaid, payFlow, payWithCash } from './pay';
 import type { Screen } from './screen';
 import { adviceSheet, askSheet, declineSheet, duplicateSheet, infoSheet, rejectSheet } from './sheets';
 
@@ -106,7 +106,7 @@ function moreMenu(screen: Screen, bill: BillDetail): HTMLElement | null {
   const entries = [
     entry('Correct it…', canCorrect(bill) && !canFillIn(bill), fillIn),
     entry('Already paid…', can.already_paid, alreadyPaid),
-    entry('Paid with cash', can.pay && screen.cashBook && state === 'approved', () => payWith(screen, bill, 'cash')),
+    entry('Paid with cash', can.pay && screen.cashBook && state === 'approved', () => payWithCash(screen, bill)),
     entry('A duplicate of…', can.duplicate, duplicateSheet),
     entry('Move to Records', can.withdraw || can.deny, toRecords),
     entry('Withdraw', can.withdraw, withdraw),

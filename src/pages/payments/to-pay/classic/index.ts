@@ -61,8 +61,10 @@ function listen(screen: Screen): void {
   const reloadIn = (mode: Mode) => (company: number) => {
     if (company === mcId && screen.mode === mode) void reload(screen);
   };
-  until(signal, bridge.onBillsChanged(reloadIn('bills')), bridge.onPayreqsChanged(reloadIn('incoming')));
-  until(signal, bridge.onBillsChanged(reloadIn('expected')));
+  // What is said of a bill, and whether an order waits for one, follows both.
+  for (const follow of [reloadIn('bills'), reloadIn('expected')])
+    until(signal, bridge.onBillsChanged(follow), bridge.onBudgetChanged(follow));
+  until(signal, bridge.onPayreqsChanged(reloadIn('incoming')));
   until(signal, () => freePreview(screen));
   window.addEventListener('focus', () => reload(screen), { signal });
 }

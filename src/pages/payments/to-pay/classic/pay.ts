@@ -8,6 +8,7 @@ import { button } from '#pages/kit/button';
 import { el } from '#pages/kit/el';
 import { field, select } from '#pages/kit/field';
 import { stack } from '#pages/kit/layout';
+import { confirmSheet } from '#pages/kit/sheets/ask';
 import { sheetNote } from '#pages/kit/sheets/card';
 import { formSheet, STAY_OPEN } from '#pages/kit/sheets/form';
 import { toast } from '#pages/kit/toast';
@@ -94,19 +95,41 @@ function followRefusal(screen: Screen, bill: BillDetail, refusal: Failure): void
   if (wait || needsApproval) void screen.rereadBill(bill);
 }
 
-export async function payWith(
+/** The cash that paid it on the quay may be in the book already, with its order or its receipt. */
+function isFromBox(doubt: string): Promise<boolean> {
+  return confirmSheet({
+    title: 'Look before you pay',
+    message: `${doubt} This takes the whole sum from the cash box. If that was done before, choose “Already paid…” instead.`,
+    confirmLabel: 'Take it from the box',
+    danger: true,
+  });
+}
+
+export async function payWithCash(screen: Screen, bill: BillDetail): Promise<void> {
+  const cautions = await cautionsOn(screen.mcId, bill.bill);
+  const isSure = cautions.length === 0 || (await isFromBox(`${cautions.join('. ')}.`));
+  if (isSure) await payWith(screen, bill, 'cash');
+}
+
+async function payWith(
   screen: Screen,
   { bill }: BillDetail,
   method: 'cash' | 'card' | 'outside',
   proofPath: string | null = null,
 ): Promise<void> {
-  const answer = await orRefusal(bridge.billPay(screen.mcId, bill, { method, proofPath }));
+  const record = (told?: string[]) => orRefusal(bridge.billPay(screen.mcId, bill, { method, proofPath, told }));
+  let answer = await record();
+  // With a rest, the bill wasn't paid in cash as a whole.
+  if (!answer.ok && 'told' in answer && !answer.rest) {
+    if (!(await isFromBox(answer.error))) return;
+    answer = await record(answer.told);
+  }
   if (!answer.ok) return toast(answer.error, { tone: 'error' });
   toast(method === 'cash' ? 'Paid with cash — it is in the cash book' : 'Marked as paid');
   await screen.reload();
 }
 
 export async function alreadyPaid(screen: Screen, bill: BillDetail): Promise<void> {
-  const how = await askHowPaid(bill);
+  const how = await askHowPaid(screen.mcId, bill.bill);
   if (how) await payWith(screen, bill, how.method, how.proofPath);
 }

@@ -3,7 +3,6 @@ import { servedTrueUps } from '#pages/budget/charter/advance/after';
 import { trueUpApprovedWords } from '#pages/budget/charter/advance/after-words';
 import { charterNo } from '#pages/budget/charter/advance/week-words';
 import { acts, btn, card, chip, type Nodes, p, type Screen } from '#pages/kit/screens/nodes';
-import { sumBy } from '#shared/collections';
 import {
   type ApaRefund,
   type ApaState,
@@ -19,6 +18,7 @@ import { isOneOf, isPresent } from '#shared/values';
 import { dayAndMonth, dayLong, dayTime } from '#shared/written-days';
 import { MINUS, money0, money2 } from '#shared/written-money';
 import { dayOf } from '#shared/zones';
+import { askForLateBills } from '../top-up';
 import {
   type ApaAct,
   type ApaFacts,
@@ -205,10 +205,11 @@ function isRefundDropped({ dropped_refund: dropped }: CharterDetail, bill: strin
   return Boolean(bill && dropped === bareBill(bill));
 }
 
-/** To Pay lists no bill that was rejected, and this one has no file that could be added again. */
+/** To Pay lists no bill that was rejected, and this one has no file that could be added again. The bill says why. */
 function putBack({ facts, detail }: Close): ApaNode {
-  const act = { a: 'put-back', bill: detail.dropped_refund ?? '' } as const;
-  return acts<ApaAct>([btn('Put the refund back in To Pay', act, { off: facts.notYours })], false);
+  const bill = detail.dropped_refund ?? '';
+  const back = btn<ApaAct>('Put the refund back in To Pay', { a: 'put-back', bill }, { off: facts.notYours });
+  return acts<ApaAct>([btn('Read why', { a: 'topay', bill }), back], false);
 }
 
 /** All that is due back may be held back, and after a top-up the charterer may have paid exactly what was spent. */
@@ -256,13 +257,18 @@ function lateWords({ detail, statement, money }: Close): string {
   const size = money(Math.abs(difference));
   const [side, sign] = difference < 0 ? ['below', '+'] : ['above', MINUS];
   const names = bills.map(({ what }) => what).join(', ');
-  const arrived = `${joinPresent([names, bills[0]?.came], ' ')}: ${money(actual_minor)} against the ${money(estimate_minor)} estimate held back.`;
-  const refunds = `statement 2 refunds ${money(refund_minor)} (= ${money(statement.holdback_minor)} ${sign} ${size})`;
+  const arrived = `${joinPresent([names, bills[0]?.came], ' ')}: ${money(actual_minor)} against the`;
+  const compared =
+    estimate_minor > 0
+      ? `${money(estimate_minor)} estimate held back. ${size} ${side} the estimate`
+      : `${money(statement.holdback_minor)} held back`;
+  const sum = owed > 0 ? '' : ` (= ${money(statement.holdback_minor)} ${sign} ${size})`;
+  const refunds = `statement 2 refunds ${money(refund_minor)}${sum}`;
   const due = `${owed > 0 ? money(owed) : 'nothing'} is due from the charterer`;
   const paid = bills.some(({ isUnordered }) => isUnordered)
     ? 'What has no order is paid in To Pay.'
     : 'It is paid from the APA, never in To Pay.';
-  return `${arrived} ${size} ${side} the estimate: ${refunds}; ${due}. ${paid}`;
+  return `${arrived} ${compared}: ${refunds}; ${due}. ${paid}`;
 }
 
 function heldBackWords(close: Close): Nodes<ApaAct> {
@@ -271,7 +277,9 @@ function heldBackWords(close: Close): Nodes<ApaAct> {
     const state = stateWords(close.state).toLowerCase().replace('statement 2 ', '');
     const approved = trueUpApprovedWords(trueUp, close.facts.tz);
     const { refund_minor, due_from_charterer_minor: owed } = trueUp;
-    const settles = owed > 0 ? `${close.money(owed)} is due from the charterer` : `refund ${close.money(refund_minor)}`;
+    const isPaid = closingTopup(close.detail.apa, close.statement).received !== null;
+    const due = `${close.money(owed)} ${isPaid ? 'came' : 'is due'} from the charterer`;
+    const settles = owed > 0 ? due : `refund ${close.money(refund_minor)}`;
     const isDropped = isRefundDropped(close.detail, trueUp.bill);
     return [
       p(`Statement 2 · ${state} · ${settles}`),
@@ -294,7 +302,7 @@ function trueUpStep(close: Close): ApaNode | null {
   const estimates = statement.lines.filter(({ evidence }) => evidence === 'estimate');
   const held = joinPresent([
     `${money0(statement.holdback_minor, currencyOf(detail))} held back`,
-    heldWords(statement.note),
+    !isSent && heldWords(statement.note),
     estimates.map(({ what }) => what?.split(' · ')[0]).join(', '),
   ]);
   const early = !isOneOf(state, ['settling', 'settled']) && 'After the refund';
@@ -307,6 +315,7 @@ function trueUpStep(close: Close): ApaNode | null {
       [
         btn('True-up for a late bill…', { a: 'sheet', kind: 'trueup' }, { primary: !off, off }),
         !isSent && chargedButton(facts, detail),
+        state !== 'true_up_sent' && askForLateBills(facts, detail),
         !(isLate || isSent || early) &&
           btn('No bill is coming…', { a: 'sheet', kind: 'trueup' }, { off: facts.notYours }),
         // A broker may answer by e-mail, or after the link has run out, and until then nothing is refunded.
@@ -323,6 +332,7 @@ function chipsOf({ facts, detail, statement, state, money }: Close): Nodes<ApaAc
   const isMatched = refund?.state === 'matched';
   const held = statement.holdback_minor > 0 && state !== 'closed';
   return [
+    detail.period.status === 'cancelled' && chip('Charter cancelled', 'warn'),
     chip(isMatched ? `Settled · refund ${money(refund.minor)} matched` : stateWords(state), stateTone(state)),
     held && chip(`${money(statement.holdback_minor)} held back`, 'warn'),
     nowWords(facts),
@@ -343,12 +353,12 @@ function subWords({ facts, detail, statement }: Close): string {
 
 /** A statement never changes once it is sent, so no refund holds what the charterer pays after it. */
 function lateTopupWords({ detail, statement, state, money }: Close): string | false {
-  const { asked, asked_minor, received_minor } = closingTopup(detail.apa, statement);
+  const { due_minor, asked, asked_minor, received_minor } = closingTopup(detail.apa, statement);
   if (state === 'open' && asked) {
     const invoice = asked.number ?? 'An invoice';
     return `${invoice} still asks the charterer for ${money(asked_minor)}. What is paid after the statement is in no refund.`;
   }
-  const late = received_minor - sumBy(servedTrueUps(detail), (trueUp) => trueUp.due_from_charterer_minor);
+  const late = received_minor - due_minor;
   return late > 0 && `${money(late)} came after the statement and is in no refund. Pay it back, unless that is done.`;
 }
 

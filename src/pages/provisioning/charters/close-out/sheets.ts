@@ -218,10 +218,11 @@ function trueUpSheet(detail: CharterDetail, statement: Statement, { error }: Clo
           { k: 'Refunded on statement 2', v: amount(refund_minor), tot: true },
           { k: 'Due from the charterer', v: owed > 0 ? amount(owed) : 'nothing' },
         ]),
-        p(
-          `Refund = held back ${MINUS} (actual ${MINUS} estimate) = ${held} ${MINUS} (${actual} ${MINUS} ${estimate}) = ${refund}`,
-          'note',
-        ),
+        owed === 0 &&
+          p(
+            `Refund = held back ${MINUS} (actual ${MINUS} estimate) = ${held} ${MINUS} (${actual} ${MINUS} ${estimate}) = ${refund}`,
+            'note',
+          ),
       ]),
       card(`Statement 2 · ${nameOf(period)} · charter ${datedSpan(detail)}`, secondStatement(detail, statement)),
       p('There is no statement 3. A bill that still comes later is the yacht’s to pay.', 'note'),

@@ -41,6 +41,8 @@ interface Shown {
   earlier: CharterCard[];
   /** Those of the year after `year`. */
   later: CharterCard[];
+  /** Those that were cancelled after the charterer had paid. */
+  cancelled: CharterCard[];
   chosen: CharterDetail | null;
   keptAt: string | null;
 }
@@ -50,12 +52,13 @@ export function shownYears(
   current: CharterYear,
   { before, next }: Record<'before' | 'next', CharterYear | null>,
   today: string,
-): Pick<Shown, 'year' | 'earlier' | 'later'> {
+): Pick<Shown, 'year' | 'earlier' | 'later' | 'cancelled'> {
   const hasBegun = current.charters.some(({ period }) => period.starts_on <= today);
   const isLastYears = !hasBegun && before?.charters.some(({ period }) => period.ends_on >= today);
+  const cancelled = [before, current, next].flatMap((year) => year?.cancelled ?? []);
   return before && isLastYears
-    ? { year: before, earlier: [], later: current.charters }
-    : { year: current, earlier: before ? stillToClose(before) : [], later: next?.charters ?? [] };
+    ? { year: before, earlier: [], later: current.charters, cancelled }
+    : { year: current, earlier: before ? stillToClose(before) : [], later: next?.charters ?? [], cancelled };
 }
 
 async function readYears({ mcId, st: { today } }: ApaContext): Promise<ReturnType<typeof shownYears>> {
@@ -71,13 +74,14 @@ async function readYears({ mcId, st: { today } }: ApaContext): Promise<ReturnTyp
 
 async function readTrips(context: ApaContext): Promise<Shown> {
   const { mcId, st } = context;
-  const { year, earlier, later } = await readYears(context);
+  const { year, earlier, later, cancelled } = await readYears(context);
   // One of next year's whose advance has not begun would hide the one that is still to close.
   const charters = [...year.charters, ...stillToClose({ charters: later })];
   const charter = chosenCharter({ charters }, st.today);
   const answer = charter && (await bridge.provCharter(mcId, charter.period.qzid).catch(() => null));
   const chosen = answer?.ok ? answer : null;
-  return { year, earlier, later, chosen: chosen?.detail ?? null, keptAt: year.from.kept_at ?? chosen?.kept_at ?? null };
+  const keptAt = year.from.kept_at ?? chosen?.kept_at ?? null;
+  return { year, earlier, later, cancelled, chosen: chosen?.detail ?? null, keptAt };
 }
 
 /** It outlives the frame's repaints, so that an open sheet keeps what was typed. */
@@ -89,9 +93,9 @@ function tripsView(context: ApaContext) {
 
   function paint(): void {
     if (!shown) return;
-    const { year, earlier, later, chosen, keptAt } = shown;
+    const { year, chosen, keptAt } = shown;
     const facts = factsOf(context, keptAt ?? nowIso(), keptAt !== null);
-    drawAdvance(context, 'trips', host, tripsScreen(facts, year, chosen, sheet, { earlier, later }), handlers);
+    drawAdvance(context, 'trips', host, tripsScreen(facts, year, chosen, sheet, shown), handlers);
   }
 
   function open(next: TopupSheet | null): void {
@@ -144,7 +148,7 @@ const views = new WeakMap<ApaContext, ReturnType<typeof tripsView>>();
 
 export async function apaTrips(context: ApaContext): Promise<HTMLElement> {
   const trips = await readTrips(context);
-  if (trips.year.charters.length + trips.earlier.length + trips.later.length === 0)
+  if ([trips.year.charters, trips.earlier, trips.later, trips.cancelled].every(({ length }) => length === 0))
     return emptyState({ text: trips.year.error ?? NO_CHARTER });
   const view = views.get(context) ?? tripsView(context);
   views.set(context, view);

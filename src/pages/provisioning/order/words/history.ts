@@ -126,16 +126,18 @@ function deliveryEntry({ answer: { order } }: OrderDetail, { tz }: WordsContext)
 
 function billEntries(page: OrderDetail, billFacts: readonly OrderBillFacts[]): MaybeEntry[] {
   const { bills, order } = page.answer;
+  const payments = billFacts.map(({ paid }) => paid?.at ?? '');
+  const closedAt = order.state === 'closed' ? (payments.sort().at(-1) ?? null) : null;
   return bills.flatMap(({ bill, amount_minor, currency, state }) => {
     const facts = billFacts.find((known) => known.bill === bareBill(bill));
-    const told = facts ? billSteps(facts, order.state, order.currency) : [];
+    const told = facts ? billSteps(facts, closedAt, order.currency) : [];
     if (told.some(Boolean)) return told;
     const amount = amount_minor !== null && money2(amount_minor, currency || order.currency);
     return [{ words: joinPresent(['Bill in To Pay', amount, state.replaceAll('_', ' ')]), at: null }];
   });
 }
 
-function billSteps(facts: OrderBillFacts, orderState: string, currency: string): MaybeEntry[] {
+function billSteps(facts: OrderBillFacts, closedAt: string | null, currency: string): MaybeEntry[] {
   const { number, on_tolvik, arrived_at, approved, paid, reference, adds_minor } = facts;
   const link = on_tolvik ? 'with the exact link' : 'linked to its order';
   const adds =
@@ -150,7 +152,11 @@ function billSteps(facts: OrderBillFacts, orderState: string, currency: string):
       at: approved.at,
     },
     paid && {
-      words: joinPresent([payment, `${number || 'the invoice'} paid`, orderState === 'closed' && 'the order closed']),
+      words: joinPresent([
+        payment,
+        `${number || 'the invoice'} paid`,
+        (paid.at ?? '') === closedAt && 'the order closed',
+      ]),
       at: paid.at,
     },
   ];

@@ -10,6 +10,7 @@ import type { Approval } from '#shared/provisioning/records';
 import { capitalize, joinPresent, plural } from '#shared/text';
 import { isKeyOf, isOneOf } from '#shared/values';
 import { dayLong, dayTime } from '#shared/written-days';
+import { hasOpenBill } from '../../receiving/model';
 import { deliveryWindow, expectedBillWords, linesCount, viaWords } from '../../words/order';
 import { byWords, isOwnLimit, nameOf } from '../../words/people';
 import { LANGUAGE_WORDS } from '../../words/tables';
@@ -88,6 +89,9 @@ function paidInVain({ answer: { order, received: figures, bills } }: OrderDetail
   return Math.min(figures.credit_minor, paid_minor - figures.committed_minor);
 }
 
+/** Said of an order that is called off. */
+export const STILL_TO_PAY = 'Its bill still waits in To Pay: reject it there.';
+
 /** What was paid of an order that was called off. */
 function toGetBack(page: OrderDetail): string | null {
   const { order, bills } = page.answer;
@@ -109,7 +113,10 @@ const ended: Tell = (page, { tz, me }) => {
   }
   if (state === 'cancelled' && cancelled) {
     const text = cancelled.reason ? quoted(cancelled.reason) : 'The order was cancelled.';
-    return { title: titled('Cancelled', cancelled.at), text: joinPresent([text, toGetBack(page)]) };
+    return {
+      title: titled('Cancelled', cancelled.at),
+      text: joinPresent([text, toGetBack(page), hasOpenBill(answer) && STILL_TO_PAY]),
+    };
   }
   if (state !== 'closed') return null;
   const owed = paidInVain(page);
@@ -137,7 +144,7 @@ const approvedByItsAuthor: Tell = (page, context) => {
 };
 
 const received: Tell = (page, context) => {
-  const { order, receipts, received: figures, bills } = page.answer;
+  const { order, receipts, received: figures, bills, billed_in_part: billed } = page.answer;
   const last = receipts.at(-1);
   const isNews = isOneOf(order.state, ['received', 'part_received']) || order.state === 'billed';
   if (!last || !figures || !isNews || (order.state === 'billed' && !isToday(last.at, context))) return null;
@@ -147,16 +154,17 @@ const received: Tell = (page, context) => {
     order.deliver?.place === 'tender' && 'from the tender',
     comparedWords(page, last),
   ]);
-  const estimate = sum(page, order.est_minor);
+  const estimate = sum(page, order.est_minor - (billed ?? 0));
   // The bill is for all deliveries, and so is the credit on it.
   const asked = figures.credit_minor;
   if (asked !== 0 || differing(last.lines).length > 0) {
-    const after = sum(page, figures.committed_minor);
+    const after = sum(page, figures.committed_minor - (billed ?? 0));
     const credit =
       asked > 0
         ? `Credit of ${sum(page, asked)} asked for on the bill · committed ${estimate} → ${after}.`
         : 'No credit is asked for.';
-    return { title, text: `${credit} ${expectedBillWords(supplierName(page), after, hasPriceToConfirm(order))}.` };
+    const expected = expectedBillWords(supplierName(page), after, hasPriceToConfirm(order), Boolean(billed));
+    return { title, text: `${credit} ${expected}.` };
   }
   const awaited = ` The APA keeps ${estimate} committed until ${supplierName(page)}’s invoice comes.`;
   const isAwaited = order.funding === 'apa' && bills.length === 0;

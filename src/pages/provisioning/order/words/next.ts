@@ -3,6 +3,7 @@
 import { pct } from '#shared/budget/words/formats';
 import { sumBy } from '#shared/collections';
 import type { CharterDetail } from '#shared/provisioning/charter';
+import { isPaidInCash } from '#shared/provisioning/order/budget-money';
 import { joinPresent } from '#shared/text';
 import { isKeyOf, isOneOf, isPresent } from '#shared/values';
 import { dayLong, dayTime } from '#shared/written-days';
@@ -25,9 +26,11 @@ import {
   type WordsContext,
 } from './context';
 
+type Step = [what: string, detail: string | null];
+
 interface NextCard {
   title: string;
-  rows: [what: string, detail: string | null][];
+  rows: Step[];
   note: string | null;
 }
 
@@ -40,6 +43,13 @@ function countsWords(page: OrderDetail): string {
   const words =
     check.level === 'over' ? overWords(check, name, planCurrency(page)) : `${check.pct_after}% after this order`;
   return `It counts against ${name} from now: ${words}`;
+}
+
+/** `billStep` is for an order that was not agreed in cash. None is left once its bills stand for the whole. */
+function paymentSteps(page: OrderDetail, billStep: Step): Step[] {
+  const { order, billed_in_part } = page.answer;
+  if (billed_in_part === null) return [];
+  return [isPaidInCash(order) ? ['It is paid in cash', countsWords(page)] : billStep];
 }
 
 /** For the author, whose order is approved and not sent yet. */
@@ -62,7 +72,7 @@ function howItGoesOn(page: OrderDetail, context: WordsContext): NextCard | null 
         notSentWords(page) ? `You send it to ${to}${byWhatsApp(page)}` : `It goes to ${to} by e-mail with the PDF`,
         null,
       ],
-      ['Waiting for the supplier’s invoice', countsWords(page)],
+      ...paymentSteps(page, ['Waiting for the supplier’s invoice', countsWords(page)]),
       ['Received', delivery ? `Delivery ${delivery}` : 'When it comes on board'],
     ],
     note: null,
@@ -77,6 +87,7 @@ export function nextWords(page: OrderDetail, context: WordsContext): NextCard | 
 
   const contact = nameOf(page.people, deliver?.contact);
   const delivery = joinPresent([deliveryWindow(deliver, context.tz), contact && `contact on board ${contact}`]);
+  const deliverySteps: Step[] = deliver?.from ? [['Delivery', delivery]] : [];
   const proforma = order.pay_by === 'proforma' ? 'pro-forma: ' : '';
   const bill =
     order.funding === 'apa'
@@ -87,8 +98,8 @@ export function nextWords(page: OrderDetail, context: WordsContext): NextCard | 
     title: 'What happens next',
     rows: [
       ['The supplier reads the order and can confirm the delivery or change a line', null],
-      ...(deliver?.from ? [['Delivery', delivery] satisfies NextCard['rows'][number]] : []),
-      ['The bill', bill],
+      ...deliverySteps,
+      ...paymentSteps(page, ['The bill', bill]),
     ],
     note: `Nothing more is sent: a second ${message} goes only if you share it again.`,
   };
@@ -100,6 +111,11 @@ interface AdvanceCard {
   rows: [label: string, value: string][];
   link: string;
   note: string;
+}
+
+function inStatement({ order, billed_in_part }: OrderDetail['answer']): string {
+  if (billed_in_part === null) return 'the statement has its bill';
+  return `it is the statement’s ${isOfWine(order) ? 'bar' : 'provisions'} estimate until its invoice comes`;
 }
 
 /**
@@ -138,9 +154,7 @@ export function apaWords(
     check: check && receipts.length === 0 ? { ...check, note: shortNote(check) } : null,
     rows: rows.filter(isPresent),
     link: `Trips & APA · ${name}`,
-    note: `APA money is the charterer’s: this order never counts in the budget. At the close it is the statement’s ${
-      isOfWine(order) ? 'bar' : 'provisions'
-    } estimate until its invoice comes.`,
+    note: `APA money is the charterer’s: this order never counts in the budget. At the close ${inStatement(answer)}.`,
   };
 }
 

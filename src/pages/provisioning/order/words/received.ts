@@ -117,7 +117,7 @@ function stillToCome(page: OrderDetail, difference: Difference, at: string | nul
 
 /** The last delivery, when some of it came otherwise than ordered. */
 export function receivedWords(page: OrderDetail, zone?: TimeZone): ReceivedCard | null {
-  const { order, receipts } = page.answer;
+  const { order, receipts, billed_in_part: billed } = page.answer;
   const last = receipts.at(-1);
   const { expected, differences } = lastDelivery(page);
   if (!last || differences.length === 0) return null;
@@ -132,7 +132,7 @@ export function receivedWords(page: OrderDetail, zone?: TimeZone): ReceivedCard 
   const facts: ([string, string] | null)[] = [
     ['Ordered', sum(page, order.est_minor)],
     ['Credit asked', credit],
-    ['Committed now', sum(page, last.committed_after_minor)],
+    billed === null ? null : ['Committed now', sum(page, last.committed_after_minor - billed)],
     ...differences
       .filter(({ came, hasAllCome }) => came.outcome === 'to_follow' && !hasAllCome)
       .map((difference): [string, string] => ['Still to come', stillToCome(page, difference, last.to_follow_at, zone)]),

@@ -65,6 +65,16 @@ const leads: [
     '“Too late” · €34.00 was paid for it: ask Marché for the money back, unless it has come.',
   ],
   [
+    'a cancelled order whose bill somebody may still pay',
+    {
+      order: { state: 'cancelled', cancelled: { by: 'captain', at: TODAY, reason: 'Too late' } },
+      bills: [{ bill: 'proforma', amount_minor: 3400, currency: 'EUR', state: 'approved' }],
+    },
+    CHEF,
+    'Cancelled · Mon 15 Jun 12:00',
+    '“Too late” · Its bill still waits in To Pay: reject it there.',
+  ],
+  [
     'an approved order that cannot be sent by e-mail',
     {
       order: { state: 'approved', approvals: [{ rule: 'hod', at: TODAY, by: 'chef', limit_minor: 50_000 }] },
@@ -131,6 +141,17 @@ const leads: [
     CAPTAIN,
     'Received by Ana Costa · Mon 15 Jun 10:05 · 1 line differs',
     'Credit of €100.00 asked for on the bill · committed €1,000.00 → €900.00. The bill from Marché should be €900.00.',
+  ],
+  [
+    'a short delivery after a deposit',
+    {
+      order: { state: 'received' },
+      receipts: [receipt([{ n: 1, outcome: 'short', received_milli: 900 }])],
+      billed_in_part: 30_000,
+    },
+    CAPTAIN,
+    'Received by Ana Costa · Mon 15 Jun 10:05 · 1 line differs',
+    'Credit of €100.00 asked for on the bill · committed €700.00 → €600.00. What Marché still bills should be €600.00.',
   ],
   [
     'a full delivery on a charterer’s advance',
@@ -292,6 +313,8 @@ test('an order of wines alone is on the bar’s account at the close of a charte
   const noteOf = (lines: object[]) => apaWords(orderPage({ lines, order: { funding: 'apa' } }), null, 'EUR')?.note;
   expect(noteOf([wine, wine])).toContain('the statement’s bar estimate');
   expect(noteOf([wine, {}])).toContain('the statement’s provisions estimate');
+  const billed = orderPage({ order: { funding: 'apa' }, billed_in_part: null });
+  expect(apaWords(billed, null, 'EUR')?.note).toContain('the statement has its bill.');
   expect(apaWords(orderPage(), null, 'EUR')).toBeNull();
 });
 
@@ -420,6 +443,17 @@ test('an author reads how an approved order goes on, and what was asked for it',
     'It goes to Marché by e-mail with the PDF',
   );
   expect(nextWords(page, CAPTAIN)).toBeNull();
+  const awaits = (pay_by: string, billed_in_part: number | null) => {
+    const order = { ...page.answer.order, pay_by };
+    return nextWords({ ...page, answer: { ...page.answer, order, billed_in_part } }, CHEF)?.rows[2]?.[0];
+  };
+  expect([awaits('on_account', 0), awaits('cash', 0), awaits('on_account', null)]).toEqual([
+    'Waiting for the supplier’s invoice',
+    'It is paid in cash',
+    'Received',
+  ]);
+  const sent = orderPage({ order: { state: 'sent', pay_by: 'cash', send: { at: TODAY } } });
+  expect(nextWords(sent, CAPTAIN)?.rows.at(-1)?.[0]).toBe('It is paid in cash');
   expect(orderFacts(page, CAPTAIN)).toContainEqual({
     label: 'Approved',
     value: 'Mon 15 Jun 12:00 · within Ana Costa’s own limit of €5,000',

@@ -18,7 +18,7 @@ import { amountOf } from '../models/words';
 import { factsEl } from '../screen/parts';
 import type { Live, Screen } from '../screen/state';
 import { refusedStep } from './decide';
-import { fail, openStep } from './sheet';
+import { openStep } from './sheet';
 
 export function payFlow(screen: Screen, bill: Bill, { seat, accounts }: Live): unknown {
   if (bill.moneyBack) return payAgain(screen.mcId, bill.bill);
@@ -28,9 +28,7 @@ export function payFlow(screen: Screen, bill: Bill, { seat, accounts }: Live): u
 }
 
 export async function alreadyPaidFlow(screen: Screen, bill: Bill): Promise<void> {
-  const read = await orRefusal(bridge.billGet(screen.mcId, bill.bill));
-  if (!read.ok) return void fail(read);
-  const how = await askHowPaid(read.bill);
+  const how = await askHowPaid(screen.mcId, bill.bill);
   if (!how) return;
   const what = `mark the bill of ${bill.payee || 'this payee'} for ${amountOf(bill)} as paid`;
   const answer = await orRefusal(bridge.toPayPay(screen.mcId, bill.bill, { ...how, what, seen: bill.fingerprint }));

@@ -287,6 +287,9 @@ test('a sheet names the key, the payer and what is left to say', () => {
   expect(paySheet(APPROVED, PAYER, null)).toMatchObject({ hint: 'Pick the account to pay from' });
   expect(paySheet({ ...APPROVED, issuerStatus: 'paid' }, PAYER, null).hint).toBe('The supplier says this is paid');
   expect(rejectSheet(bill({ order: ORDER })).notes).toEqual(['It leaves To Pay. AUR-1 keeps its €2,500.00 committed.']);
+  expect(rejectSheet({ ...APPROVED, order: { ...ORDER, approvedAt: null } }).notes).toEqual([
+    'It leaves To Pay; it no longer counts on its line.',
+  ]);
   expect(rejectSheet(bill({ mayBeFromOrder: true })).sub).toContain('Perhaps from an order');
   expect(paySheet(bill({ invoice: null }), PAYER, null).label).toBe('Bill');
   const paidNote = (receivedAt: string | null) =>
@@ -338,8 +341,16 @@ test('the detail tells what a bill adds beyond its order, and on which day it wa
   expect(sectionsOf({ order }).budget?.chip?.text).toBe('Over plan');
   const check = { level: 'over', pctAfter: 120, overByMinor: 5000, addsMinor: 0 };
   expect(sectionsOf({ order, check }).budget?.chip?.text).toBe('Adds nothing');
-  const onAdvance = sectionsOf({ order: { ...order, funding: 'apa' }, check }).budget;
-  expect(onAdvance).toMatchObject({ chip: null, lines: [expect.stringContaining('never counts in the budget')] });
+  const onAdvance = sectionsOf({ ...APPROVED, order: { ...order, funding: 'apa' }, check });
+  expect(onAdvance.budget).toMatchObject({
+    chip: null,
+    lines: [expect.stringContaining('never counts in the budget')],
+  });
+  const forecast = expect.stringContaining('The cash forecast places it');
+  expect(onAdvance.decisions?.lines).not.toContainEqual(forecast);
+  expect(sectionsOf({ ...APPROVED, order, check }).decisions?.lines).toContainEqual(forecast);
+  const late = { ...APPROVED, due: '2026-10-01' };
+  expect(sectionsOf(late).decisions?.lines).toContain('The cash forecast places it today, as it is overdue.');
   const approvedAt = (at: string) =>
     sectionsOf({ ...APPROVED, approvals: [{ by: 'Helena Voss', isMe: true, at, via: null }] }).decisions?.rows[0]
       ?.value;
@@ -414,7 +425,9 @@ test.each([
   [APPROVED, 'A bill that came by mail-in and matches no order; it counted on its line when it was approved.'],
   [{ ...PAID, onTolvik: true }, 'A bill that came through Tolvik and matches no order.'],
   [bill({ state: 'denied', channel: 'upload' }), 'A bill that came by hand and matches no order.'],
-])('a bill without an order counted on its line only if it was approved', (told, words) => {
+  [bill({ line: null }), 'It matches no order.'],
+  [{ ...APPROVED, line: null }, 'A bill that came by mail-in and matches no order.'],
+])('a bill without an order counts on a line only if it has one, and once it is approved', (told, words) => {
   expect(detailModel(told, SEAT).sections.find(({ key }) => key === 'link')?.lines).toContain(words);
 });
 
@@ -424,6 +437,12 @@ test('a refund names who paid it, whoever else pays the company’s bills', () =
   expect(linkRow(refund, SEAT).sub).toBe('paid Mon 19 Oct by Odile');
   const history = detailModel(refund, SEAT).sections.find(({ key }) => key === 'history');
   expect(history?.rows.at(-1)).toEqual({ label: 'Mon 19 Oct 10:00', value: 'Paid by Odile Ferrand' });
+});
+
+test('a refund that was rejected says why', () => {
+  const denied = { by: null, reason: 'The laundry is not settled', at: null };
+  const refund = bill({ kind: 'apa_refund', from: 'apa', state: 'denied', denied });
+  expect(detailModel(refund, SEAT).notes).toEqual(['Rejected: The laundry is not settled']);
 });
 
 test('the refund of a second statement says what went back on the first', () => {

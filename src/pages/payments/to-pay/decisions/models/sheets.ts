@@ -326,7 +326,8 @@ export function askSheet(bill: Bill, seat: Seat): SheetModel & { to: AskTarget[]
 
 function leavesWords(bill: Bill): string {
   const { order, state } = bill;
-  const estimate = order && estimateOf(order, bill);
+  // One that was cancelled keeps nothing.
+  const estimate = order?.approvedAt && estimateOf(order, bill);
   if (estimate) return `It leaves To Pay. ${order.number ?? 'Its order'} keeps its ${estimate} committed.`;
   return state === 'approved'
     ? 'It leaves To Pay; it no longer counts on its line.'

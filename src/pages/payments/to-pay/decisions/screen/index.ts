@@ -49,6 +49,8 @@ export async function renderToPayDecisions(surface: Surface, options: ToPayOptio
   until(
     screen.signal,
     bridge.onBillsChanged((company) => company === screen.mcId && follow()),
+    // The order of a bill may speak against it, once it is cancelled.
+    bridge.onBudgetChanged((company) => company === screen.mcId && follow()),
     onPageEvent('quendrill:settings-changed', follow),
     // The rest of a bill is paid beside it, which the service doesn't hear of.
     onPageEvent('quendrill:payment-executed', follow),

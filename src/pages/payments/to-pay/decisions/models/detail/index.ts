@@ -91,7 +91,7 @@ function apaNotes(bill: Bill, seat: Seat): string[] {
 }
 
 function notesOf(bill: Bill, seat: Seat): string[] {
-  if (isApa(bill)) return apaNotes(bill, seat);
+  if (isApa(bill)) return [...ordinaryNotes(bill), ...apaNotes(bill, seat)];
   const unread = isUnknownMail(bill) && isToReview(bill) && 'Tolvik reads its file once the sender is accepted.';
   return [...(unread ? [unread] : []), ...ordinaryNotes(bill)];
 }

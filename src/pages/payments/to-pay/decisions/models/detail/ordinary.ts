@@ -20,6 +20,7 @@ import {
   linkWords,
   ownOrder,
   payerOf,
+  todayOf,
   whoPaysFirst,
 } from '../words';
 import { paidFact, TWO_ACTS } from './apa';
@@ -126,9 +127,11 @@ function noOrderSection(bill: Bill, { canApprove, canPay }: Seat): Section {
     return section('link', { title: 'Order', lines: [linkWords(bill), waits] });
   }
   const approves = canApprove && !canPay ? 'you approve it' : 'it is approved';
-  const counted = bill.approvals.length > 0 && 'it counted on its line when it was approved';
+  // A personal company has no budget, and not every bill of a yacht has a line.
+  const counts = bill.line && `so it counts on its line once ${approves}`;
+  const counted = bill.line && bill.approvals.length > 0 && 'it counted on its line when it was approved';
   const told = isToReview(bill)
-    ? `It matches no order, so it counts on its line once ${approves}.`
+    ? `${joinPresent(['It matches no order', counts], ', ')}.`
     : `${joinPresent([`A bill that came ${cameBy(bill)} and matches no order`, counted], '; ')}.`;
   return section('link', { chip: { text: 'No order', tone: 'line' }, lines: ['Not from an order', told] });
 }
@@ -184,7 +187,10 @@ function decidedSection(bill: Bill, seat: Seat): Section {
       !order && !checkSentence(bill) && lineWords(bill),
       awaitsPayer ? `Approval never pays by itself: ${payer} pays it on its due date from ${account}.` : TWO_ACTS,
       vatExempt && `0% VAT on every line, “${vatExempt}”.`,
-      state === 'approved' && due && `The cash forecast places it on its due date, ${dayLong(due)}.`,
+      state === 'approved' &&
+        due &&
+        !isOnAdvance(bill) &&
+        `The cash forecast places it ${due < todayOf(seat) ? 'today, as it is overdue.' : `on its due date, ${dayLong(due)}.`}`,
     ],
   });
 }

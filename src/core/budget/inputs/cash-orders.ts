@@ -1,0 +1,147 @@
+/** Which orders the cash from the boxes has paid. */
+import { eachInSteps, mapInSteps, type Steps } from '#core/base/steps';
+import { type LoggedMove, postedMoves } from '#core/cash/book/logged-moves';
+import { cashPathId } from '#core/cash/book/records';
+import { programIdsOf } from '#core/documents/consolidate/identity';
+import { billsOfDocuments } from '#core/payments/bills/filing/papers';
+import { paperNamed } from '#core/payments/earlier/without-transfer';
+import { suppliersOf } from '#core/provisioning/store/records';
+import { isSupplier } from '#core/provisioning/supplier-names';
+import { keptStates } from '#core/sharing/objects';
+import { companyUidOf } from '#core/sharing/outbox';
+import { untilWritten } from '#core/store/until-written';
+import { indexBy, minBy } from '#shared/collections';
+import { addDays } from '#shared/days';
+import { minorToHundredths } from '#shared/money';
+import { billQzid } from '#shared/provisioning/ids';
+import {
+  fundingOf,
+  isPaidDirectly,
+  isPaidInCash,
+  orderDay,
+  orderForDate,
+} from '#shared/provisioning/order/budget-money';
+import { currencyOf } from '#shared/provisioning/order/rules';
+import { UNBILLED } from '#shared/provisioning/order/states';
+import type { OrderRow } from '#shared/provisioning/records';
+import { compareText } from '#shared/text';
+import { isOneOf, text } from '#shared/values';
+import { allocsOf } from '../store';
+
+const MOVES_PER_STEP = 500;
+const RECEIPTS_PER_STEP = 50;
+const DAYS_BEFORE = 3;
+const DAYS_AFTER = 30;
+/** By how much of its cost a purchase may differ. */
+const LIKELY_GAP = 0.25;
+
+/** A move may only seem to pay its order. */
+type PayingMove = LoggedMove & { isLikely?: boolean };
+
+/** By document, the bill that a cash move with this receipt pays, although it names only the receipt. */
+export const billsOfPapers = untilWritten((primary: number): ReadonlyMap<string, string> => {
+  const billOf = billsOfDocuments(primary);
+  return new Map(programIdsOf([...billOf.keys()]).map(({ id, qzid }) => [qzid, billQzid(billOf.get(id) ?? '')]));
+});
+
+/** The boxes with a charterer's money. */
+export function charterersBoxes(primary: number): Set<string> {
+  const uid = companyUidOf(primary);
+  const boxes = uid ? keptStates(uid, 'cash.box') : [];
+  return new Set(boxes.filter(({ state }) => state.kind === 'charter_apa').map(({ object }) => object));
+}
+
+interface Purchase {
+  order: OrderRow;
+  cost: number;
+  currency: string;
+  from: string;
+  to: string;
+}
+
+/** Every Mac has its rows in another order. */
+function byDay<Item>(dayAndId: (item: Item) => [day: string, id: string]) {
+  return (one: Item, other: Item) => compareText(dayAndId(one).join(' '), dayAndId(other).join(' '));
+}
+
+/** What is still owed has to stay in sight: a bill that may come, or has come. */
+function mayBePaid({ body }: OrderRow): boolean {
+  if (!isPaidInCash(body) || fundingOf(body) === 'apa' || isPaidDirectly(body)) return false;
+  return body.state === 'closed' || (isOneOf(body.state, UNBILLED) && !body.links?.bills?.length);
+}
+
+/** What was to be paid from the company's own boxes, and no entry names. */
+function purchasesAmong(orders: readonly OrderRow[], moves: readonly LoggedMove[]): Purchase[] {
+  const paid = new Set(moves.map(({ order }) => order));
+  const open = orders.filter((order) => mayBePaid(order) && !paid.has(order.qzid));
+  const purchases = open.map((order) => {
+    const { body } = order;
+    const day = orderForDate(body);
+    const placed = body.submitted?.at?.slice(0, 10) ?? orderDay(body);
+    const [, from = day] = [placed, addDays(day, -DAYS_BEFORE)].sort();
+    return {
+      order,
+      cost: body.received_minor || body.est_minor,
+      currency: currencyOf(body),
+      from,
+      to: addDays(day, DAYS_AFTER),
+    };
+  });
+  return purchases.sort(byDay(({ from, order }) => [from, order.qzid]));
+}
+
+/**
+ * What the crew buy at the market lands in the box from its photographed receipt, which names no order: it is taken for the one that
+ * was placed there. Should it be for another purchase, the order's own will count by itself. Changes the moves.
+ */
+function* tieReceipts(primary: number, moves: readonly PayingMove[], orders: readonly OrderRow[]): Steps<void> {
+  const receipts = moves.filter(({ kind, doc, order, bill }) => kind === 'expense' && doc && !order && !bill);
+  const purchases = receipts.length > 0 ? purchasesAmong(orders, moves) : [];
+  if (purchases.length === 0) return;
+  const suppliers = indexBy(suppliersOf(primary), ({ qzid }) => qzid);
+  const papers = billsOfPapers(primary);
+  const charterers = charterersBoxes(primary);
+  const placed = allocsOf(primary);
+  const isCharterers = ({ box, id }: LoggedMove) =>
+    charterers.has(box) || placed[id]?.parts?.some(({ funding }) => funding === 'apa');
+  const tied = new Set<Purchase>();
+  yield* eachInSteps(receipts.sort(byDay(({ date, id }) => [date, id])), RECEIPTS_PER_STEP, (move) => {
+    const { doc, date, currency } = move;
+    const spent = minorToHundredths(-move.amountMinor, currency);
+    const gapTo = ({ cost }: Purchase) => Math.abs(spent - cost) / cost;
+    const near = purchases.filter(
+      (each) =>
+        each.from <= date &&
+        date <= each.to &&
+        each.currency === currency &&
+        gapTo(each) <= LIKELY_GAP &&
+        !tied.has(each),
+    );
+    if (near.length === 0 || isCharterers(move) || papers.has(text(doc))) return;
+    const payee = paperNamed(primary, doc)?.vendor_name || move.what;
+    const there = near.filter(({ order: { body } }) =>
+      isSupplier(payee, suppliers.get(body.supplier ?? '')?.body.name ?? body.supplier_name),
+    );
+    const purchase = minBy(there, (each) => gapTo(each) + Number(each.order.body.state === 'closed'));
+    if (!purchase) return;
+    Object.assign(move, { order: purchase.order.qzid, isLikely: true });
+    tied.add(purchase);
+  });
+}
+
+/** The posted moves, each with the order that it pays. The service may have told that on the order alone. */
+export function* movesWithOrders(primary: number, orders: readonly OrderRow[]): Steps<PayingMove[]> {
+  const linked = new Map(
+    orders.flatMap(({ qzid, body }) => (body.links?.cash_moves ?? []).map((move) => [cashPathId(move), qzid] as const)),
+  );
+  const moves = yield* mapInSteps(
+    postedMoves(primary),
+    MOVES_PER_STEP,
+    (move): PayingMove => ({
+      ...move,
+      order: move.order ?? linked.get(cashPathId(move.id)) ?? null,
+    }),
+  );
+  yield* tieReceipts(primary, moves, orders);
+  return moves;
+}
