@@ -60,3 +60,29 @@ test('what was changed in a draft is forgotten once somebody else has changed it
   after.openNewOrder(chef, draft('second'));
   expect(after.draw()).toEqual(['']);
 });
+
+test('a supplier stays chosen while the suppliers cannot be read', async () => {
+  const { openNewOrder, takeUp, keepEntered } = await launch();
+  openNewOrder(chef);
+  /** As a browser's list of choices, it holds none that it doesn't offer. */
+  const draw = (offered: string[]) => {
+    let held = '';
+    const supplier = {
+      checked: false,
+      addEventListener() {},
+      get value() {
+        return held;
+      },
+      set value(chosen: string) {
+        held = offered.includes(chosen) ? chosen : '';
+      },
+    };
+    takeUp([supplier as unknown as HTMLInputElement], () => []);
+    keepEntered();
+    return supplier;
+  };
+  draw(['market']).value = 'market';
+  keepEntered();
+  expect(draw([]).value).toBe('');
+  expect(draw(['market']).value).toBe('market');
+});

@@ -100,14 +100,26 @@ export function openBuiltOrder(ctx: Opening, built: OrderDetail): void {
 export function takeUp(controls: readonly HTMLInputElement[], lines: () => readonly BuilderLine[]) {
   const { entered } = building;
   const offered = controls.map(held);
-  read = () => ({ controls: controls.map(({ value, checked }) => ({ value, checked })), offered, lines: lines() });
-  for (const control of controls) control.addEventListener('input', keepEntered);
+  /** What was chosen before, and can't be while its list could not be read. */
+  const missing = new Map<Control, Control>();
+  const standing = (control: Control) => {
+    const { value, checked } = missing.get(control) ?? control;
+    return { value, checked };
+  };
+  read = () => ({ controls: controls.map(standing), offered, lines: lines() });
+  for (const control of controls) {
+    control.addEventListener('input', () => {
+      missing.delete(control);
+      keepEntered();
+    });
+  }
   if (entered?.controls.length !== controls.length) return null;
   for (const [index, control] of controls.entries()) {
     const before = entered.controls[index];
     if (!before || held(before) === entered.offered[index]) continue;
     if (control.type === 'checkbox') control.checked = before.checked;
     else control.value = before.value;
+    if (control.value !== before.value) missing.set(control, before);
   }
   return entered.lines;
 }
