@@ -13,7 +13,8 @@ import { range } from '#shared/collections';
 import { addDays, localDay } from '#shared/days';
 import { txnKey } from '#shared/txn-key';
 import { runCore } from '#testing/core-run';
-import { addBank, bankTransaction, COMPANY_UID } from '#testing/ledger';
+import { bankTransaction } from '#testing/fixtures/bank-records';
+import { addBank } from '#testing/fixtures/store';
 import { type Benchmark, measure } from './frame/measure';
 
 const LINES_A_BANK = 50_000;
@@ -22,7 +23,7 @@ const ANSWERS = 100;
 const NANOSECONDS_PER_MS = 1e6;
 
 function addFilledBank(): number {
-  const mcId = addBank({ tolvik_uid: COMPANY_UID });
+  const mcId = addBank();
   const lines = range(LINES_A_BANK).map((id) => {
     const date = addDays(localDay(), -Math.floor(id / LINES_A_DAY));
     return bankTransaction({

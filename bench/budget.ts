@@ -19,7 +19,8 @@ import { isReservedHead, lineBody, newPlanBody } from '#shared/budget/plan/bodie
 import { range } from '#shared/collections';
 import { addDays, dayParts, localDay } from '#shared/days';
 import { runCore } from '#testing/core-run';
-import { addBank, bankTransaction, COMPANY_UID } from '#testing/ledger';
+import { bankTransaction } from '#testing/fixtures/bank-records';
+import { addBank, COMPANY_UID } from '#testing/fixtures/store';
 import { type Benchmark, measure } from './frame/measure';
 
 const YEARS = 4;
@@ -108,7 +109,7 @@ async function checkBills(mcId: number): Promise<boolean> {
 export const run: Benchmark = async (folder) => {
   const core = await runCore(folder, { jobs: false });
   try {
-    const mcId = addBank({ tolvik_uid: COMPANY_UID });
+    const mcId = addBank();
     const { year } = dayParts(localDay());
     rememberFeatures({ features: { budget_v2: true } });
     rememberPilot(mcId, true);

@@ -9,7 +9,8 @@ import { sql } from '#core/store/db';
 import { nowIso } from '#shared/clock';
 import { range } from '#shared/collections';
 import { runCore } from '#testing/core-run';
-import { addBank, bankTransaction, COMPANY_UID } from '#testing/ledger';
+import { bankTransaction } from '#testing/fixtures/bank-records';
+import { addBank, COMPANY_UID } from '#testing/fixtures/store';
 import { type Benchmark, measure } from './frame/measure';
 
 const LINES = 100_000;
@@ -19,7 +20,7 @@ const BOX = 'safe';
 export const run: Benchmark = async (folder) => {
   const core = await runCore(folder, { jobs: false });
   try {
-    const mcId = addBank({ tolvik_uid: COMPANY_UID, bank_kind: 'wise' });
+    const mcId = addBank('Sea Holly Ltd', { bank_kind: 'wise' });
     sql('UPDATE managed_clients SET connection_uid = ?').run(randomUUID());
     upsertTransactions(
       mcId,

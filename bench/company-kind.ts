@@ -6,8 +6,8 @@ import { sql, transaction } from '#core/store/db';
 import { range } from '#shared/collections';
 import { addDays, utcDay } from '#shared/days';
 import { runCore } from '#testing/core-run';
+import { bankTransaction } from '#testing/fixtures/bank-records';
 import { addBank } from '#testing/fixtures/store';
-import { bankTransaction } from '#testing/ledger';
 import { type Benchmark, measure } from './frame/measure';
 
 const TRANSACTIONS = 100_000;

@@ -8,7 +8,8 @@ import { SPENDING_CATEGORIES } from '#shared/budget/heads';
 import { range } from '#shared/collections';
 import { addDays, dayParts, localDay } from '#shared/days';
 import { runCore } from '#testing/core-run';
-import { addBank, bankTransaction } from '#testing/ledger';
+import { bankTransaction } from '#testing/fixtures/bank-records';
+import { addLocalBank } from '#testing/fixtures/store';
 import { type Benchmark, measure } from './frame/measure';
 
 const TRANSACTIONS = 100_000;
@@ -44,7 +45,7 @@ function readPayments(mcId: number, year: number): void {
 export const run: Benchmark = async (folder) => {
   const core = await runCore(folder, { jobs: false });
   try {
-    const mcId = addBank();
+    const mcId = addLocalBank();
     const { year } = dayParts(localDay());
     transaction(() => storeLedger(mcId, year));
     const rows = { name: 'reading the year’s payments out', value: await measure(() => readPayments(mcId, year), 5) };

@@ -16,9 +16,9 @@ import { now, sleep } from '#shared/clock';
 import { range } from '#shared/collections';
 import { addDays, DAY_MS, localDay } from '#shared/days';
 import { runCore } from '#testing/core-run';
-import { insertRow } from '#testing/fixtures/store';
+import { bankTransaction, walletAccount } from '#testing/fixtures/bank-records';
+import { addBank, insertRow } from '#testing/fixtures/store';
 import { addReadInvoice, CHARTER_COMPANY, LEGAL_FEES, MALTESE_CHARTER } from '#testing/fixtures/vat';
-import { addBank, bankTransaction, COMPANY_UID, walletAccount } from '#testing/ledger';
 import { type Benchmark, type Figure, measure } from './frame/measure';
 
 const LINES_A_BANK = 50_000;
@@ -32,7 +32,7 @@ const iban = (index: number) => `DE${String(index % 300).padStart(20, '0')}`;
 const dayOf = (index: number, aDay: number) => addDays(localDay(), -Math.floor(index / aDay));
 
 function addFilledBank(): number {
-  const mcId = addBank({ label: CHARTER_COMPANY.name, tolvik_uid: COMPANY_UID });
+  const mcId = addBank(CHARTER_COMPANY.name);
   saveWalletAccounts(mcId, [walletAccount()]);
   const lines = range(LINES_A_BANK).map((id) =>
     bankTransaction({

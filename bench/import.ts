@@ -16,8 +16,7 @@ import { range } from '#shared/collections';
 import { addDays } from '#shared/days';
 import type { ImportSummary } from '#shared/import/sessions';
 import { runCore } from '#testing/core-run';
-import { insertRow } from '#testing/fixtures/store';
-import { addBank } from '#testing/ledger';
+import { addLocalBank, insertRow } from '#testing/fixtures/store';
 import { type Benchmark, measure, timeOnce } from './frame/measure';
 import { paymentsOf } from './frame/payments';
 
@@ -67,7 +66,7 @@ async function startImport(mcId: number, path: string): Promise<ImportSummary> {
 export const run: Benchmark = async (folder) => {
   const core = await runCore(folder, { jobs: false });
   try {
-    const mcId = addBank();
+    const mcId = addLocalBank();
     upsertTransactions(mcId, range(ROWS).map(payment));
     transaction(() => {
       for (const index of range(DOCUMENTS)) addHeld(mcId, index);

@@ -13,7 +13,8 @@ import type { BankTransaction } from '#shared/bank-records';
 import { range } from '#shared/collections';
 import { addDays } from '#shared/days';
 import { runCore } from '#testing/core-run';
-import { addBank, bankTransaction, COMPANY_UID, walletAccount } from '#testing/ledger';
+import { bankTransaction, walletAccount } from '#testing/fixtures/bank-records';
+import { addBank } from '#testing/fixtures/store';
 import { type Benchmark, measure, timeOnce } from './frame/measure';
 
 const ROWS = 100_000;
@@ -46,7 +47,7 @@ async function rawTable(folder: string, texts: string[]) {
 
 /** As on the Mac that holds the bank's lease, where every new row also queues its entry for the sync log. */
 async function storeAndShare(txns: BankTransaction[]): Promise<number> {
-  const bank = addBank({ tolvik_uid: OTHER_COMPANY_UID });
+  const bank = addBank('Sea Holly Ltd', { tolvik_uid: OTHER_COMPANY_UID });
   installBankHooks();
   recordLeaseState(bank, { status: 'held', safeguard: 'network' });
   saveWalletAccounts(bank, [walletAccount()]);
@@ -60,8 +61,8 @@ export const run: Benchmark = async (folder) => {
   const txns = history();
   const raw = await rawTable(folder, txns.map(storedData));
   try {
-    const bank = addBank({ tolvik_uid: COMPANY_UID });
-    const secondBank = addBank({ tolvik_uid: COMPANY_UID, bank_kind: 'wise' });
+    const bank = addBank();
+    const secondBank = addBank('Sea Holly Ltd', { bank_kind: 'wise' });
     saveWalletAccounts(bank, [walletAccount()]);
     const inserting = { name: 'raw insert', value: raw.insertMs };
     const storeMs = await timeOnce(() => upsertTransactions(bank, txns));

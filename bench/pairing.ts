@@ -5,7 +5,8 @@ import { sql } from '#core/store/db';
 import { range } from '#shared/collections';
 import { addDays } from '#shared/days';
 import { runCore } from '#testing/core-run';
-import { addBank, bankTransaction } from '#testing/ledger';
+import { bankTransaction } from '#testing/fixtures/bank-records';
+import { addLocalBank } from '#testing/fixtures/store';
 import { type Benchmark, measure } from './frame/measure';
 
 const ROWS_PER_BANK = 50_000;
@@ -26,8 +27,8 @@ function history(sign: 1 | -1) {
 export const run: Benchmark = async (folder) => {
   const core = await runCore(folder, { jobs: false });
   try {
-    upsertTransactions(addBank(), history(-1));
-    upsertTransactions(addBank(), history(1));
+    upsertTransactions(addLocalBank(), history(-1));
+    upsertTransactions(addLocalBank(), history(1));
     const scan = () => sql("SELECT count(*) FROM bank_transactions WHERE data LIKE '%gennaker%'").get();
     const scanning = { name: 'raw scan', value: await measure(scan, 3) };
     return [

@@ -17,9 +17,9 @@ import { range } from '#shared/collections';
 import { addDays, dayParts, localDay } from '#shared/days';
 import { ORDER_STATES } from '#shared/provisioning/order/states';
 import { runCore } from '#testing/core-run';
+import { bankTransaction } from '#testing/fixtures/bank-records';
+import { orderBody } from '#testing/fixtures/order-rows';
 import { addBank } from '#testing/fixtures/store';
-import { bankTransaction } from '#testing/ledger';
-import { orderBody } from '#testing/order-rows';
 import { type Benchmark, type Figure, measure, timeOnce } from './frame/measure';
 
 const TRANSACTIONS = 100_000;

@@ -22,8 +22,7 @@ import type { BankTransaction } from '#shared/bank-records';
 import { range } from '#shared/collections';
 import { runCore } from '#testing/core-run';
 import { addDocument } from '#testing/fixtures/documents';
-import { insertRow } from '#testing/fixtures/store';
-import { addBank } from '#testing/ledger';
+import { addLocalBank, insertRow } from '#testing/fixtures/store';
 import { scoreEveryPair } from '#testing/reconcile';
 import { type Benchmark, type Figure, measure } from './frame/measure';
 import { MONTHS, type Paper, papersOf } from './frame/papers';
@@ -100,7 +99,7 @@ async function trial(folder: string): Promise<Figure[]> {
   const core = await runCore(folder, { jobs: false });
   try {
     await core.window.end.bridge.claudeSetKey(sandbox.model.apiKey);
-    const mcId = addBank();
+    const mcId = addLocalBank();
     sandbox.model.script('merchant match', ({ text, files }) => {
       const parties = [...text.matchAll(/^\[\d+\] paid_to="(.*?)"/gm)].map(([, party]) => party);
       const match = parties.indexOf(files[0]?.reading?.vendor.name);
@@ -139,7 +138,7 @@ async function trial(folder: string): Promise<Figure[]> {
 async function speed(folder: string): Promise<Figure[]> {
   const core = await runCore(folder, { jobs: false });
   try {
-    const mcId = addBank();
+    const mcId = addLocalBank();
     upsertTransactions(mcId, range(ROWS).map(payment));
     transaction(() => {
       for (const index of range(DOCUMENTS)) addInvoice(mcId, index);

@@ -12,7 +12,8 @@ import { range } from '#shared/collections';
 import { addDays } from '#shared/days';
 import { isPresent, list } from '#shared/values';
 import { runCore } from '#testing/core-run';
-import { addBank, bankTransaction, COMPANY_UID } from '#testing/ledger';
+import { bankTransaction } from '#testing/fixtures/bank-records';
+import { addBank, addLocalBank, COMPANY_UID } from '#testing/fixtures/store';
 import { type Benchmark, type Figure, MEGABYTE } from './frame/measure';
 
 const CONNECTION = `bc_${'1'.repeat(24)}`;
@@ -93,7 +94,7 @@ async function timePull(count: number): Promise<number> {
 
 /** The rows that the pull stored, written once more for another bank. */
 function timeRawInsert(): number {
-  const otherBank = addBank();
+  const otherBank = addLocalBank();
   const read = sql<Record<string, unknown>>('SELECT * FROM bank_transactions WHERE rowid > ? ORDER BY rowid LIMIT ?');
   const count = sql<number>('SELECT count(*) FROM bank_transactions').pluck().get() ?? 0;
   let ms = 0;
@@ -112,7 +113,7 @@ function timeRawInsert(): number {
 async function figureOf(folder: string, count: number): Promise<Figure> {
   const core = await runCore(join(folder, String(count)), { jobs: false });
   try {
-    setConnectionUid(addBank({ tolvik_uid: COMPANY_UID }), CONNECTION);
+    setConnectionUid(addBank(), CONNECTION);
     const ms = await timePull(count);
     const name = `pulling and applying ${count.toLocaleString('en-GB')} entries`;
     return { name, value: ms, floor: { name: 'raw insert', value: timeRawInsert() } };

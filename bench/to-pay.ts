@@ -15,7 +15,7 @@ import { isReservedHead, lineBody, newPlanBody } from '#shared/budget/plan/bodie
 import { range } from '#shared/collections';
 import { addDays, dayParts, localDay } from '#shared/days';
 import { runCore } from '#testing/core-run';
-import { bankTransaction } from '#testing/ledger';
+import { bankTransaction } from '#testing/fixtures/bank-records';
 import { signIn } from '#testing/password-sign-in';
 import { type Benchmark, measure } from './frame/measure';
 

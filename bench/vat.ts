@@ -5,7 +5,7 @@ import { ensureFiscalCheck } from '#core/vat/fiscal-validity/pass';
 import { saveVatProfile } from '#core/vat/profile';
 import { range } from '#shared/collections';
 import { runCore } from '#testing/core-run';
-import { addBank } from '#testing/fixtures/store';
+import { addBank, addLocalBank } from '#testing/fixtures/store';
 import { addReadInvoice, CHARTER_COMPANY, LEGAL_FEES, MALTESE_CHARTER } from '#testing/fixtures/vat';
 import { type Benchmark, measure, timeOnce } from './frame/measure';
 
@@ -25,7 +25,7 @@ export const run: Benchmark = async (folder) => {
   const core = await runCore(folder, { jobs: false });
   try {
     const mcId = addBank(CHARTER_COMPANY.name);
-    for (const name of OTHER_COMPANIES) addBank(name, { tolvik_uid: null });
+    for (const name of OTHER_COMPANIES) addLocalBank(name);
     saveVatProfile(mcId, MALTESE_CHARTER, null);
     transaction(() => {
       for (const index of range(DOCUMENTS)) {

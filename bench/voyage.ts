@@ -9,7 +9,8 @@ import { range } from '#shared/collections';
 import { addDays, DAY_MS, dayStart, utcDay } from '#shared/days';
 import { MAX_VOYAGE_DAYS, TRACK_EVERY_MS, type VesselPosition } from '#shared/vessel/track';
 import { runCore } from '#testing/core-run';
-import { addBank, bankTransaction } from '#testing/ledger';
+import { bankTransaction } from '#testing/fixtures/bank-records';
+import { addLocalBank } from '#testing/fixtures/store';
 import { type Benchmark, measure } from './frame/measure';
 
 const LINES = 100_000;
@@ -33,7 +34,7 @@ function fixAt(start: number, index: number): VesselPosition {
 export const run: Benchmark = async (folder) => {
   const core = await runCore(folder, { jobs: false });
   try {
-    const mcId = addBank();
+    const mcId = addLocalBank();
     const season = { from: addDays(utcDay(), 1 - MAX_VOYAGE_DAYS), to: utcDay() };
     upsertTransactions(
       mcId,

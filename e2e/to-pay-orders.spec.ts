@@ -4,7 +4,7 @@ import { BUYERS, SUPPLIERS } from '#sandbox/model/samples/parties';
 import { nowIso } from '#shared/clock';
 import { dayParts, localDay } from '#shared/days';
 import { logForAurelia, logPlan } from '#testing/fixtures/budget';
-import { orderBody } from '#testing/order-rows';
+import { orderBody } from '#testing/fixtures/order-rows';
 import { AURELIA } from '#testing/sync-log';
 import { test } from '#testing/window';
 import { press } from '#testing/window/controls';

@@ -5,7 +5,7 @@ import { type SampleFacts, type SampleReading, sampleReading } from '#sandbox/mo
 import type { BankTransaction } from '#shared/bank-records';
 import { range, sum } from '#shared/collections';
 import { addDays } from '#shared/days';
-import { bankTransaction } from '#testing/ledger';
+import { bankTransaction } from '#testing/fixtures/bank-records';
 
 export const MONTHS = 14;
 

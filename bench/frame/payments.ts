@@ -1,6 +1,6 @@
 import type { BankTransaction } from '#shared/bank-records';
 import { addDays } from '#shared/days';
-import { bankTransaction } from '#testing/ledger';
+import { bankTransaction } from '#testing/fixtures/bank-records';
 
 const TRADES = ['Marine', 'Fuel', 'Provisions', 'Shipyard', 'Agency'];
 

@@ -6,12 +6,12 @@ import type { SeenRequest } from '#sandbox/frame/traffic';
 import { ABILITIES } from '#shared/abilities';
 import { NETWORK_DOMAIN } from '#shared/addresses';
 import { record } from '#shared/values';
+import { sampleFile } from '#testing/fixtures/sample-files';
 import { describeCall, soundCalls } from '#testing/junk/calls';
 import { outcomeOf, refusalIn, targetsOf } from '#testing/junk/faults';
 import { preciousRows } from '#testing/junk/precious-rows';
 import { startWholeWorld } from '#testing/junk/world';
 import { OF_THIS_MAC, READS } from '#testing/operation-rights';
-import { sampleFile } from '#testing/samples';
 import { operationTables } from './operations';
 
 type World = Awaited<ReturnType<typeof startWholeWorld>>;

@@ -28,16 +28,16 @@ import { invoicePdf } from '#sandbox/model/samples';
 import { errorText } from '#shared/errors';
 import { toCents } from '#shared/money';
 import { record, text } from '#shared/values';
+import { walletAccount } from '#testing/fixtures/bank-records';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { FUEL_PAYMENT } from '#testing/fixtures/payments';
 import { MATE } from '#testing/fixtures/payroll';
 import { addCompanyBusiness, connectRevolut } from '#testing/fixtures/revolut';
 import { statementRequest } from '#testing/fixtures/statements';
-import { insertRow } from '#testing/fixtures/store';
+import { addLocalBank, insertRow } from '#testing/fixtures/store';
 import { temporaryFolder } from '#testing/folder';
 import { parameterNames, soundCalls } from '#testing/junk/calls';
 import { outcomeOf } from '#testing/junk/faults';
-import { addBank, walletAccount } from '#testing/ledger';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { type Operations, operationTables } from './operations';
 
@@ -493,7 +493,7 @@ test('whoever files papers but sees no pay cannot say that a salary was paid', a
 test('a holding does not tell how much of a company’s budget is used to those who may not see that budget', async () => {
   const { bridge, clock, id } = await startSeat('manager');
   savePlan(id, { fiscalYear: 2026, currency: 'EUR', lines: [{ category: 'Other', annualCents: 40_000 }] });
-  const holding = addBank({ label: 'Halcyon Holdings' });
+  const holding = addLocalBank('Halcyon Holdings');
   saveRecord(holding, 'relation', { body: { kind: 'owns', toUid: COMPANY } });
   const budgetUsed = async () => (await clock.run(bridge.dashboardSummary(holding))).children[0]?.budgetUsed;
   expect(await budgetUsed()).toBeTypeOf('number');

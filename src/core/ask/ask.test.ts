@@ -10,11 +10,11 @@ import { Blocks } from '#sandbox/model/prompt';
 import type { BankTransaction } from '#shared/bank-records';
 import { range } from '#shared/collections';
 import { type JsonRecord, records } from '#shared/values';
+import { bankTransaction } from '#testing/fixtures/bank-records';
 import { addDocument } from '#testing/fixtures/documents';
-import { insertRow } from '#testing/fixtures/store';
-import { addBank, bankTransaction, COMPANY_UID } from '#testing/ledger';
+import { sampleFile } from '#testing/fixtures/sample-files';
+import { addBank, insertRow } from '#testing/fixtures/store';
 import { startWithOwnKey } from '#testing/own-key';
-import { sampleFile } from '#testing/samples';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
 import { validateAnswer } from './answer';
@@ -145,10 +145,7 @@ describe('the tools', () => {
 
   test('money moved between two of the company’s banks is no spending, and another company’s lines are not found', async () => {
     const { mcId: stranger } = await startWithLedger();
-    const [first, second] = [
-      addBank({ label: 'Aurora Yachting', tolvik_uid: COMPANY_UID }),
-      addBank({ tolvik_uid: COMPANY_UID }),
-    ];
+    const [first, second] = [addBank('Aurora Yachting'), addBank()];
     store(first, [{ id: 'out', amount: -700, partnerName: 'Aurora Yachting', filed: 'Other' }, { id: 'paid' }]);
     store(second, [{ id: 'in', amount: 700 }]);
     const context = await contextOf(second);

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { getSingleton, saveRecord } from '#core/sharing/records/local';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
-import { addBank } from '#testing/ledger';
+import { addBank, addLocalBank } from '#testing/fixtures/store';
 import { startSignedIn } from '#testing/sign-in';
 import { accountProfile, inferEntityType } from './account-profile';
 
@@ -29,12 +29,12 @@ test('a kind that was set wins over the service’s, which wins over a guess', a
   expect(set).toMatchObject({ entityType: 'shore', source: 'set', pending: true });
   expect(set).not.toHaveProperty('by');
 
-  const second = addBank({ label: 'Aurelia · Wise', tolvik_uid: DEMO_COMPANIES.aurelia.uid });
+  const second = addBank('Aurelia · Wise', { tolvik_uid: DEMO_COMPANIES.aurelia.uid });
   expect(await bridge.accountProfileGet(second)).toMatchObject({ entityType: 'shore' });
   await bridge.accountProfileSet(second, { entityType: 'holding' });
   expect(await bridge.accountProfileGet(mcId)).toMatchObject({ entityType: 'holding', source: 'set' });
 
-  const local = addBank({ label: 'M/Y Aurora' });
+  const local = addLocalBank('M/Y Aurora');
   saveRecord(local, 'account_profile', { body: { suggestion: { entityType: 'holding' } } });
   expect(accountProfile(local)).toMatchObject({
     entityType: 'holding',

@@ -11,7 +11,7 @@ import { range } from '#shared/collections';
 import { addDays, MINUTE_MS, SECOND_MS } from '#shared/days';
 import { startWorld, type World } from '#testing/core';
 import { startDevice } from '#testing/device';
-import { sampleFile } from '#testing/samples';
+import { sampleFile } from '#testing/fixtures/sample-files';
 import { signIn } from '#testing/sign-in';
 import { Mac } from '#testing/simulation/mac';
 import { Random } from '#testing/simulation/random';

@@ -12,9 +12,9 @@ import { invoicePdf } from '#sandbox/model/samples';
 import { range } from '#shared/collections';
 import { MINUTE_MS } from '#shared/days';
 import { startCore } from '#testing/core';
+import { bankTransaction } from '#testing/fixtures/bank-records';
 import { addDocument } from '#testing/fixtures/documents';
 import { addBank, COMPANY_UID } from '#testing/fixtures/store';
-import { bankTransaction } from '#testing/ledger';
 import { startSignedIn } from '#testing/sign-in';
 import { scanOnce } from './inbox-watcher';
 

@@ -17,7 +17,7 @@ import { addCompanyHolder, signInToBank } from '#testing/fixtures/bank';
 import { addPayment } from '#testing/fixtures/documents';
 import { startImport } from '#testing/fixtures/imports';
 import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
-import { sampleFile } from '#testing/samples';
+import { sampleFile } from '#testing/fixtures/sample-files';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
 import { scanOnce } from './inbox-watcher';

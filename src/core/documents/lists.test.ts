@@ -3,7 +3,7 @@ import { db, transaction } from '#core/store/db';
 import { range } from '#shared/collections';
 import { expectedPaymentDirection } from '#shared/document-kinds';
 import { startOfflineCore } from '#testing/core';
-import { addBank, insertRow } from '#testing/fixtures/store';
+import { addBank, addLocalBank, insertRow } from '#testing/fixtures/store';
 import { collapseSameDocuments, listBriefs, listInvoicesCompany, newestBriefs } from './lists';
 import { recordFacts } from './record-facts';
 
@@ -25,7 +25,7 @@ test('the company’s list shows each file once, and its records form each conte
   const attachment = addDocument(second, 2, { file_hash: 'bankatt:1', content_sha256: SHA, linked_transfer_id: '7' });
   const other = addDocument(second, 3);
   addDocument(second, 4, { file_hash: SHA });
-  addDocument(addBank('Another company', { tolvik_uid: null }), 5);
+  addDocument(addLocalBank('Another company'), 5);
 
   const ids = (options = {}) => listInvoicesCompany(second, options).map((doc) => doc.id);
   expect(ids()).toEqual([upload, other, attachment]);
@@ -39,7 +39,7 @@ test('a long list has a head that begins as the whole does, and a short one has 
   await startOfflineCore();
   const [primary, second] = [addBank(), addBank('Second bank')];
   transaction(() => range(1000).map((index) => addDocument(index % 2 ? primary : second, 1 + (index % 7))));
-  addDocument(addBank('Another company', { tolvik_uid: null }), 9);
+  addDocument(addLocalBank('Another company'), 9);
   expect(newestBriefs(primary)).toBeNull();
 
   addDocument(second, 8);

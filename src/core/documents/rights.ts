@@ -2,9 +2,8 @@
 import { assertRole, mayRead, mayStillRead } from '#core/identity/access';
 import { NotAllowed } from '#core/identity/errors';
 import { currentPersonUid } from '#core/identity/session-store';
-import { companyUidOf } from '#core/sharing/outbox';
 import { sql } from '#core/store/db';
-import { getOrThrow } from '#core/store/managed-clients';
+import { companyUidOf, getOrThrow } from '#core/store/managed-clients';
 import { idOf, text } from '#shared/values';
 import { contentShaOfFile, documentsOfFiles, standingDocument } from './consolidate/identity';
 import { type DocumentLinkDto, listActiveLinksByTransfer } from './links/lists';

@@ -15,16 +15,16 @@ import { newPlanBody } from '#shared/budget/plan/bodies';
 import { range, sum } from '#shared/collections';
 import { DAY_MS } from '#shared/days';
 import { type OfflineCore, startOfflineCore } from '#testing/core';
+import { bankTransaction, walletAccount, walletCard } from '#testing/fixtures/bank-records';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
-import { insertRow } from '#testing/fixtures/store';
-import { addBank, bankTransaction, COMPANY_UID, walletAccount, walletCard } from '#testing/ledger';
+import { addBank, addLocalBank, COMPANY_UID, insertRow } from '#testing/fixtures/store';
 
 let core: OfflineCore;
 let mcId: number;
 
 beforeEach(async () => {
   core = await startOfflineCore({ now: new Date(2026, 5, 15, 12).toISOString() });
-  mcId = addBank({ tolvik_uid: COMPANY_UID });
+  mcId = addBank();
   saveWalletAccounts(mcId, [walletAccount()]);
 });
 
@@ -51,7 +51,7 @@ function askOwner(decision?: string, fields: Record<string, string | number | nu
 }
 
 test('an unknown home is refused, and junk among the ids is passed over', async () => {
-  const other = addBank({ label: 'Bluewater Ltd' });
+  const other = addLocalBank('Bluewater Ltd');
   await expect(core.bridge.roleHomeFacts('captain' as never)).rejects.toThrow('Unknown home');
   const { companies } = await core.bridge.roleHomeFacts('today', { mcIds: [String(other), 'x'] as never });
   expect(companies.map(({ label }) => label)).toEqual(['Bluewater Ltd']);
@@ -67,8 +67,8 @@ test('whoever has no part in a company is told nothing of it, on a Mac where col
 });
 
 test('a company’s banks are one company, found by any of them', async () => {
-  const second = addBank({ label: 'Sea Holly Ltd · Wise', tolvik_uid: COMPANY_UID, bank_kind: 'wise' });
-  addBank({ label: 'another' });
+  const second = addBank('Sea Holly Ltd · Wise', { bank_kind: 'wise' });
+  addLocalBank('another');
   saveWalletAccounts(second, [walletAccount({ amount: 10.1 }), walletAccount({ id: 2, currency: 'USD', amount: 5 })]);
   saveWalletCards(second, [walletCard({ balance: 0.2 }), walletCard({ id: 72, balance: null })]);
   const { companies } = await core.bridge.roleHomeFacts('today', { mcIds: [second] });
@@ -83,7 +83,7 @@ test('a company’s banks are one company, found by any of them', async () => {
 });
 
 test('the owner’s transactions come once for overlapping ranges, with the company’s own moves marked', async () => {
-  const wise = addBank({ label: 'Sea Holly Ltd · Wise', tolvik_uid: COMPANY_UID, bank_kind: 'wise' });
+  const wise = addBank('Sea Holly Ltd · Wise', { bank_kind: 'wise' });
   upsertTransactions(mcId, [
     bankTransaction({ id: 'fuel', date: '2026-06-12', partnerName: 'Riviera Bunkers', walletKind: 'card' }),
     bankTransaction({ id: 'out', amount: -5000, partnerName: 'Sea Holly Ltd' }),
@@ -149,7 +149,7 @@ test('pay that came back is neither paid nor received, and what the bank dates t
 test('the owner is told what the payment is for and whether the payee is known', async () => {
   const line = { description: 'Marine diesel', total: 200, category: 'Fuel & bunkering' };
   const source = addDocument(mcId, { invoice_number: 'F-7', parsed_json: JSON.stringify({ lineItems: [line] }) });
-  const other = addBank({ label: 'Bluewater Ltd' });
+  const other = addLocalBank('Bluewater Ltd');
   pay({ managed_client_id: other, beneficiary_iban: 'de89 3704 0044 0532 0130 00' });
   askOwner(undefined, { source_invoice_id: source, idempotency_key: 'fuel' });
   askOwner(undefined, { beneficiary_iban: null, beneficiary_name: 'berth ltd', idempotency_key: 'berth' });
@@ -188,7 +188,7 @@ test('the fleet shows a payment until the owner has decided on it as it stands',
   askOwner('declined', { beneficiary_name: 'Declined', approval_json: '[{"decision":"declined"}]' });
   // What only waits in Wise has not made the payee known.
   const unpaid = { partnerAccount: 'DE89370400440532013000', state: 'INCOMING_PAYMENT_WAITING' };
-  upsertTransactions(addBank({ label: 'Bluewater Ltd', bank_kind: 'wise' }), [bankTransaction(unpaid)]);
+  upsertTransactions(addLocalBank('Bluewater Ltd', { bank_kind: 'wise' }), [bankTransaction(unpaid)]);
   const { companies } = await core.bridge.roleHomeFacts('fleet');
   const waiting = companies.flatMap(({ waitingOwner }) => waitingOwner);
   expect(waiting.map(({ beneficiaryName }) => beneficiaryName)).toEqual([
@@ -400,7 +400,7 @@ test('an invoice is still to pay after a deposit in another currency, and no lon
 });
 
 test('what is new since the person last looked', async () => {
-  const wise = addBank({ label: 'Sea Holly Ltd · Wise', tolvik_uid: COMPANY_UID, bank_kind: 'wise' });
+  const wise = addBank('Sea Holly Ltd · Wise', { bank_kind: 'wise' });
   upsertTransactions(mcId, [bankTransaction({ id: 'seen' })]);
   await core.clock.advance(60_000);
   const since = new Date(core.clock.now()).toISOString();
@@ -434,7 +434,7 @@ test('what is new since the person last looked', async () => {
 });
 
 test('a transfer that waits in Wise to be paid for has not left', async () => {
-  const wise = addBank({ tolvik_uid: COMPANY_UID, bank_kind: 'wise' });
+  const wise = addBank('Sea Holly Ltd', { bank_kind: 'wise' });
   saveWalletAccounts(wise, [walletAccount({ number: 'WISE-1', amount: 500 })]);
   upsertTransactions(wise, [
     bankTransaction({ id: 'old', amount: -5, date: '2026-04-01' }),

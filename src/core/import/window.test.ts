@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest';
 import { startOfflineCore } from '#testing/core';
 import { startImport } from '#testing/fixtures/imports';
-import { addBank, COMPANY_UID } from '#testing/ledger';
+import { addBank } from '#testing/fixtures/store';
 
 test('there is one import window, which is told of another company and hands one back', async () => {
   const { bridge, host, events } = await startOfflineCore();
-  const primary = addBank({ tolvik_uid: COMPANY_UID });
-  const second = addBank({ tolvik_uid: COMPANY_UID });
+  const primary = addBank();
+  const second = addBank();
   const importWindows = () => host.windows.pages().filter(({ page }) => page === 'import');
 
   await bridge.importOpenWindow(second);
@@ -29,7 +29,7 @@ test('there is one import window, which is told of another company and hands one
 
 test('every window hears of an import that was written or taken back, and none of one whose decisions were', async () => {
   const { bridge, clock, events } = await startOfflineCore();
-  const mcId = addBank({ tolvik_uid: COMPANY_UID });
+  const mcId = addBank();
   const { id } = await startImport(mcId, ['Date,Supplier,Number,Total', '10/06/2026,Kalkara,1,45']);
   await bridge.importDecide(id, 0, { action: 'no-payment' });
   expect(await bridge.importUndo(id)).toMatchObject({ takenBack: 0, summary: { status: 'open' } });

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { networkIssuer } from '#core/identity/statement-keys/issuer';
 import { startOfflineCore } from '#testing/core';
-import { addBank, COMPANY_UID } from '#testing/ledger';
+import { addBank, addLocalBank, COMPANY_UID } from '#testing/fixtures/store';
 import { parseRules, paymentLimitRefusal, rememberMe, rulesFromMe } from './company-rules';
 
 const limitOf = (amount: unknown, currency = 'EUR') => ({ payment_limit: { amount, currency } });
@@ -21,7 +21,7 @@ test('a malformed rule is dropped alone', () => {
 
 test('the rules of the budget, cover, parts and cash are kept for those who read them', async () => {
   const { bridge } = await startOfflineCore();
-  const bank = addBank({ tolvik_uid: COMPANY_UID });
+  const bank = addBank();
   const rules = {
     budget: { captain_minor: 500_000 },
     cover: [{ person: 'a', for: 'b', from: '2026-06-01', to: '2026-06-30' }],
@@ -49,7 +49,7 @@ test.each([
 
 test('the limit holds until an answer comes without it, while the issuer stays', async () => {
   const core = await startOfflineCore();
-  const bank = addBank({ label: 'Sea Holly', tolvik_uid: COMPANY_UID });
+  const bank = addBank('Sea Holly');
   rememberMe({
     tolvik_issuer: { legalName: 'Tolvik Ltd', bic: 7 },
     memberships: [{ company: { uid: COMPANY_UID, rules: limitOf(5000) } }],
@@ -59,7 +59,7 @@ test('the limit holds until an answer comes without it, while the issuer stays',
   expect(paymentLimitRefusal(bank, 5000.01, 'EUR')).toContain('above Sea Holly’s limit of €5,000.00 per payment');
   expect(paymentLimitRefusal(bank, 1, 'USD')).toContain('set a limit for USD.');
   expect(paymentLimitRefusal(bank, 1, null)).toMatch(/in another currency .* for it\.$/);
-  expect(paymentLimitRefusal(addBank(), 1e6, 'USD')).toBeNull();
+  expect(paymentLimitRefusal(addLocalBank(), 1e6, 'USD')).toBeNull();
 
   // Such an answer leaves everybody's access as it was.
   rememberMe({ memberships: [] });

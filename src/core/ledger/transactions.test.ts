@@ -7,8 +7,8 @@ import { sumBalances } from '#shared/balances';
 import type { TransactionFilter } from '#shared/bank-records';
 import { cashSeries } from '#shared/chart-series/cash';
 import { type OfflineCore, startOfflineCore } from '#testing/core';
-import { insertRow } from '#testing/fixtures/store';
-import { addBank, bankTransaction, COMPANY_UID, walletAccount, walletCard } from '#testing/ledger';
+import { bankTransaction, walletAccount, walletCard } from '#testing/fixtures/bank-records';
+import { addBank, addLocalBank, insertRow } from '#testing/fixtures/store';
 import { flowSince } from './figures';
 import { noteUnreadHistory } from './history-state';
 import { balanceAtEndOf } from './past-balances';
@@ -30,7 +30,7 @@ let notices: WriteNotice[];
 
 beforeEach(async () => {
   core = await startOfflineCore({ now: '2026-06-15T09:00:00Z' });
-  bank = addBank({ tolvik_uid: COMPANY_UID });
+  bank = addBank();
   notices = [];
   onBankWrite((_mcId, notice) => notices.push(notice));
 });
@@ -116,8 +116,8 @@ test.each<[TransactionFilter, string[]]>([
 });
 
 test('a company is paged over its own banks only', async () => {
-  const wise = addBank({ tolvik_uid: COMPANY_UID, bank_kind: 'wise' });
-  const stranger = addBank();
+  const wise = addBank('Sea Holly Ltd', { bank_kind: 'wise' });
+  const stranger = addLocalBank();
   upsertTransactions(bank, [bankTransaction({ id: 'a' }), bankTransaction({ id: 'b' })]);
   upsertTransactions(wise, [bankTransaction({ id: 'w' }), bankTransaction({ id: 'new', date: '2026-06-11' })]);
   upsertTransactions(stranger, [bankTransaction({ id: 's' })]);
@@ -223,7 +223,7 @@ test('what debit cards pay lowers the main account of their currency', async () 
   expect(balanceAtEndOf(bank, { number: '40012345', currency: 'EUR', amount: 540 }, '2026-05-31')).toBe(600);
   expect(balanceAtEndOf(bank, { number: '40012345', currency: 'EUR', amount: 540 }, '2026-05-01')).toBeNull();
 
-  const revolut = addBank({ label: 'Sea Holly Ltd · Revolut', bank_kind: 'revolut' });
+  const revolut = addLocalBank('Sea Holly Ltd · Revolut', { bank_kind: 'revolut' });
   upsertTransactions(revolut, [
     bankTransaction({ id: 'sale', date: '2026-05-30', amount: 600 }),
     bankTransaction({ id: 'abroad', amount: -60, fee: { amount: 5, currency: 'EUR' } }),

@@ -1,8 +1,8 @@
 /** The company's saved payees. */
 import { savedFrom } from '#core/sharing/opened';
-import { companyUidOf } from '#core/sharing/outbox';
 import { primaryOf, scopeSql } from '#core/store/companies';
 import { sql, transaction } from '#core/store/db';
+import { companyUidOf } from '#core/store/managed-clients';
 import { uniqueBy } from '#shared/collections';
 import { compactIban, hasIbanShape } from '#shared/iban';
 import { compareText } from '#shared/text';

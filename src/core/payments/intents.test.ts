@@ -4,7 +4,7 @@ import type { PaymentDraft } from '#shared/payment-draft';
 import { startOfflineCore } from '#testing/core';
 import { addDocument } from '#testing/fixtures/documents';
 import { FUEL_PAYMENT } from '#testing/fixtures/payments';
-import { addBank } from '#testing/fixtures/store';
+import { addBank, addLocalBank } from '#testing/fixtures/store';
 import { addBeneficiary } from './beneficiaries';
 import { validateDraft } from './drafts';
 import { getOutgoing, markAwaitingBank, markExecuted, markInDoubt, recordIntent } from './intents';
@@ -49,7 +49,7 @@ test('a key is recorded once, and an executed payment stays executed', async () 
 
 test('a payment is cancelled only by its company, and only once its bank has called it off', async () => {
   const { bridge } = await startOfflineCore();
-  const [ours, theirs] = [addBank(), addBank('Other', { tolvik_uid: null })];
+  const [ours, theirs] = [addBank(), addLocalBank('Other')];
   const { id } = recordIntent(ours, FUEL_PAYMENT, 'key');
   await bridge.paymentCancel(theirs, id);
   markAwaitingBank(id, 'draft-1', 'CREATED');

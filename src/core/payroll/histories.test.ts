@@ -9,9 +9,9 @@ import { sql } from '#core/store/db';
 import type { BankTransaction } from '#shared/bank-records';
 import { range, sumBy } from '#shared/collections';
 import { addDays, addMonths, endOfMonth, monthOf, pad2 } from '#shared/days';
+import { bankTransaction } from '#testing/fixtures/bank-records';
 import { logPlan, startWithBudget } from '#testing/fixtures/budget';
 import { insertRow } from '#testing/fixtures/store';
-import { bankTransaction } from '#testing/ledger';
 import { Random } from '#testing/simulation/random';
 
 const HISTORIES = 25;

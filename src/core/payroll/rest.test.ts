@@ -8,9 +8,9 @@ import { autoReconcile } from '#core/reconcile/auto';
 import { sql } from '#core/store/db';
 import { MINUTE_MS } from '#shared/days';
 import { connectBank, signInToBank } from '#testing/fixtures/bank';
+import { bankTransaction } from '#testing/fixtures/bank-records';
 import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
 import { CREW_AGENCY, hire, MATE } from '#testing/fixtures/payroll';
-import { bankTransaction } from '#testing/ledger';
 import { startSignedIn } from '#testing/sign-in';
 import { startVaultDevices } from '#testing/vault';
 

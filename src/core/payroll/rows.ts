@@ -1,8 +1,8 @@
 /** Writing a company's row of a payroll table. The keys of `columns` become SQL: never spread a record from outside. */
 import { randomUUID } from 'node:crypto';
 import { savedFrom } from '#core/sharing/opened';
-import { companyUidOf } from '#core/sharing/outbox';
 import { databaseNow, sql } from '#core/store/db';
+import { companyUidOf } from '#core/store/managed-clients';
 import { idOf, text, textOrNull } from '#shared/values';
 
 type Table = `payroll_${string}`;

@@ -20,10 +20,10 @@ import type { CharterAccount } from '#shared/provisioning/charter';
 import { checklistOf, draftOf } from '#shared/provisioning/close-out';
 import { ORDER_ENDS, ORDER_STATES } from '#shared/provisioning/order/states';
 import { text } from '#shared/values';
+import { bankTransaction, walletAccount } from '#testing/fixtures/bank-records';
 import { logForAurelia, logPlan } from '#testing/fixtures/budget';
+import { orderBody } from '#testing/fixtures/order-rows';
 import { startProvisioning, succeeded } from '#testing/fixtures/provisioning';
-import { bankTransaction, walletAccount } from '#testing/ledger';
-import { orderBody } from '#testing/order-rows';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
 

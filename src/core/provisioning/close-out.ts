@@ -1,8 +1,8 @@
 /** One charter and the steps that close its advance. The service keeps both; this Mac keeps a copy to read offline. */
 import { oldestBankAnswered } from '#core/bank/entity/answered';
 import { runningYear } from '#core/budget/running-year';
-import { companyUidOf } from '#core/sharing/outbox';
 import { scopeIds } from '#core/store/companies';
+import { companyUidOf } from '#core/store/managed-clients';
 import { bestEffort, jsonSetting } from '#core/store/settings';
 import type { CharterDetail } from '#shared/provisioning/charter';
 import { checklistOf, draftOf } from '#shared/provisioning/close-out';

@@ -4,10 +4,11 @@ import { refusal } from '#core/base/refusal';
 import { NO_UID } from '#core/network/company-calls';
 import { isOnline } from '#core/network/installation';
 import { savedFrom } from '#core/sharing/opened';
-import { companyUidOf, queueEntry } from '#core/sharing/outbox';
+import { queueEntry } from '#core/sharing/outbox';
 import { rowNow } from '#core/sharing/outbox/overtaken';
 import { mintQzid } from '#core/sharing/program-ids';
 import { transaction } from '#core/store/db';
+import { companyUidOf } from '#core/store/managed-clients';
 import { indexBy, unique } from '#shared/collections';
 import { ALLERGENS, LONGEST_LABEL, OWNER_PERIOD, SEVERITY } from '#shared/provisioning/vocabulary';
 import {

@@ -1,7 +1,7 @@
 import fc from 'fast-check';
 import { expect, test } from 'vitest';
 import type { BankTransaction } from '#shared/bank-records';
-import { bankTransaction } from '#testing/ledger';
+import { bankTransaction } from '#testing/fixtures/bank-records';
 import { scoreEveryPair } from '#testing/reconcile';
 import { findCandidates, type MatchDocument } from './candidates';
 

@@ -11,7 +11,7 @@ import { now } from '#shared/clock';
 import { range } from '#shared/collections';
 import { MINUTE_MS } from '#shared/days';
 import { startOfflineCore } from '#testing/core';
-import { addBank, COMPANY_UID } from '#testing/ledger';
+import { addBank, addLocalBank, COMPANY_UID } from '#testing/fixtures/store';
 import { outboxRows } from '#testing/outbox';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { applyEvent, mirrorLogEvents } from './events';
@@ -28,7 +28,7 @@ describe('notes', () => {
     await expect(bridge.notesAdd(mcId, 't', '  ')).rejects.toThrow('A note needs some text');
     const { noteId, body } = await bridge.notesAdd(mcId, 't', 'x'.repeat(5000));
     expect(body).toHaveLength(4000);
-    await expect(bridge.notesEdit(addBank(), noteId, 'no')).rejects.toThrow('Note not found');
+    await expect(bridge.notesEdit(addLocalBank(), noteId, 'no')).rejects.toThrow('Note not found');
     expect(await bridge.notesEdit(mcId, noteId, ' fuel ')).toMatchObject({ body: 'fuel', rev: 1, pending: true });
     expect(await bridge.notesCounts(mcId)).toEqual({ t: { count: 1, unread: 0 } });
     await bridge.notesDelete(mcId, noteId);
@@ -59,7 +59,7 @@ describe('notes', () => {
 
   test('from the network win over a waiting change, but not over a confirmed one', async () => {
     const { bridge } = await startOfflineCore();
-    const mcId = addBank();
+    const mcId = addLocalBank();
     const copy = { note_id: 'N1', transfer_id: 't', rev: 2, body: 'theirs' };
     adoptServerNote(mcId, copy);
     adoptServerNote(mcId, { ...copy, body: 'again' });
@@ -93,7 +93,7 @@ describe('the inbox', () => {
   test('holds each change once, and only what other people did is unread', async () => {
     const { bridge, host } = await startOfflineCore();
     await bridge.setSettings(NEVER_QUIET);
-    const mcId = addBank();
+    const mcId = addLocalBank();
     applyEvent(mcId, event(1, { entity_id: 'n' }), true);
     const items = [
       { event: event(2), same: [{ sql: 'entity_id = ?', args: ['n'] }] },
@@ -112,7 +112,7 @@ describe('the inbox', () => {
 
   test('keeps its news to itself in quiet hours', async () => {
     const { bridge, host } = await startOfflineCore();
-    const mcId = addBank();
+    const mcId = addLocalBank();
     const hour = new Date(now()).getHours();
     await bridge.setSettings({ quiet_hours_start: hour, quiet_hours_end: (hour + 1) % 24 });
     mirrorLogEvents(mcId, [{ event: event(1), same: [] }]);
@@ -124,8 +124,8 @@ describe('the inbox', () => {
     const core = await startOfflineCore();
     const { bridge } = core;
     await bridge.setSettings(NEVER_QUIET);
-    const primary = addBank({ tolvik_uid: COMPANY_UID });
-    const second = addBank({ tolvik_uid: COMPANY_UID, bank_kind: 'wise' });
+    const primary = addBank();
+    const second = addBank('Sea Holly Ltd', { bank_kind: 'wise' });
     ensureConnectionUid(second);
     const note = { transfer_id: networkTransferId(second, '1234567890'), payload: { body: 'Why?' }, offline: true };
     applyEvent(primary, event(1), true);
@@ -147,7 +147,7 @@ describe('the inbox', () => {
 
   test('shows and marks read what names the transaction by an older uid of its bank', async () => {
     const { bridge } = await startOfflineCore();
-    const mcId = addBank({ tolvik_uid: COMPANY_UID });
+    const mcId = addBank();
     const [own, retired] = [ensureConnectionUid(mcId), mintConnectionUid()];
     recordAlias(COMPANY_UID, retired, own ?? '', 'same bank');
     const items = [own, retired].map((uid, index) => ({
@@ -163,7 +163,7 @@ describe('the inbox', () => {
 
   test('says what became of a phone receipt', async () => {
     const { bridge } = await startOfflineCore();
-    const mcId = addBank();
+    const mcId = addLocalBank();
     const receipt = event(1, { kind: 'document.added', payload: { kind: 'varnholt.receipt' } });
     applyEvent(mcId, receipt, false);
     expect(await bridge.networkEvents(mcId)).toMatchObject([{ receipt: null }]);

@@ -12,8 +12,7 @@ import { range } from '#shared/collections';
 import { addDays, DAY_MS, MINUTE_MS } from '#shared/days';
 import { startCore } from '#testing/core';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
-import { insertRow } from '#testing/fixtures/store';
-import { addBank, COMPANY_UID } from '#testing/ledger';
+import { addBank, addLocalBank, insertRow } from '#testing/fixtures/store';
 import { reconcileResolve } from './auto';
 import { runDocCheck } from './document-check';
 import { resolveDuplicateLinks } from './duplicate-links';
@@ -27,7 +26,7 @@ let mcId: number;
 beforeEach(async () => {
   core = await startCore();
   await core.bridge.claudeSetKey(core.sandbox.model.apiKey);
-  mcId = addBank({ tolvik_uid: COMPANY_UID });
+  mcId = addBank();
 });
 
 /** A stored sample: the chandler's invoice over 100 euros of 1 June, unless the facts differ. */
@@ -66,7 +65,7 @@ describe('automatic reconciliation', () => {
     expect(await core.bridge.reconcileAuto(mcId)).toMatchObject({ linked: 0, queued: 1 });
     await core.bridge.reconcileResolve(id, null);
     expect(await core.bridge.reconcileQueue(mcId)).toEqual([]);
-    expect(await core.bridge.reconcileResolve(id, 'near', addBank())).toEqual({ ok: false });
+    expect(await core.bridge.reconcileResolve(id, 'near', addLocalBank())).toEqual({ ok: false });
     expect(await core.bridge.reconcileResolve(id, 'near', mcId)).toEqual({ ok: true });
     expect(documentRow(id)?.linked_by).toBe('manual');
   });
@@ -153,7 +152,7 @@ describe('the document check', () => {
     addPayment(mcId, 'p', 100, PAID);
     await addSample({}, { source: 'dext_csv', total: 10 });
     await addSample({ number: 'read here', currency: 'USD' });
-    const otherBank = addBank({ tolvik_uid: COMPANY_UID, bank_kind: 'wise' });
+    const otherBank = addBank('Sea Holly Ltd', { bank_kind: 'wise' });
     addDocument(otherBank, { bytes: await invoicePdf({ number: 'elsewhere' }), source: 'dext_csv', total: 70 });
     expect(await core.bridge.docCheckRun(mcId)).toEqual({ ok: true, checked: 2, remaining: 0 });
     expect(core.events('vatProgress').at(-1)).toMatchObject([{ phase: 'done' }]);
@@ -176,7 +175,7 @@ describe('the document check', () => {
 
 describe('the strict pass', () => {
   test('links by exact amount and merchant, unlinks what has no payment, and leaves the exempt alone', async () => {
-    const otherBank = addBank({ tolvik_uid: COMPANY_UID, bank_kind: 'wise' });
+    const otherBank = addBank('Sea Holly Ltd', { bank_kind: 'wise' });
     addPayment(mcId, 'stranger', 100, { partnerName: 'Zed' });
     addPayment(otherBank, 'right', 100.01, PAID);
     const paid = await addSample();
@@ -551,7 +550,7 @@ describe('the chain check', () => {
 
   test('a final invoice of 200.80 takes over every payment of a pro forma of 200.00', async () => {
     const [proforma, final] = await addChain({ total: 200.8 });
-    const otherBank = addBank({ tolvik_uid: COMPANY_UID, bank_kind: 'wise' });
+    const otherBank = addBank('Sea Holly Ltd', { bank_kind: 'wise' });
     linkDocument(proforma, addPayment(otherBank, 'deposit'), { txnMc: otherBank });
     expect(await core.bridge.chainVerifyRun(mcId)).toMatchObject({ ok: true, superseded: 1, remaining: 0 });
     expect(paymentsOf(proforma)).toEqual([]);

@@ -4,11 +4,11 @@ import { isInactive, signedInAccount } from '#core/identity/access';
 import { isOnline } from '#core/network/installation';
 import { syncLogEnabled } from '#core/network/registry';
 import { sql } from '#core/store/db';
+import { companyUidOf } from '#core/store/managed-clients';
 import { withTimeout } from '#shared/async';
 import { nowIso } from '#shared/clock';
 import { SECOND_MS } from '#shared/days';
 import { cursorOf, isSound } from './cursors';
-import { companyUidOf } from './outbox';
 import { syncState } from './state';
 
 const HISTORY_EMPTY = 'vault:history-empty:';

@@ -8,7 +8,8 @@ import { recordAlias } from '#core/store/companies/aliases';
 import { sql } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import { startOfflineCore } from '#testing/core';
-import { addBank, bankTransaction, COMPANY_UID, walletAccount } from '#testing/ledger';
+import { bankTransaction, walletAccount } from '#testing/fixtures/bank-records';
+import { addBank, COMPANY_UID } from '#testing/fixtures/store';
 import { accountQzid, budgetLineQzid, docQzidOf, mintQzid, txnQzid } from './program-ids';
 
 const BANK_ID = `qz:bank:${sha256Hex(`bank|qz:entity:${COMPANY_UID}|tolvik|40012345`)}`;
@@ -35,7 +36,7 @@ test('a minted id is a version-7 UUID that begins with its time', () => {
 
 test('the pass fills ids once the bank is known, then rests, and clears them when the company is lost', async () => {
   const core = await startOfflineCore();
-  const bank = addBank({ tolvik_uid: COMPANY_UID });
+  const bank = addBank();
   upsertTransactions(bank, [bankTransaction({ id: 'a' })]);
   saveWalletAccounts(bank, [walletAccount({ id: 2, number: '999', master: false }), walletAccount()]);
   upsertTransactions(bank, [bankTransaction({ id: 'b' })]);
@@ -54,7 +55,7 @@ test('the pass fills ids once the bank is known, then rests, and clears them whe
 test('an API bank has one id under a retired connection uid and the kept one', async () => {
   await startOfflineCore();
   const [retired, kept] = [`bc_${'a'.repeat(24)}`, `bc_${'b'.repeat(24)}`];
-  const bank = addBank({ tolvik_uid: COMPANY_UID, bank_kind: 'wise' });
+  const bank = addBank('Sea Holly Ltd', { bank_kind: 'wise' });
   managed.setConnectionUid(bank, retired);
   recordAlias(COMPANY_UID, retired, kept, 'same bank');
   expect(bankQzidOf(bank)).toBe(`qz:bank:${sha256Hex(`bank|qz:entity:${COMPANY_UID}|wise|${kept}`)}`);

@@ -27,11 +27,11 @@ import { DAY_MS, HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
 import { startCore } from '#testing/core';
 import { startDevice } from '#testing/device';
 import { connectBank } from '#testing/fixtures/bank';
+import { bankTransaction } from '#testing/fixtures/bank-records';
 import { pay } from '#testing/fixtures/payments';
 import { MATE } from '#testing/fixtures/payroll';
 import { addCompanyBusiness, connectRevolut } from '#testing/fixtures/revolut';
 import { column, insertRow } from '#testing/fixtures/store';
-import { bankTransaction } from '#testing/ledger';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { onSessionProblem, renew } from './session';
 

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import { saveWalletAccounts } from '#core/ledger/wallets';
 import { startOfflineCore } from '#testing/core';
+import { walletAccount } from '#testing/fixtures/bank-records';
 import { statementRequest } from '#testing/fixtures/statements';
 import { addBank } from '#testing/fixtures/store';
-import { walletAccount } from '#testing/ledger';
 import { companyStatementRequest } from './company-statement';
 
 test('an account counts once, though the network’s copy of it is stored too', async () => {

@@ -2,11 +2,14 @@ import { randomInt } from 'node:crypto';
 import { existsSync, readdirSync } from 'node:fs';
 import { idSegment, OWNER_ONLY, readTextFile, removePath, userDataPath, writeFileAtomic } from '#core/base/files';
 import { perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
 import { NETWORK_API_URL } from '#shared/addresses';
 import { DEFAULT_PORTAL_URL, isBankKindShape, portalUrlOf } from '#shared/bank-kinds';
 import { now } from '#shared/clock';
+import { errorText } from '#shared/errors';
 import type { ManagedClient } from '#shared/managed-client';
-import { idOf, parseJson } from '#shared/values';
+import { normalizeCompanyUid } from '#shared/managed-client';
+import { idOf, isUuid, parseJson } from '#shared/values';
 import { sql } from './db';
 import { canEncrypt, decryptText, encryptText } from './secret-files';
 
@@ -177,6 +180,18 @@ export function update(id: number, patch: ManagedClientPatch): ManagedClient {
 
 export function setLastSync(id: number, iso: string | null): void {
   sql('UPDATE managed_clients SET last_sync_at = ? WHERE id = ?').run(iso, id);
+}
+
+/** The company under which a managed client's changes are shared; null when they stay on this Mac. */
+export function companyUidOf(mcId: number): string | null {
+  try {
+    const stored = sql<string | null>('SELECT tolvik_uid FROM managed_clients WHERE id = ?').pluck().get(mcId);
+    const uid = normalizeCompanyUid(stored);
+    return isUuid(uid) ? uid : null;
+  } catch (error) {
+    log.warn(`[sync] mc=${mcId}: company not read — ${errorText(error, 120)}`);
+    return null;
+  }
 }
 
 export function setTolvikUid(id: number, uid: string | null): void {

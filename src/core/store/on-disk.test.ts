@@ -8,11 +8,11 @@ import { addPayment } from '#testing/fixtures/documents';
 import { startImport } from '#testing/fixtures/imports';
 import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
 import { succeeded } from '#testing/fixtures/provisioning';
+import { sampleFile } from '#testing/fixtures/sample-files';
 import { statementRequest } from '#testing/fixtures/statements';
 import { startWithWise, WISE_IBAN } from '#testing/fixtures/wise';
 import { temporaryFolder } from '#testing/folder';
 import { afterPowerCut, noteSyncs } from '#testing/power-cut';
-import { sampleFile } from '#testing/samples';
 import { startSignedIn } from '#testing/sign-in';
 
 const PAYMENTS = 'SELECT status, error, coalesce(bank_transfer_id, bank_ref) AS transfer FROM outgoing_payments';

@@ -9,15 +9,16 @@ import { jsonSetting } from '#core/store/settings';
 import { nowIso } from '#shared/clock';
 import { DAY_MS, HOUR_MS } from '#shared/days';
 import { startOfflineCore } from '#testing/core';
+import { bankTransaction, walletAccount, walletCard } from '#testing/fixtures/bank-records';
 import { logOf } from '#testing/fixtures/log';
-import { addBank, bankTransaction, COMPANY_UID, walletAccount, walletCard } from '#testing/ledger';
+import { addBank, COMPANY_UID } from '#testing/fixtures/store';
 import { answerBatch, outboxRows } from '#testing/outbox';
 import { installBankHooks } from './bank-entries';
 
 async function startBank({ lease = true } = {}) {
   const core = await startOfflineCore();
   installBankHooks();
-  const mcId = addBank({ tolvik_uid: COMPANY_UID });
+  const mcId = addBank();
   if (lease) jsonSetting(`bank-lease:${mcId}`).set({ lease_id: 'lease-1', acquired_at: nowIso() });
   return { core, mcId };
 }

@@ -7,7 +7,7 @@ import { type JsonRecord, record } from '#shared/values';
 import type { TestCore } from '#testing/core';
 import { CREW_AGENCY, MATE } from '#testing/fixtures/payroll';
 import { startProvisioning, succeeded } from '#testing/fixtures/provisioning';
-import { sampleFile } from '#testing/samples';
+import { sampleFile } from '#testing/fixtures/sample-files';
 import { startVaultDevices } from '#testing/vault';
 
 interface Side {

@@ -7,7 +7,7 @@ import { SECOND_MS } from '#shared/days';
 import { startDevice } from '#testing/device';
 import { connectBank } from '#testing/fixtures/bank';
 import { portalRows } from '#testing/fixtures/portal';
-import { sampleFile } from '#testing/samples';
+import { sampleFile } from '#testing/fixtures/sample-files';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
 import { installBankHooks } from './bank-entries';

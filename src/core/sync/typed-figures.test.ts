@@ -5,7 +5,7 @@ import { docSubject } from '#core/ai/results/jobs';
 import { documentRow } from '#core/documents/rows';
 import { aiReadObject } from '#core/sharing/outbox/hooks';
 import { startDevice } from '#testing/device';
-import { sampleFile } from '#testing/samples';
+import { sampleFile } from '#testing/fixtures/sample-files';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
 

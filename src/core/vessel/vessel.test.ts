@@ -16,9 +16,9 @@ import { DAY_MS, HOUR_MS } from '#shared/days';
 import { record } from '#shared/values';
 import type { TestCore } from '#testing/core';
 import { HEIC_PHOTO } from '#testing/fixtures/heic';
+import { paperFile } from '#testing/fixtures/sample-files';
 import { temporaryFolder } from '#testing/folder';
 import { startWithOwnKey } from '#testing/own-key';
-import { paperFile } from '#testing/samples';
 import { startSignedIn } from '#testing/sign-in';
 import { licensedPhotoUrl } from './photos';
 

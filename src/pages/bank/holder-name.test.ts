@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { walletAccount } from '#testing/ledger';
+import { walletAccount } from '#testing/fixtures/bank-records';
 import { panelHolderName } from './holder-name';
 import { bankKinds, bankState } from './state';
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { SyncAccount, SyncNeed } from '#core/sync/overview/record';
 import { DAY_MS } from '#shared/days';
-import { beforeNoon, NOON, overviewOf, syncAccount } from '#testing/sync-records';
+import { beforeNoon, NOON, overviewOf, syncAccount } from '#testing/fixtures/sync-records';
 import { supportLines } from './centre/support-lines';
 import { actingNeed, needLabel, refreshButtonWords } from './centre/words';
 import { plainOverview, plainPill } from './company-words';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { orderBody } from '#testing/order-rows';
+import { orderBody } from '#testing/fixtures/order-rows';
 import { type Difference, distinctReceipts, makeReceipt, receivedFigures } from './receiving';
 import type { ReceiptBody } from './records';
 

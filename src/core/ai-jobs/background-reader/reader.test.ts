@@ -7,7 +7,7 @@ import { range } from '#shared/collections';
 import { DAY_MS, HOUR_MS, SECOND_MS } from '#shared/days';
 import { startCore } from '#testing/core';
 import { addDocument } from '#testing/fixtures/documents';
-import { addBank } from '#testing/ledger';
+import { addLocalBank } from '#testing/fixtures/store';
 import { startSignedIn } from '#testing/sign-in';
 import { bookRun } from '../reread/spending';
 import { readerState, startAutoReader, tick } from './index';
@@ -16,7 +16,7 @@ import { readerState, startAutoReader, tick } from './index';
 async function startWithDocuments(count: number) {
   const core = await startCore();
   await core.bridge.claudeSetKey(core.sandbox.model.apiKey);
-  const mcId = addBank();
+  const mcId = addLocalBank();
   return { ...core, mcId, ids: range(count).map(() => addDocument(mcId)) };
 }
 
@@ -26,7 +26,7 @@ function spend(mcId: number, usd: number): void {
 
 test('the first tick comes after 90 seconds and reads one batch of the first company', async () => {
   const { clock } = await startWithDocuments(21);
-  addDocument(addBank({ label: 'Second' }));
+  addDocument(addLocalBank('Second'));
   startAutoReader();
   await clock.advance(90 * SECOND_MS);
   await backgroundIdle();

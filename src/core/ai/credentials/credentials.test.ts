@@ -12,8 +12,8 @@ import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import { certificatePdf } from '#sandbox/model/samples/certificate';
 import { contractPdf } from '#sandbox/model/samples/contract';
 import { SECOND_MS } from '#shared/days';
+import { bankTransaction } from '#testing/fixtures/bank-records';
 import { temporaryFolder } from '#testing/folder';
-import { bankTransaction } from '#testing/ledger';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { credentialFor } from './index';
 

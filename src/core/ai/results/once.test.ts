@@ -5,7 +5,7 @@ import { nextTurn } from '#shared/async';
 import { range } from '#shared/collections';
 import { MINUTE_MS } from '#shared/days';
 import { startOfflineCore } from '#testing/core';
-import { addBank, insertRow } from '#testing/fixtures/store';
+import { addBank, addLocalBank, insertRow } from '#testing/fixtures/store';
 import { fitForEntry } from './entry';
 import { companyKeyOf, olderCounts, putResult, storedOf } from './index';
 import { docSubject } from './jobs';
@@ -95,7 +95,7 @@ test('without the bank lease automatic work waits, while a person’s request ru
 
   const both = await Promise.all([once(automatic, answering(1)), once(key, answering(1))]);
   expect(both.map((outcome) => outcome.status)).toEqual(['waiting', 'ran']);
-  const local = addBank('Only here', { tolvik_uid: null });
+  const local = addLocalBank('Only here');
   expect(await once({ ...automatic, mcId: local }, answering(1))).toMatchObject({ status: 'ran' });
 });
 

@@ -6,7 +6,7 @@ import { getLanternwickPassphrase, migrateEncEndpointSemantics } from '#core/net
 import { wipeLegacyKeys } from '#core/sign-in/wipe';
 import { textSetting } from '#core/store/settings';
 import { startOfflineCore } from '#testing/core';
-import { addBank } from '#testing/fixtures/store';
+import { addBank, addLocalBank } from '#testing/fixtures/store';
 import { PASSPHRASE, startWithOlderKeys } from '#testing/older-keys';
 import { getEncBlob, postTimeoutMs, putBlob, remoteAddress } from './index';
 import { rotationCandidates, setLanternwickPassphrase } from './passphrases';
@@ -51,7 +51,7 @@ test('secrets are refused unless older keys are allowed', async () => {
 
 test('secrets are kept sealed, serve as candidates for a rotation, and go with the sign-in', async () => {
   const { bridge, mcId, userData } = await startWithOlderKeys();
-  setLanternwickPassphrase(addBank('Other', { tolvik_uid: null }), 'of another company');
+  setLanternwickPassphrase(addLocalBank('Other'), 'of another company');
   setLanternwickPassphrase(98, PASSPHRASE);
   setLanternwickPassphrase(99, 'of a removed account');
   expect(rotationCandidates(mcId)).toEqual(['of a removed account', 'of another company']);

@@ -1,8 +1,8 @@
 /** The table `sync_blobs`: for each document file, whether it has gone up or come down, and when to try again. */
-import { companyUidOf } from '#core/sharing/outbox';
 import { docKeySql } from '#core/sharing/outbox/hooks/documents';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
+import { companyUidOf } from '#core/store/managed-clients';
 import { docQzid } from '#shared/doc-qzid';
 
 /** The condition that a wait is over. One that is to last longer than any of ours was set by a clock that was ahead. */

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import type { SigningKey } from '#core/network/keys';
 import { wipeLegacyKeys } from '#core/sign-in/wipe';
 import { startOfflineCore } from '#testing/core';
-import { COMPANY_UID } from '#testing/ledger';
+import { COMPANY_UID } from '#testing/fixtures/store';
 import { openSlot, readConfig, updateConfig } from './config';
 import { deriveKeyringKey, keyringAccounts, keyringSigner } from './format';
 import { operatorKeyringActive, publishOperatorKeyring } from './index';

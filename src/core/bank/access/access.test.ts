@@ -9,8 +9,8 @@ import { startDevice } from '#testing/device';
 import { addCompanyHolder, connectBank, signInToBank } from '#testing/fixtures/bank';
 import { EUR_ACCOUNT, portalRows } from '#testing/fixtures/portal';
 import { addCompanyBusiness, connectRevolut } from '#testing/fixtures/revolut';
+import { sampleFile } from '#testing/fixtures/sample-files';
 import { column } from '#testing/fixtures/store';
-import { sampleFile } from '#testing/samples';
 import { type SignedInCore, signIn, startSignedIn } from '#testing/sign-in';
 import { pendingAdd } from './pending-add';
 

@@ -8,9 +8,9 @@ import { getOrThrow, setConnectionUid } from '#core/store/managed-clients';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import { startOfflineCore } from '#testing/core';
 import { connectBank, signInToBank } from '#testing/fixtures/bank';
+import { walletAccount, walletCard } from '#testing/fixtures/bank-records';
 import { portalRows } from '#testing/fixtures/portal';
-import { insertRow } from '#testing/fixtures/store';
-import { addBank, COMPANY_UID, walletAccount, walletCard } from '#testing/ledger';
+import { addBank, addLocalBank, COMPANY_UID, insertRow } from '#testing/fixtures/store';
 import { startSignedIn } from '#testing/sign-in';
 import { connectionUidOf, peekConnectionUid } from '../ownership/standing';
 import { bankAnswered, oldestBankAnswered } from './answered';
@@ -23,7 +23,7 @@ test.each([
   ['09:00', '10:10', { at: at('10:10'), here: false, network: true }],
 ])('synced at 10:00, with accounts read at %s and the network’s copy from %s', async (read, copied, answered) => {
   await startOfflineCore();
-  const bank = addBank();
+  const bank = addLocalBank();
   setSyncState(bank, 0);
   saveWalletAccounts(bank, [walletAccount({ readAt: at(read) })]);
   insertRow('network_ledger_state', { managed_client_id: bank, network_updated_at: `2026-06-15 ${copied}:00` });
@@ -32,7 +32,7 @@ test.each([
 
 test('the overview sums a company’s banks, and is as old as the stalest', async () => {
   const { bridge } = await startOfflineCore();
-  const first = addBank({ tolvik_uid: COMPANY_UID });
+  const first = addBank();
   const added = await bridge.bankAddConnection(first, 'corvane');
   const second = added.ok ? added.managedClientId : 0;
   saveWalletAccounts(first, [
@@ -54,13 +54,15 @@ test('the overview sums a company’s banks, and is as old as the stalest', asyn
   expect(await bridge.bankAddConnection(first, 'new')).toMatchObject({
     error: expect.stringContaining('update the app'),
   });
-  expect(await bridge.bankAddConnection(addBank(), 'new')).toMatchObject({ error: expect.stringContaining('UID') });
+  expect(await bridge.bankAddConnection(addLocalBank(), 'new')).toMatchObject({
+    error: expect.stringContaining('UID'),
+  });
 });
 
 test('a bank without a uid does not take that of the company’s other bank', async () => {
   await startOfflineCore();
   const original = mintConnectionUid();
-  const [first, second] = [addBank({ tolvik_uid: COMPANY_UID }), addBank({ tolvik_uid: COMPANY_UID })];
+  const [first, second] = [addBank(), addBank()];
   setConnectionUid(first, null);
   rememberNetworkBanks(COMPANY_UID, [{ connection_uid: original, is_legacy_alias: true }]);
   expect(peekConnectionUid(first)).toBe(original);
@@ -84,7 +86,7 @@ test('a disconnected bank keeps its rows, and is connected again by an accepted 
 
 test('a bank that was disconnected on purpose holds up no later period, on a colleague’s Mac neither', async () => {
   await startOfflineCore();
-  const [current, ended] = [addBank({ tolvik_uid: COMPANY_UID }), addBank({ tolvik_uid: COMPANY_UID })];
+  const [current, ended] = [addBank(), addBank()];
   const readOn = (mcId: number, day: string) =>
     saveWalletAccounts(mcId, [{ ...walletAccount({}), readAt: `${day}T12:00:00.000Z` }]);
   readOn(current, '2026-06-14');

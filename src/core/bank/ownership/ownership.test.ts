@@ -8,7 +8,7 @@ import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import { HOUR_MS, SECOND_MS } from '#shared/days';
 import { addCompanyHolder, connectBank, signInToBank } from '#testing/fixtures/bank';
 import { connectPortal, portalRows, USD_ACCOUNT } from '#testing/fixtures/portal';
-import { addBank, column } from '#testing/fixtures/store';
+import { addLocalBank, column } from '#testing/fixtures/store';
 import { outboxRows } from '#testing/outbox';
 import { type SignedInCore, startSignedIn } from '#testing/sign-in';
 import { pushEvidence, stopBankPush, stoppedBankLanes } from './standing';
@@ -111,7 +111,7 @@ test('a lane stopped for review opens when the service’s word becomes good', a
 
 test('a bank without a company is offered to the one its holder matches, for 23 hours', async () => {
   const core = await startSignedIn();
-  const id = addBank('New bank', { tolvik_uid: null });
+  const id = addLocalBank('New bank');
   const { holder } = await connectPortal(core, {
     id,
     signedIn: false,
@@ -135,7 +135,7 @@ test('a bank without a company is offered to the one its holder matches, for 23 
 test('a bank that is added to a company brings what was read and written before, and its lease', async () => {
   const core = await startSignedIn();
   installBankHooks();
-  const id = addBank('New bank', { tolvik_uid: null });
+  const id = addLocalBank('New bank');
   const { holder } = await connectPortal(core, { id, signedIn: false, profile: { companyName: boreas.name } });
   holder.addRows(portalRows(3));
   await signInToBank(core, core, id, holder);

@@ -7,7 +7,8 @@ import { betaPace, evenSplit } from '#shared/budget/by-category';
 import type { Category } from '#shared/categories';
 import { startOfflineCore } from '#testing/core';
 import { startDevice } from '#testing/device';
-import { addBank, bankTransaction } from '#testing/ledger';
+import { bankTransaction } from '#testing/fixtures/bank-records';
+import { addLocalBank } from '#testing/fixtures/store';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
 import { periodDefs } from './calendar';
@@ -20,7 +21,7 @@ async function startWithPayments(
   ...payments: [date: string, amount: number, category: Category | null, currency?: string][]
 ) {
   const core = await startOfflineCore();
-  const mcId = addBank();
+  const mcId = addLocalBank();
   for (const [index, [date, amount, category, currency = 'EUR']] of payments.entries()) {
     upsertTransactions(mcId, [bankTransaction({ id: `t-${index}`, date, amount: -amount, currency })]);
     setCategory(mcId, `t-${index}`, category, category && 'manual');

@@ -1,8 +1,8 @@
 /** The yacht's calendar: charters, trips, crossings and yard stays. A cancelled period stays in it. */
-import { companyUidOf } from '#core/sharing/outbox';
 import { mintQzid } from '#core/sharing/program-ids';
 import { primaryOf } from '#core/store/companies';
 import { sql } from '#core/store/db';
+import { companyUidOf } from '#core/store/managed-clients';
 import { no, nonneg } from '#shared/budget/engine/checks';
 import { PERIOD_KINDS, PERIOD_STATES } from '#shared/budget/plan/bodies';
 import type { PeriodRow } from '#shared/budget/plan/records';

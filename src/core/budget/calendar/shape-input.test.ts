@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { LineBody } from '#shared/budget/plan/records';
-import { lineRow } from '#testing/budget-rows';
+import { lineRow } from '#testing/fixtures/budget-rows';
 import { shapeInputOf } from './shape-input';
 
 const stamp = { at: '2026-01-01T00:00:00Z', from: 'calendar' };

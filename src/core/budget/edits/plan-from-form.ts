@@ -1,5 +1,5 @@
 import { savedFields } from '#core/sharing/opened';
-import { companyUidOf } from '#core/sharing/outbox';
+import { companyUidOf } from '#core/store/managed-clients';
 import type { Keyed, PlanBody } from '#shared/budget/plan/records';
 
 /** The plan with what a form changed of it. `opened` is what the form was opened with; without it all of `typed` is taken. */

@@ -1,9 +1,9 @@
 /** A person's changes to a year's lines, use and phasing. Each answers its refusal, and has then written nothing. */
 import { type Refusal, refusal } from '#core/base/refusal';
 import { savedFields } from '#core/sharing/opened';
-import { companyUidOf } from '#core/sharing/outbox';
 import { mintQzid } from '#core/sharing/program-ids';
 import { transaction } from '#core/store/db';
+import { companyUidOf } from '#core/store/managed-clients';
 import { isCurve } from '#shared/budget/engine/checks';
 import { withFigures } from '#shared/budget/engine/phasing';
 import { mmdd, seasonsCheck } from '#shared/budget/engine/seasons';

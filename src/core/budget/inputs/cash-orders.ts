@@ -8,7 +8,7 @@ import { paperNamed } from '#core/payments/earlier/without-transfer';
 import { suppliersOf } from '#core/provisioning/store/records';
 import { isSupplier } from '#core/provisioning/supplier-names';
 import { keptStates } from '#core/sharing/objects';
-import { companyUidOf } from '#core/sharing/outbox';
+import { companyUidOf } from '#core/store/managed-clients';
 import { untilWritten } from '#core/store/until-written';
 import { indexBy, minBy } from '#shared/collections';
 import { addDays } from '#shared/days';

@@ -6,9 +6,9 @@ import { setCategory, upsertTransactions } from '#core/ledger/transactions';
 import { recordAlias } from '#core/store/companies/aliases';
 import { addBankConnection } from '#core/store/companies/connections';
 import { adoptRetiredConnectionIds } from '#core/sync/merge-banks';
+import { bankTransaction } from '#testing/fixtures/bank-records';
 import { startWithBudget } from '#testing/fixtures/budget';
 import { insertRow } from '#testing/fixtures/store';
-import { bankTransaction } from '#testing/ledger';
 import { AURELIA } from '#testing/sync-log';
 import { placeAt } from '../edits/save';
 

@@ -9,12 +9,12 @@ import { sql } from '#core/store/db';
 import type { BankTransaction } from '#shared/bank-records';
 import { range, sumBy } from '#shared/collections';
 import { addDays, dayParts } from '#shared/days';
+import { bankTransaction } from '#testing/fixtures/bank-records';
 import { logForAurelia, logPlan, startWithBudget } from '#testing/fixtures/budget';
 import { addDocument } from '#testing/fixtures/documents';
+import { orderBody } from '#testing/fixtures/order-rows';
 import { FUEL_PAYMENT } from '#testing/fixtures/payments';
 import { insertRow } from '#testing/fixtures/store';
-import { bankTransaction } from '#testing/ledger';
-import { orderBody } from '#testing/order-rows';
 import { Random } from '#testing/simulation/random';
 import { AURELIA } from '#testing/sync-log';
 

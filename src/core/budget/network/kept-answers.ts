@@ -3,8 +3,8 @@
 import { sha256Hex } from '#core/base/hash';
 import { refusal } from '#core/base/refusal';
 import { currentPersonUid } from '#core/identity/session-store';
-import { companyUidOf } from '#core/sharing/outbox';
 import { primaryOf } from '#core/store/companies';
+import { companyUidOf } from '#core/store/managed-clients';
 import { bestEffort, jsonSetting } from '#core/store/settings';
 import { nowIso } from '#shared/clock';
 import { isRecord, type JsonRecord, record, textOrNull } from '#shared/values';

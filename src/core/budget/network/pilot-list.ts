@@ -5,8 +5,8 @@
 import { emit } from '#bridge/events';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
-import { companyUidOf } from '#core/sharing/outbox';
 import { primaryOf } from '#core/store/companies';
+import { companyUidOf } from '#core/store/managed-clients';
 import { bestEffort, jsonSetting } from '#core/store/settings';
 import { SingleFlights } from '#shared/async';
 import { now } from '#shared/clock';

@@ -3,10 +3,10 @@
 import { randomUUID } from 'node:crypto';
 import type { Refusal } from '#core/base/refusal';
 import { NO_UID } from '#core/network/company-calls';
-import { companyUidOf } from '#core/sharing/outbox';
 import { budgetLineQzid } from '#core/sharing/program-ids';
 import { getSingleton } from '#core/sharing/records/local';
 import { primaryOf } from '#core/store/companies';
+import { companyUidOf } from '#core/store/managed-clients';
 import type { PlanProfile } from '#shared/budget/plan/records';
 import { localDay } from '#shared/days';
 import { integerOrNull, isPresent, type JsonRecord, numberOr, oneOf, record, textOrNull } from '#shared/values';

@@ -1,5 +1,5 @@
 /** A year's charter weeks. The network service works them out; its last answer is kept for when it is out of reach. */
-import { companyUidOf } from '#core/sharing/outbox';
+import { companyUidOf } from '#core/store/managed-clients';
 import { bestEffort, jsonSetting } from '#core/store/settings';
 import { SERVICE_NAME } from '#shared/addresses';
 import { USUAL_COMMISSION_BP } from '#shared/budget/rules/advance-and-stock';

@@ -7,7 +7,7 @@ import { refusal } from '#core/base/refusal';
 import { accessOf, hasRole, mayStillRead } from '#core/identity/access';
 import { budgetParts } from '#core/identity/features';
 import { currentPersonUid } from '#core/identity/session-store';
-import { companyUidOf } from '#core/sharing/outbox';
+import { companyUidOf } from '#core/store/managed-clients';
 import type { PlanBody } from '#shared/budget/plan/records';
 import { lineMovements, movementSums } from '#shared/budget/report/movements';
 import { getOrCreate, sumBy } from '#shared/collections';

@@ -1,11 +1,12 @@
 /** Reads the budget's tables. Their rows lie under the company's primary; each reader takes any of its managed clients. */
 import { accountProfile } from '#core/company/account-profile';
 import { cursorOf } from '#core/sharing/cursors';
-import { companyUidOf, type OutboxRow } from '#core/sharing/outbox';
+import type { OutboxRow } from '#core/sharing/outbox';
 import { waitsForItsWriter } from '#core/sharing/outbox/batch';
 import { budgetLineQzid, budgetQzid } from '#core/sharing/program-ids';
 import { primaryOf } from '#core/store/companies';
 import { placeholders, sql } from '#core/store/db';
+import { companyUidOf } from '#core/store/managed-clients';
 import { betaAsV2 } from '#shared/budget/plan/migration';
 import type {
   AllocBody,

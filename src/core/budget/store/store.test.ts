@@ -4,7 +4,7 @@ import { budgetQzid } from '#core/sharing/program-ids';
 import { lineBody, newPlanBody } from '#shared/budget/plan/bodies';
 import { startOfflineCore } from '#testing/core';
 import { startWithBudget } from '#testing/fixtures/budget';
-import { addBank, COMPANY_UID } from '#testing/ledger';
+import { addBank, addLocalBank } from '#testing/fixtures/store';
 import { AURELIA } from '#testing/sync-log';
 import { lineOf, linesOf, movesOf, pendingEntries, periodsOf, planOf, versionsOf, yearsOf } from '.';
 import { applyBudget, applyLine, applyMove, applyPeriod, applyVersion } from './appliers';
@@ -22,7 +22,7 @@ const entry = (object: string, rev: number, op: 'upsert' | 'delete' = 'upsert') 
 });
 
 async function startCompany() {
-  return { ...(await startOfflineCore()), mcId: addBank({ tolvik_uid: COMPANY_UID }) };
+  return { ...(await startOfflineCore()), mcId: addBank() };
 }
 
 test('a line keeps its newest revision, and a delete never lowers it', async () => {
@@ -35,7 +35,7 @@ test('a line keeps its newest revision, and a delete never lowers it', async () 
   applyLine(mcId, entry('line', 5), { ...LINE, name: 'Back' });
   expect(linesOf(mcId, 'plan')).toMatchObject([{ rev: 5, body: { name: 'Back' } }]);
 
-  applyLine(addBank({ label: 'Another company' }), entry('line', 9), { ...LINE, name: 'Taken' });
+  applyLine(addLocalBank('Another company'), entry('line', 9), { ...LINE, name: 'Taken' });
   expect(lineOf(mcId, 'line')?.body.name).toBe('Back');
 });
 
@@ -106,5 +106,5 @@ test('a write stores and queues all of its rows or none, and the windows hear of
   await core.sync();
   expect(core.events('budgetChanged')).toHaveLength(heard + 1);
   expect(sandbox.network.log.current(AURELIA, ids.P09)).toMatchObject({ op: 'delete', rev: 2 });
-  expect(() => writePlan(addBank({ label: 'Local' }), null, [removal])).toThrow('no Tolvik UID yet');
+  expect(() => writePlan(addLocalBank('Local'), null, [removal])).toThrow('no Tolvik UID yet');
 });

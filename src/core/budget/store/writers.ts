@@ -1,10 +1,11 @@
 /** Stores this Mac's changes to a budget. The rows of a call and their log entries are written together, or not at all. */
 import { isOnline } from '#core/network/installation';
-import { companyUidOf, queueEntry, revOfChange } from '#core/sharing/outbox';
+import { queueEntry, revOfChange } from '#core/sharing/outbox';
 import { hooksActive } from '#core/sharing/outbox/hooks';
 import { allocQzid, reserveQzid } from '#core/sharing/program-ids';
 import { primaryOf } from '#core/store/companies';
 import { databaseNow, transaction } from '#core/store/db';
+import { companyUidOf } from '#core/store/managed-clients';
 import { SERVICE_NAME } from '#shared/addresses';
 import type { AllocBody, LineBody, PeriodBody, PlanBody, ReserveBody } from '#shared/budget/plan/records';
 import { BudgetWriteError } from '../refusal';

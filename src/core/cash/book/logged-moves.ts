@@ -1,7 +1,7 @@
 /** The cash moves of which the company's log has told. Every device has them, also one that never read the cash book. */
 import { keptStates } from '#core/sharing/objects';
-import { companyUidOf } from '#core/sharing/outbox';
 import { primaryOf } from '#core/store/companies';
+import { companyUidOf } from '#core/store/managed-clients';
 import { minorToHundredths } from '#shared/money';
 import { trimmedOrNull } from '#shared/values';
 import { type CashMove, parseMove } from './records';

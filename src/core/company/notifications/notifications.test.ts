@@ -13,8 +13,7 @@ import { type OfflineCore, startOfflineCore } from '#testing/core';
 import { addPayment } from '#testing/fixtures/documents';
 import { startInvoicing } from '#testing/fixtures/invoicing';
 import { FUEL_PAYMENT } from '#testing/fixtures/payments';
-import { insertRow } from '#testing/fixtures/store';
-import { addBank, COMPANY_UID } from '#testing/ledger';
+import { addBank, insertRow } from '#testing/fixtures/store';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
 import { notifyLifecycle, notifyMissingDocs, notifyPaymentDecisions } from './index';
@@ -51,8 +50,8 @@ test('only an escalation breaks the quiet hours, and every notice comes once', a
 
 test('many missing documents make one notice a week for the company', async () => {
   const core = await startOfflineCore(at(12));
-  addBank({ label: 'Holly', tolvik_uid: COMPANY_UID });
-  const wise = addBank({ label: 'Holly · Wise', tolvik_uid: COMPANY_UID, bank_kind: 'wise' });
+  addBank('Holly');
+  const wise = addBank('Holly · Wise', { bank_kind: 'wise' });
   const item = {
     managedClientId: wise,
     clientLabel: '',

@@ -6,8 +6,8 @@ import { db } from '#core/store/db';
 import { cashSeries } from '#shared/chart-series/cash';
 import { addDays, localDay } from '#shared/days';
 import { startOfflineCore } from '#testing/core';
-import { insertRow } from '#testing/fixtures/store';
-import { addBank, bankTransaction, COMPANY_UID, walletAccount } from '#testing/ledger';
+import { bankTransaction, walletAccount } from '#testing/fixtures/bank-records';
+import { addBank, addLocalBank, insertRow } from '#testing/fixtures/store';
 import { chartFactsOf, FACTS_DAYS, sharedChartFacts } from './chart-facts';
 import { comingItems } from './coming';
 import { overviewExtras } from './extras';
@@ -18,13 +18,13 @@ let mcId: number;
 
 beforeEach(async () => {
   await startOfflineCore({ now: new Date(2026, 5, 15, 12).toISOString() });
-  mcId = addBank({ tolvik_uid: COMPANY_UID });
+  mcId = addBank();
   saveWalletAccounts(mcId, [walletAccount()]);
   upsertTransactions(mcId, [bankTransaction()]);
 });
 
 test('a move within the company changes balances, but is neither in nor out', () => {
-  const wise = addBank({ label: 'Sea Holly Ltd · Wise', tolvik_uid: COMPANY_UID, bank_kind: 'wise' });
+  const wise = addBank('Sea Holly Ltd · Wise', { bank_kind: 'wise' });
   saveWalletAccounts(wise, [walletAccount({ amount: -10 })]);
   upsertTransactions(mcId, [bankTransaction({ id: 'out', amount: -5000, partnerName: 'Sea Holly Ltd' })]);
   upsertTransactions(wise, [bankTransaction({ id: 'in', amount: 5000, partnerName: 'Sea Holly Ltd' })]);
@@ -94,7 +94,7 @@ test('the charts count each day of their two years once, and no other', () => {
   const [first, last] = [addDays(localDay(), 1 - FACTS_DAYS), localDay()];
   const counted = [first, '2025-12-31', '2026-01-01', last];
   const days = [addDays(first, -1), ...counted, addDays(last, 1)];
-  const bank = addBank({ label: 'Edge Ltd' });
+  const bank = addLocalBank('Edge Ltd');
   upsertTransactions(
     bank,
     days.map((date, id) => bankTransaction({ id, date })),
@@ -187,7 +187,7 @@ test('a company has no VAT run to keep of a quarter before its first payment or 
   expect(overviewNeeds(mcId)?.vatRun).toBeNull();
   upsertTransactions(mcId, [bankTransaction({ id: 'in March', date: '2026-03-31' })]);
   expect(overviewNeeds(mcId)?.vatRun).toMatchObject({ period: 'Q1 2026', ended: true });
-  expect(overviewNeeds(addBank({ label: 'New Ltd' }))).toMatchObject({ vatRun: null });
+  expect(overviewNeeds(addLocalBank('New Ltd'))).toMatchObject({ vatRun: null });
 });
 
 test('early in the year the last quarter is the year before’s', () => {

@@ -3,7 +3,6 @@ import { defer } from '#core/base/background';
 import { signals } from '#core/base/signals';
 import { markDirtyLazy } from '#core/sharing/changed';
 import { savedFields } from '#core/sharing/opened';
-import { companyUidOf } from '#core/sharing/outbox';
 import { WHOLE_COMPANY } from '#core/sharing/typed-tables';
 import { sql, transaction } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
@@ -252,7 +251,7 @@ function typedFact(profile: CompanyProfile, { column, value, origin }: FactChang
   const { sources } = profile;
   const now = { [column]: factsOf(profile)[column], sources };
   const saved = savedFields(
-    { companyUid: companyUidOf(profile.managedClientId), kind: 'company_profile', object: WHOLE_COMPANY },
+    { companyUid: managed.companyUidOf(profile.managedClientId), kind: 'company_profile', object: WHOLE_COMPANY },
     {
       opened:
         opened === undefined

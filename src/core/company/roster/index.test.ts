@@ -15,8 +15,8 @@ import type { BankConnection } from '#sandbox/network/directory';
 import type { WalletAccount } from '#shared/bank-records';
 import { HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
 import { connectBank } from '#testing/fixtures/bank';
+import { walletAccount } from '#testing/fixtures/bank-records';
 import { logOf } from '#testing/fixtures/log';
-import { walletAccount } from '#testing/ledger';
 import { startSignedIn } from '#testing/sign-in';
 
 const { aurelia, boreas } = DEMO_COMPANIES;

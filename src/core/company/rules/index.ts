@@ -9,9 +9,8 @@ import { accessOf } from '#core/identity/access';
 import { walletQzids } from '#core/ledger/bank-ids';
 import { walletAccounts } from '#core/ledger/wallets';
 import { savedFrom } from '#core/sharing/opened';
-import { companyUidOf } from '#core/sharing/outbox';
 import { entityMcIds, primaryOf } from '#core/store/companies';
-import { get } from '#core/store/managed-clients';
+import { companyUidOf, get } from '#core/store/managed-clients';
 import { spreadEven } from '#shared/budget/engine/spreads';
 import { nowIso } from '#shared/clock';
 import {

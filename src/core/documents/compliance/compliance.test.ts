@@ -9,9 +9,9 @@ import { nextTurn } from '#shared/async';
 import { range } from '#shared/collections';
 import { SECOND_MS } from '#shared/days';
 import { type OfflineCore, startOfflineCore } from '#testing/core';
+import { bankTransaction, walletAccount } from '#testing/fixtures/bank-records';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
-import { addBank } from '#testing/fixtures/store';
-import { bankTransaction, walletAccount } from '#testing/ledger';
+import { addBank, addLocalBank } from '#testing/fixtures/store';
 import { linkDocument } from '../links';
 import type { DocumentColumns } from '../rows';
 import {
@@ -61,7 +61,7 @@ test('a document allocated beyond its total unsettles every payment it covers', 
 });
 
 test('own money needs no document, and a name that normalises to nothing exempts nobody', async () => {
-  saveWalletAccounts(addBank('Sister Ltd', { tolvik_uid: null }), [walletAccount({ number: 'MT84 MALT 0110' })]);
+  saveWalletAccounts(addLocalBank('Sister Ltd'), [walletAccount({ number: 'MT84 MALT 0110' })]);
   await core.bridge.ownFundsAdd(mcId, { namePattern: 'J. Smith Holdings', kind: 'shareholder' });
   await core.bridge.ownFundsAdd(mcId, { namePattern: '1234' });
   addPayment(mcId, 'owner', 100, { partnerName: 'MR J SMITH HOLDINGS LTD' });

@@ -8,7 +8,7 @@ import { databaseNow } from '#core/store/db';
 import { startOfflineCore } from '#testing/core';
 import { addDocument } from '#testing/fixtures/documents';
 import { FUEL_PAYMENT } from '#testing/fixtures/payments';
-import { addBank, column, insertRow } from '#testing/fixtures/store';
+import { addBank, addLocalBank, column, insertRow } from '#testing/fixtures/store';
 import { ensureCapabilities } from '../hosting';
 import { parseAndStore } from '../ingest';
 import { dismissDocument, linkDocument, unlinkDocument } from '../links';
@@ -88,7 +88,7 @@ test('other kinds and other companies stay apart, and then no backup is written'
   addDocument(mcId, { ...invoice, bytes: 'same' });
   addDocument(mcId, { ...invoice, document_type: 'proforma' });
   addDocument(mcId, { ...invoice, document_type: 'credit_note' });
-  addDocument(addBank('Stranger', { tolvik_uid: null }), { ...invoice, bytes: 'same', source: 'tolvik_pair' });
+  addDocument(addLocalBank('Stranger'), { ...invoice, bytes: 'same', source: 'tolvik_pair' });
   // A payslip that two colleagues have both issued.
   for (const bytes of ['theirs', 'hers'])
     addDocument(mcId, { bytes, invoice_number: 'QZY-1-202606-1', source: 'network' });

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { DEMO_PEOPLE } from '#sandbox/demo/people';
+import { sampleFile } from '#testing/fixtures/sample-files';
 import { outboxRows } from '#testing/outbox';
-import { sampleFile } from '#testing/samples';
 import { startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
 

@@ -10,10 +10,10 @@ import { type DocumentRow, documentRow, readingOfRow } from '#core/documents/row
 import { differences, joinRows } from '#core/sharing/join';
 import { DOCUMENT_FIGURES, joinRulesOf } from '#core/sharing/join-rules';
 import { savedFrom } from '#core/sharing/opened';
-import { companyUidOf } from '#core/sharing/outbox';
 import { aiReadObject } from '#core/sharing/outbox/hooks';
 import { docKeyOf, foldedPaperIds } from '#core/sharing/outbox/hooks/documents';
 import { sql } from '#core/store/db';
+import { companyUidOf } from '#core/store/managed-clients';
 import { buildLines, sharedOut } from '#core/vat/lines/build';
 import { range } from '#shared/collections';
 import { isDay } from '#shared/days';

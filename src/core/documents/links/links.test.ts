@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { startOfflineCore } from '#testing/core';
 import { addDocument } from '#testing/fixtures/documents';
-import { addBank, column, insertRow } from '#testing/fixtures/store';
+import { addBank, addLocalBank, column, insertRow } from '#testing/fixtures/store';
 import { documentRow } from '../rows';
 import { linkDocument, repairMissingAliases, supersedeProforma, syncAliasColumns, unlinkAllForInvoice } from './index';
 import { listLinksForInvoice, listLinksForTransfer } from './lists';
@@ -19,7 +19,7 @@ test('only the system is kept from adding a second primary document, and nobody 
   const [first, second] = [addDocument(mcId), addDocument(mcId)];
   linkDocument(first, 't');
   expect(linkDocument(second, 't', { by: 'auto' })).toEqual({ ok: false, conflict: { existingInvoiceId: first } });
-  expect(linkDocument(second, 't', { txnMc: addBank('Other', { tolvik_uid: null }) }).error).toMatch(/another company/);
+  expect(linkDocument(second, 't', { txnMc: addLocalBank('Other') }).error).toMatch(/another company/);
   expect(listLinksForInvoice(second)).toEqual([]);
   expect(linkDocument(second, 't', { by: 'auto', force: true }).ok).toBe(true);
   expect(linkDocument(addDocument(mcId), 't').ok).toBe(true);
@@ -77,7 +77,7 @@ test('removing a link that the network service made retires its record and retur
     const body = JSON.stringify({ by: 'tolvik', doc, transfer_id: transferId });
     insertRow('records', { ...record, record_id: transferId, body });
   }
-  const other = addBank('Other', { tolvik_uid: null });
+  const other = addLocalBank('Other');
   const body = JSON.stringify({ by: 'tolvik', doc, txn: 'qz:txn:1' });
   insertRow('records', { ...record, managed_client_id: other, record_id: 'another company’s', body });
   const receipt = { external_ref: 'r', invoice_id: id, match_status: 'linked', transfer_id: 't' };

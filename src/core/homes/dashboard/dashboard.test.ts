@@ -13,9 +13,9 @@ import { withFigures } from '#shared/budget/engine/phasing';
 import { lineBody, newPlanBody } from '#shared/budget/plan/bodies';
 import { makeDay } from '#shared/days';
 import { type OfflineCore, startOfflineCore } from '#testing/core';
+import { bankTransaction, walletAccount } from '#testing/fixtures/bank-records';
 import { addDocument } from '#testing/fixtures/documents';
-import { insertRow } from '#testing/fixtures/store';
-import { addBank, bankTransaction, COMPANY_UID, walletAccount } from '#testing/ledger';
+import { addBank, insertRow } from '#testing/fixtures/store';
 
 const YACHT_UID = '11111111-3e4d-4f60-8a71-92b3c4d5e6f7';
 const ELSEWHERE_UID = '22222222-3e4d-4f60-8a71-92b3c4d5e6f7';
@@ -26,8 +26,8 @@ let yacht: number;
 
 beforeEach(async () => {
   core = await startOfflineCore({ now: new Date(2026, 5, 15, 12).toISOString() });
-  holding = addBank({ label: 'Halcyon Holdings', tolvik_uid: COMPANY_UID });
-  yacht = addBank({ label: 'Aurelia Ltd', tolvik_uid: YACHT_UID, vat_country: 'MT' });
+  holding = addBank('Halcyon Holdings');
+  yacht = addBank('Aurelia Ltd', { tolvik_uid: YACHT_UID, vat_country: 'MT' });
   saveWalletAccounts(yacht, [walletAccount()]);
 });
 
@@ -66,7 +66,7 @@ test('a holding sees what it owns: here, elsewhere, and how each company stands'
 });
 
 test('the company’s facts carry their sources, and the quarter its gaps', async () => {
-  const second = addBank({ label: 'Aurelia Ltd · Wise', tolvik_uid: YACHT_UID, bank_kind: 'wise' });
+  const second = addBank('Aurelia Ltd · Wise', { tolvik_uid: YACHT_UID, bank_kind: 'wise' });
   expect((await core.bridge.dashboardSummary(second)).company).toMatchObject({ country: 'MT', sources: {} });
   applyFacts(yacht, { legal_name: 'Aurelia Yachting Ltd' }, { source: 'registry', at: '2026-06-01T00:00:00Z' });
   for (const mcId of [yacht, second]) addDocument(mcId, { file_hash: 'same' });

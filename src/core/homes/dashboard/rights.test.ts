@@ -3,7 +3,7 @@ import { upsertTransactions } from '#core/ledger/transactions';
 import { saveWalletAccounts } from '#core/ledger/wallets';
 import { sql } from '#core/store/db';
 import { localDay } from '#shared/days';
-import { bankTransaction, walletAccount } from '#testing/ledger';
+import { bankTransaction, walletAccount } from '#testing/fixtures/bank-records';
 import { startSignedIn } from '#testing/sign-in';
 
 test('whoever sees payments but no balances has the charts of what was spent', async () => {

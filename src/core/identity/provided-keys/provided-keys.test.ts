@@ -13,7 +13,7 @@ import { HOUR_MS } from '#shared/days';
 import { record } from '#shared/values';
 import { startDevice } from '#testing/device';
 import { addCompanyBusiness, connectRevolut } from '#testing/fixtures/revolut';
-import { sampleFile } from '#testing/samples';
+import { sampleFile } from '#testing/fixtures/sample-files';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { withCompany } from '../company-context';
 import { newDeviceKey } from '../device-key';

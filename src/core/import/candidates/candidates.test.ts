@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest';
 import { atOnce } from '#core/base/steps';
 import type { ImportLine } from '#shared/import/lines';
 import type { PaymentCandidate } from '#shared/import/sessions';
-import { bankTransaction } from '#testing/ledger';
+import { bankTransaction } from '#testing/fixtures/bank-records';
 import { billCandidates } from './bills';
 import { duplicateFinder, type HeldDocument } from './duplicates';
 import { matchFilesToLines } from './files';

@@ -23,9 +23,9 @@ import { connectBank } from '#testing/fixtures/bank';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { startImport } from '#testing/fixtures/imports';
 import { EUR_ACCOUNT } from '#testing/fixtures/portal';
+import { sampleFile } from '#testing/fixtures/sample-files';
+import { addBank } from '#testing/fixtures/store';
 import { temporaryFolder } from '#testing/folder';
-import { addBank, COMPANY_UID } from '#testing/ledger';
-import { sampleFile } from '#testing/samples';
 import { type SignedInCore, signIn, startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
 import { receiptIdFor } from '../candidates/references';
@@ -48,7 +48,7 @@ function decideAll({ id }: ImportSummary, decisions: LineDecision[]): void {
 
 async function startOffline() {
   const core = await startOfflineCore();
-  const mcId = addBank({ tolvik_uid: COMPANY_UID });
+  const mcId = addBank();
   const commit = ({ id }: ImportSummary) => core.clock.run(commitSession(id));
   return { core, mcId, commit };
 }
@@ -508,7 +508,7 @@ describe('with the network service', () => {
 
   test('a receipt that waits is sent after its bank was removed, and never files in cash what the bank has paid', async () => {
     const { core, mcId, commit } = await startOnline(['cash_book']);
-    const next = addBank({ tolvik_uid: AURELIA });
+    const next = addBank('Sea Holly Ltd', { tolvik_uid: AURELIA });
     core.sandbox.setOffline(true);
     const [meal, taxi] = [await startMeal(mcId), await startMeal(mcId, '11/06/2026,Taxi,9,20')];
     const [file] = [await commit(meal)].flatMap(({ result }) => result?.invoiceIds ?? []).map((id) => documentRow(id));

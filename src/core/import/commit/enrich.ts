@@ -2,9 +2,9 @@
 import { isSha } from '#core/base/hash';
 import { standingDocument } from '#core/documents/consolidate/identity';
 import { type DocumentColumns, type DocumentRow, documentRow, updateDocument } from '#core/documents/rows';
-import { companyUidOf } from '#core/sharing/outbox';
 import { docBlobUploaded, docKeyOf, queueDoc } from '#core/sharing/outbox/hooks/documents';
 import { sql, transaction } from '#core/store/db';
+import { companyUidOf } from '#core/store/managed-clients';
 import type { ImportLine } from '#shared/import/lines';
 import type { StagedFile } from '#shared/import/sessions';
 import { isPresent, type JsonRecord, parseJson, record, recordOrNull } from '#shared/values';

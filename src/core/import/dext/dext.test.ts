@@ -7,8 +7,8 @@ import { type DocumentRow, updateDocument } from '#core/documents/rows';
 import { sql } from '#core/store/db';
 import { startCore, type TestCore } from '#testing/core';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
+import { addBank } from '#testing/fixtures/store';
 import { temporaryFolder } from '#testing/folder';
-import { addBank, COMPANY_UID } from '#testing/ledger';
 import { startSignedIn } from '#testing/sign-in';
 import { downloadPending, kickPendingDownloads } from '../downloads';
 import { buildParsed, columnIndex, parseCsv } from './export';
@@ -65,7 +65,7 @@ describe('importing an export', () => {
   let path: string;
   beforeEach(async () => {
     core = await startCore();
-    mcId = addBank({ tolvik_uid: COMPANY_UID });
+    mcId = addBank();
     path = join(temporaryFolder(), 'dext.csv');
   });
 
@@ -166,7 +166,7 @@ describe('importing an export', () => {
   test('in steps, each row is matched, and the chosen ones are written and linked', async () => {
     const { bridge, clock, sandbox } = core;
     for (const name of ['one', 'two']) sandbox.exportFiles.answers.set(name, PDF);
-    const other = addBank({ label: 'Second bank', tolvik_uid: COMPANY_UID });
+    const other = addBank('Second bank');
     addPayment(mcId, 'a', 45, { partnerName: 'Kalkara Marine' });
     addPayment(mcId, 'b', 60, { partnerName: 'Zed' });
     updateDocument(addDocument(other), { external_ref: 'HELD' });

@@ -7,9 +7,9 @@ import { invoicePdf } from '#sandbox/model/samples';
 import { startCore, type TestCore } from '#testing/core';
 import { addDocument } from '#testing/fixtures/documents';
 import { startImport } from '#testing/fixtures/imports';
+import { sampleFile } from '#testing/fixtures/sample-files';
+import { addLocalBank } from '#testing/fixtures/store';
 import { temporaryFolder } from '#testing/folder';
-import { addBank } from '#testing/ledger';
-import { sampleFile } from '#testing/samples';
 import { startSignedIn } from '#testing/sign-in';
 import { commitSession } from '../commit';
 import { decide } from '../sessions/decisions';
@@ -28,7 +28,7 @@ describe('the files of a line', () => {
   let mcId: number;
   beforeEach(async () => {
     core = await startCore();
-    mcId = addBank();
+    mcId = addLocalBank();
   });
 
   test('are added once, shown, and taken away', async () => {
@@ -135,7 +135,7 @@ describe('the files of a line', () => {
       mime: 'application/pdf',
       label: 'Harbour Supplies Ltd · H-1 · 2026-06-08 · 12.50 EUR',
     });
-    expect(await heldDocPreview(id, addDocument(addBank({ label: 'Other' })))).toBeNull();
+    expect(await heldDocPreview(id, addDocument(addLocalBank('Other')))).toBeNull();
   });
 });
 

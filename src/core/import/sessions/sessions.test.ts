@@ -8,8 +8,8 @@ import type { ImportReadAnswer, ReadOverride } from '#shared/import/lines';
 import type { ImportSummary, LineDecision } from '#shared/import/sessions';
 import { startOfflineCore } from '#testing/core';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
+import { addBank } from '#testing/fixtures/store';
 import { temporaryFolder } from '#testing/folder';
-import { addBank, COMPANY_UID } from '#testing/ledger';
 import { decide, fillInLine, setAutoAccept, setUnpaidToPay } from './decisions';
 import { lineView, searchPayments } from './line-view';
 import { sessionRow, stagingDir, whileCommitting } from './session';
@@ -25,7 +25,7 @@ let folder: string;
 
 beforeEach(async () => {
   core = await startOfflineCore();
-  mcId = addBank({ tolvik_uid: COMPANY_UID });
+  mcId = addBank();
   folder = temporaryFolder();
 });
 
@@ -174,7 +174,7 @@ describe('deciding the lines', () => {
   });
 
   test('any payment can be searched, and names its bank when there are several', async () => {
-    const second = addBank({ tolvik_uid: COMPANY_UID, bank_kind: 'wise' });
+    const second = addBank('Sea Holly Ltd', { bank_kind: 'wise' });
     addPayment(mcId, 'a', 12.5, { date: '2026-06-01' });
     addPayment(second, 'b', 99, { partnerName: 'Twelve 12,50 Ltd', date: '2026-06-02' });
     addPayment(mcId, 'c', -20, { partnerName: 'Guest' });
@@ -345,7 +345,7 @@ test('an import is discarded with its files, but not while it is written or afte
 });
 
 test('an import under way goes on when the company’s first bank is removed, and leaves with its last', async () => {
-  const next = addBank({ tolvik_uid: COMPANY_UID });
+  const next = addBank();
   const session = await start(['2026-06-01,Kalkara,1,5,']);
   decide(session.id, 0, { action: 'no-payment' });
   mkdirSync(stagingDir(session), { recursive: true });

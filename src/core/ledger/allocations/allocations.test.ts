@@ -2,7 +2,8 @@ import { expect, test } from 'vitest';
 import { dataVersion, sql } from '#core/store/db';
 import type { VatLineItem } from '#core/vat/document';
 import { startOfflineCore } from '#testing/core';
-import { addBank, bankTransaction } from '#testing/ledger';
+import { bankTransaction } from '#testing/fixtures/bank-records';
+import { addLocalBank } from '#testing/fixtures/store';
 import { getStoredOne } from '../transaction-lists';
 import { setCategory, upsertTransactions } from '../transactions';
 import { onBankWrite } from '../write-notices';
@@ -118,7 +119,7 @@ function linkDocument(bank: number, role: string, total: number, lineItems: VatL
 
 test("a payment follows its documents, but never over a person's choice", async () => {
   const core = await startOfflineCore();
-  const bank = addBank();
+  const bank = addLocalBank();
   upsertTransactions(bank, [bankTransaction()]);
   let notices = 0;
   onBankWrite(() => notices++);

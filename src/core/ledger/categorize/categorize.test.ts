@@ -4,8 +4,9 @@ import { addBankConnection } from '#core/store/companies/connections';
 import { sql } from '#core/store/db';
 import { range } from '#shared/collections';
 import { startCore, startOfflineCore } from '#testing/core';
+import { bankTransaction } from '#testing/fixtures/bank-records';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
-import { addBank, bankTransaction, COMPANY_UID } from '#testing/ledger';
+import { addBank, addLocalBank, COMPANY_UID } from '#testing/fixtures/store';
 import { getStored } from '../transaction-lists';
 import { setCategory, upsertTransactions } from '../transactions';
 import { categorizeStored, pendingMerchantCount } from './index';
@@ -26,7 +27,7 @@ function verdicts(bank: number): Record<string, string> {
 
 test('without the model, the rules decide what they can, in their order', async () => {
   const core = await startOfflineCore();
-  const bank = addBank();
+  const bank = addLocalBank();
   upsertTransactions(bank, [
     bankTransaction({ id: 'fee', type: 'FEE', partnerName: 'Tifon' }),
     bankTransaction({ id: 'nameless', narrative: '2026/17' }),
@@ -59,7 +60,7 @@ test('without the model, the rules decide what they can, in their order', async 
 
 test('thousands of old rows that only the model can decide do not keep the rules from a new one', async () => {
   await startOfflineCore();
-  const bank = addBank();
+  const bank = addLocalBank();
   const old = range(5000).map((id) => bankTransaction({ id, partnerName: 'Lav' }));
   upsertTransactions(bank, [...old, bankTransaction({ id: 'fee', type: 'FEE', date: '2027-12-31' })]);
   expect(await categorizeStored(bank)).toEqual({ classified: 1 });
@@ -68,7 +69,7 @@ test('thousands of old rows that only the model can decide do not keep the rules
 test('what a merchant is known for in one direction does not file the other', async () => {
   const core = await startCore();
   await core.bridge.claudeSetKey(core.sandbox.model.apiKey);
-  const bank = addBank();
+  const bank = addLocalBank();
   const charter = { partnerName: 'Blue Charter Brokers', narrative: 'Charter June' };
   const commission = { partnerName: 'Blue Charter Brokers', narrative: 'Commission June' };
   const repair = { partnerName: 'Lav Shipyard', narrative: 'Repairs' };
@@ -119,7 +120,7 @@ test('what a merchant is known for in one direction does not file the other', as
 test('the company that one funds is the client of another', async () => {
   const core = await startCore();
   await core.bridge.claudeSetKey(core.sandbox.model.apiKey);
-  const [holding, management, sister] = [addBank(), addBank(), addBank()];
+  const [holding, management, sister] = [addLocalBank(), addLocalBank(), addLocalBank()];
   // As an earlier release has learnt it for every company.
   setCached('BOREAS MARINE LTD in', 'Owner funding', 'ai');
   const from = (partnerName: string, narrative: string) =>
@@ -146,7 +147,7 @@ test('the company that one funds is the client of another', async () => {
 
 test('what another company learns of a merchant later leaves one’s funding of it as it was', async () => {
   await startOfflineCore();
-  const [holding, yacht] = [addBank({ tolvik_uid: COMPANY_UID }), addBank()];
+  const [holding, yacht] = [addBank(), addLocalBank()];
   const known = () => [holding, yacht].map((bank) => getCached(bank, 'BOREAS MARINE'));
   learnMerchant(holding, 'BOREAS MARINE', 'Owner funding');
   sql("UPDATE shared_merchants SET updated_at = '2026-01-01 00:00:00'").run();
@@ -167,7 +168,7 @@ test('what another company learns of a merchant later leaves one’s funding of 
 
 test("the sweeps mend older guesses once, and never a person's choice", async () => {
   await startOfflineCore();
-  const bank = addBank({ tolvik_uid: COMPANY_UID });
+  const bank = addBank();
   upsertTransactions(bank, [
     bankTransaction({ id: 'own', sameProfile: true }),
     bankTransaction({ id: 'chosen', sameProfile: true }),
@@ -201,7 +202,7 @@ test("the sweeps mend older guesses once, and never a person's choice", async ()
 
 test('what is tied to a payslip is pay, until a person takes it off', async () => {
   await startOfflineCore();
-  const bank = addBank();
+  const bank = addLocalBank();
   rememberMerchantCategory('Lav', 'Berthing & port');
   const [berth, payslip] = [
     addPayment(bank, 'berth', 100, { partnerName: 'Lav' }),
@@ -220,7 +221,7 @@ test('what is tied to a payslip is pay, until a person takes it off', async () =
 
 test('a person chooses a known category, or hands the row back to the rules', async () => {
   const core = await startOfflineCore();
-  const bank = addBank();
+  const bank = addLocalBank();
   upsertTransactions(bank, [bankTransaction({ id: 7, feeName: 'Monthly fee' })]);
   await expect(core.bridge.bankSetCategory(bank, 7, 'Toys')).rejects.toThrow('Unknown category: Toys');
   expect(await core.bridge.bankSetCategory(bank, 7, 'Insurance')).toBe('Insurance');

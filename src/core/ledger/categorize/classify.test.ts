@@ -1,7 +1,8 @@
 import { beforeEach, expect, test } from 'vitest';
 import { range } from '#shared/collections';
 import { startCore, type TestCore } from '#testing/core';
-import { addBank, bankTransaction } from '#testing/ledger';
+import { bankTransaction } from '#testing/fixtures/bank-records';
+import { addLocalBank } from '#testing/fixtures/store';
 import { countStored, getStoredOne } from '../transaction-lists';
 import { setCategory, upsertTransactions } from '../transactions';
 import { categorizeStored, pendingMerchantCount } from './index';
@@ -13,7 +14,7 @@ let bank: number;
 beforeEach(async () => {
   core = await startCore();
   await core.bridge.claudeSetKey(core.sandbox.model.apiKey);
-  bank = addBank({ legal_name: 'Sea Holly Ltd' });
+  bank = addLocalBank('Sea Holly Ltd', { legal_name: 'Sea Holly Ltd' });
 });
 
 const requests = () => core.sandbox.model.calls.filter(({ name }) => name === 'merchants');
@@ -34,7 +35,7 @@ test('90 new merchants take three requests, and serve every company afterwards',
   expect(countStored(bank, { category: 'Berthing & port' })).toBe(90);
   expect(requests()[0]?.prompt.system).toContain('"Sea Holly Ltd"');
 
-  const other = addBank();
+  const other = addLocalBank();
   upsertTransactions(other, marinaPayments(1));
   await categorizeStored(other);
   expect(getStoredOne(other, 0)).toMatchObject({ category: 'Berthing & port', categorySource: 'cache' });

@@ -7,9 +7,9 @@ import { BUYERS, SUPPLIERS } from '#sandbox/model/samples/parties';
 import { range } from '#shared/collections';
 import { SECOND_MS } from '#shared/days';
 import { startOfflineCore } from '#testing/core';
+import { bankTransaction } from '#testing/fixtures/bank-records';
 import { addDocument } from '#testing/fixtures/documents';
-import { column } from '#testing/fixtures/store';
-import { addBank, bankTransaction } from '#testing/ledger';
+import { addBank, addLocalBank, column } from '#testing/fixtures/store';
 import { startSignedIn } from '#testing/sign-in';
 import { getCached } from '../categorize/merchants';
 import { upsertTransactions } from '../transactions';
@@ -39,7 +39,7 @@ test('each party is asked for once, however many newer rows have none, and then 
   });
   expect(core.sandbox.requests(RESOLVE)).toHaveLength(2);
 
-  const other = addBank();
+  const other = addLocalBank();
   upsertTransactions(other, [again]);
   for (const _ of range(3)) kick(other);
   await core.clock.advance(2500);
@@ -60,7 +60,7 @@ test('a refusal is reported, and the row can be resolved on demand afterwards', 
 
 test('a company that is not on the network says so without a warning', async () => {
   const { bridge, logText } = await startOfflineCore();
-  const bank = addBank();
+  const bank = addLocalBank();
   upsertTransactions(bank, payments(1));
   expect(await runPass(bank)).toMatchObject({ error: 'needs network' });
   expect(await bridge.counterpartyResolveRow(bank, 0)).toMatchObject({ state: 'needs-network' });
@@ -104,7 +104,7 @@ test('a customer is not taken for the company that sent the invoice', async () =
 test('what was paid is shown to those who may see it, and is no part of the profile that travels', async () => {
   const { mcId, mcIdOf, bridge, sandbox, clock } = await startSignedIn();
   const { iban } = SUPPLIERS.marina;
-  const otherBank = addBank({ tolvik_uid: getOrThrow(mcId).tolvik_uid, bank_kind: 'wise' });
+  const otherBank = addBank('Sea Holly Ltd', { tolvik_uid: getOrThrow(mcId).tolvik_uid, bank_kind: 'wise' });
   for (const bank of [mcId, otherBank, mcIdOf('boreas')]) {
     upsertTransactions(bank, [bankTransaction({ partnerAccount: iban })]);
     await runPass(bank);

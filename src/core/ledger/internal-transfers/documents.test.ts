@@ -5,9 +5,9 @@ import { linkDocument } from '#core/documents/links';
 import { openInvoices } from '#core/homes/reads/invoices';
 import { sql } from '#core/store/db';
 import { startOfflineCore } from '#testing/core';
+import { bankTransaction } from '#testing/fixtures/bank-records';
 import { addDocument } from '#testing/fixtures/documents';
-import { column } from '#testing/fixtures/store';
-import { addBank, bankTransaction, COMPANY_UID } from '#testing/ledger';
+import { addBank, addLocalBank, column } from '#testing/fixtures/store';
 import { startSignedIn } from '#testing/sign-in';
 import { upsertTransactions } from '../transactions';
 import { pairInternalTransfers } from './index';
@@ -42,9 +42,9 @@ test.each(['payer', 'payee'] as const)(
 /** The payer has two banks. It pays with the second, and files its papers with the first. */
 async function startWithTwoBanks() {
   await startOfflineCore();
-  const first = addBank({ label: 'Holding', tolvik_uid: COMPANY_UID });
-  const second = addBank({ label: 'Holding 2', tolvik_uid: COMPANY_UID });
-  const payee = addBank({ label: 'Boreas Charter Ltd' });
+  const first = addBank('Holding');
+  const second = addBank('Holding 2');
+  const payee = addLocalBank('Boreas Charter Ltd');
   const transfer = { type: 'INTERNAL', narrative: 'Payment INV-2024-00017' };
   upsertTransactions(second, [bankTransaction({ ...transfer, amount: -120 })]);
   upsertTransactions(payee, [bankTransaction({ ...transfer, amount: 120 })]);

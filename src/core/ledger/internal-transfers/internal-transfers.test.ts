@@ -4,9 +4,9 @@ import { linkDocument } from '#core/documents/links';
 import type { BankTransaction } from '#shared/bank-records';
 import { MINUTE_MS } from '#shared/days';
 import { type OfflineCore, startOfflineCore } from '#testing/core';
+import { bankTransaction, walletAccount } from '#testing/fixtures/bank-records';
 import { addDocument } from '#testing/fixtures/documents';
-import { column } from '#testing/fixtures/store';
-import { addBank, bankTransaction, COMPANY_UID, walletAccount } from '#testing/ledger';
+import { addBank, addLocalBank, column } from '#testing/fixtures/store';
 import { upsertTransactions } from '../transactions';
 import { saveWalletAccounts } from '../wallets';
 import { kickInternalTransfers, pairInternalTransfers } from './index';
@@ -18,8 +18,8 @@ let payee: number;
 
 beforeEach(async () => {
   core = await startOfflineCore();
-  payer = addBank({ label: 'Holding', tolvik_uid: COMPANY_UID });
-  payee = addBank({ label: 'Yacht' });
+  payer = addBank('Holding');
+  payee = addLocalBank('Yacht');
   saveWalletAccounts(payee, [walletAccount({ number: '5009 9887' })]);
 });
 
@@ -52,7 +52,7 @@ test.each<[Fields, Fields[], string, string]>([
 });
 
 test('an id says nothing across two kinds of bank, and the first stored claim wins', () => {
-  const wise = addBank({ tolvik_uid: COMPANY_UID, bank_kind: 'wise' });
+  const wise = addBank('Sea Holly Ltd', { bank_kind: 'wise' });
   store(payer, -120, { id: 'z', narrative: 'Top-up' }, { narrative: 'Top-up' });
   store(wise, 120, { narrative: 'Top-up' });
   pairInternalTransfers();
@@ -87,7 +87,7 @@ test('an invoice that is linked to a payment to somebody else’s company is tol
 test('another company’s bill of the same number documents nobody’s transfer', async () => {
   store(payer, -120, { narrative: 'Payment INV-2024-00017' });
   store(payee, 120, {});
-  addDocument(addBank({ label: 'Stranger' }), { invoice_number: 'INV-2024-00017', total: 120 });
+  addDocument(addLocalBank('Stranger'), { invoice_number: 'INV-2024-00017', total: 120 });
   pairInternalTransfers();
   await backgroundIdle();
   expect(column('SELECT role FROM document_links')).toEqual([]);

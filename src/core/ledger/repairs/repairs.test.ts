@@ -8,7 +8,8 @@ import type { BankTransaction } from '#shared/bank-records';
 import { range } from '#shared/collections';
 import { DAY_MS, SECOND_MS } from '#shared/days';
 import { type OfflineCore, startOfflineCore } from '#testing/core';
-import { addBank, bankTransaction, walletAccount, walletCard } from '#testing/ledger';
+import { bankTransaction, walletAccount, walletCard } from '#testing/fixtures/bank-records';
+import { addLocalBank } from '#testing/fixtures/store';
 import { setSyncState } from '../history-state';
 import { getStoredOne } from '../transaction-lists';
 import { setCategory, upsertTransactions } from '../transactions';
@@ -22,7 +23,7 @@ let bank: number;
 
 beforeEach(async () => {
   core = await startOfflineCore();
-  bank = addBank({ label: 'Main' });
+  bank = addLocalBank('Main');
 });
 
 const thin = (fields: Partial<BankTransaction>) =>

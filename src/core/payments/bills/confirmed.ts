@@ -1,8 +1,8 @@
 /** The steps on a bill that the service may want confirmed. They are sent without a confirmation until it asks for one. */
 import { type Confirmation, KEY_STEP_CODE } from '#core/identity/payment-key';
 import { act } from '#core/identity/payment-key/act';
-import { companyUidOf } from '#core/sharing/outbox';
 import { primaryOf } from '#core/store/companies';
+import { companyUidOf } from '#core/store/managed-clients';
 import type { BillMoved } from '#shared/bills/answers';
 import { type JsonRecord, textOrNull } from '#shared/values';
 import { keyed } from '../to-pay/acts/confirmation';

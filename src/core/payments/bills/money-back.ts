@@ -4,11 +4,11 @@
  */
 import type { DocumentRow } from '#core/documents/rows';
 import { returnOf } from '#core/ledger/returned';
-import { companyUidOf } from '#core/sharing/outbox';
 import { loggedPayment, paymentRecordIdOf } from '#core/sharing/outbox/hooks/payments';
 import { payQzid } from '#core/sharing/program-ids';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
+import { companyUidOf } from '#core/store/managed-clients';
 import { untilWritten } from '#core/store/until-written';
 import type { BillDetail } from '#shared/bills/detail';
 import type { BillCounts } from '#shared/bills/vocabulary';

@@ -6,7 +6,6 @@ import { paymentLimitRefusal } from '#core/ledger/company-rules';
 import { otherCurrencyOf } from '#core/ledger/wallets';
 import { issuedPaper } from '#core/payroll/payslips/issued-paper';
 import { priorState } from '#core/sharing/objects';
-import { companyUidOf } from '#core/sharing/outbox';
 import { catchUpWithLog } from '#core/sharing/outbox/hooks/payments';
 import { blankState, holderOf, saveRecordState } from '#core/sharing/records/state';
 import { primaryOf, scopeIds } from '#core/store/companies';
@@ -108,7 +107,7 @@ export function paymentUnderWay(bill: BillDetail): OutgoingPayment | null {
 
 /** From where the service was told to pay, perhaps by another device. Null while the log has not told at which bank. */
 function toldOrder(primary: number, { payment }: BillDetail): OrderedFrom | null {
-  const companyUid = companyUidOf(primary);
+  const companyUid = managed.companyUidOf(primary);
   const told = companyUid && payment?.pay ? priorState(companyUid, payment.pay) : null;
   const uid = told && textOrNull(told.connection_uid);
   const bankMc = uid && scopeIds(primary).find((id) => managed.get(id)?.connection_uid === uid);

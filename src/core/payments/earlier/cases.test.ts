@@ -5,8 +5,7 @@ import { addDays, utcDay } from '#shared/days';
 import { startOfflineCore } from '#testing/core';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { FUEL_PAYMENT } from '#testing/fixtures/payments';
-import { insertRow } from '#testing/fixtures/store';
-import { addBank } from '#testing/ledger';
+import { addLocalBank, insertRow } from '#testing/fixtures/store';
 import { nameBill, recordIntent } from '../intents';
 import { paidBefore } from '.';
 
@@ -409,7 +408,7 @@ test.each<[expected: 'refused' | 'asked' | 'paid', name: string, earlier: Earlie
   ],
 ])('%s: %s', async (expected, _name, earlier, now) => {
   await startOfflineCore();
-  const mcId = addBank();
+  const mcId = addLocalBank();
   const day = (ago: number) => addDays(utcDay(), -ago);
   const documents = new Map<Paper, number>();
   const documentOf = (of: Paper | undefined) => {

@@ -5,7 +5,7 @@ import { DAY_MS, MINUTE_MS } from '#shared/days';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { approvedBill, FROM_BANK, startPaying, toldOf } from '#testing/fixtures/paying';
 import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
-import { sampleFile } from '#testing/samples';
+import { sampleFile } from '#testing/fixtures/sample-files';
 
 describe('an invoice that was paid', () => {
   test('less a credit note is paid whole', async () => {

@@ -15,12 +15,12 @@ import type { PaymentDraft } from '#shared/payment-draft';
 import { addCompanyHolder, signInToBank } from '#testing/fixtures/bank';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { logOf } from '#testing/fixtures/log';
+import { orderBody } from '#testing/fixtures/order-rows';
 import { approvedBill, FROM_BANK, startPaying, toldOf } from '#testing/fixtures/paying';
 import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
 import { EUR_ACCOUNT } from '#testing/fixtures/portal';
 import { addCompanyBusiness, connectRevolut, REVOLUT_IBAN } from '#testing/fixtures/revolut';
-import { orderBody } from '#testing/order-rows';
-import { sampleFile } from '#testing/samples';
+import { sampleFile } from '#testing/fixtures/sample-files';
 import { startSignedIn } from '#testing/sign-in';
 import { companyPaymentRows, markReleased, recordIntent } from '../intents';
 

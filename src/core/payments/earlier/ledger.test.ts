@@ -2,14 +2,14 @@ import { expect, test } from 'vitest';
 import { linkDocument } from '#core/documents/links';
 import { startOfflineCore } from '#testing/core';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
-import { addBank } from '#testing/ledger';
+import { addLocalBank } from '#testing/fixtures/store';
 import { paidForDocuments } from './find';
 import { matchedTo } from './ledger';
 import { stillOwed } from './rest';
 
 test('what paid a part of an invoice that was filed twice leaves the rest to the next transfer', async () => {
   await startOfflineCore();
-  const mcId = addBank();
+  const mcId = addLocalBank();
   const add = (invoice_number: string, total: number) => addDocument(mcId, { invoice_number, total });
   const [paper, copy, next] = [add('RB-1', 1000), add('Invoice RB-1', 1000), add('RB-2', 500)];
   const [part, rest] = [addPayment(mcId, 'part', 400), addPayment(mcId, 'rest', 1100)];
@@ -22,7 +22,7 @@ test('what paid a part of an invoice that was filed twice leaves the rest to the
 test('what one transfer leaves of two invoices without a number is left of the same one on every device', async () => {
   await startOfflineCore();
   const restsWhenAdded = (names: string[]) => {
-    const mcId = addBank();
+    const mcId = addLocalBank();
     const documents = new Map(
       names.map((bytes) => [bytes, addDocument(mcId, { bytes, invoice_number: null, total: 1000 })]),
     );
@@ -35,7 +35,7 @@ test('what one transfer leaves of two invoices without a number is left of the s
 
 test('a fee in another currency leaves nothing owed of a paid invoice, though no rate is known', async () => {
   await startOfflineCore();
-  const mcId = addBank();
+  const mcId = addLocalBank();
   const invoice = addDocument(mcId);
   const payments = [addPayment(mcId, 'whole', 100), addPayment(mcId, 'fee', 20, { currency: 'USD' })];
   const owed = payments.map((payment) => {

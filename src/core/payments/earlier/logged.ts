@@ -1,7 +1,7 @@
 /** What only the log tells of the payments that colleagues have begun. */
 import { isSamePay } from '#core/payroll/left-to-pay';
 import { keptStates } from '#core/sharing/objects';
-import { companyUidOf } from '#core/sharing/outbox';
+import { companyUidOf } from '#core/store/managed-clients';
 import { machineStateOfBody } from '#shared/payment-states';
 import { isKeyOf, isOneOf, numberOr, text, textOrNull } from '#shared/values';
 import { paymentRowOfKey } from '../intents';

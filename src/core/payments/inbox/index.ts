@@ -10,7 +10,7 @@ import { myDepartment } from '#core/provisioning/members';
 import { orderFingerprint } from '#core/provisioning/orders/approval';
 import { zoneOf } from '#core/provisioning/state';
 import { orderOf } from '#core/provisioning/store/records';
-import { companyUidOf } from '#core/sharing/outbox';
+import { companyUidOf } from '#core/store/managed-clients';
 import { SERVICE_NAME } from '#shared/addresses';
 import { arrivedBy } from '#shared/bills/words';
 import { nowIso } from '#shared/clock';

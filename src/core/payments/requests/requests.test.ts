@@ -4,7 +4,7 @@ import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import { qrLimitInSettings } from '#shared/bills/words';
 import { MINUTE_MS } from '#shared/days';
 import { addDocument } from '#testing/fixtures/documents';
-import { sampleFile } from '#testing/samples';
+import { sampleFile } from '#testing/fixtures/sample-files';
 import { type SignedInCore, startSignedIn } from '#testing/sign-in';
 
 const { aurelia, boreas } = DEMO_COMPANIES;

@@ -12,7 +12,7 @@ import { logPlan } from '#testing/fixtures/budget';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { EUR_ACCOUNT } from '#testing/fixtures/portal';
 import { startProvisioning, succeeded } from '#testing/fixtures/provisioning';
-import { sampleFile } from '#testing/samples';
+import { sampleFile } from '#testing/fixtures/sample-files';
 import { type SignedInCore, signIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
 import { apaFromBill, holdbackForOf } from './facts/apa';

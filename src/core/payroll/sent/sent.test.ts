@@ -12,11 +12,11 @@ import { sql } from '#core/store/db';
 import type { BankTransaction } from '#shared/bank-records';
 import { MINUTE_MS } from '#shared/days';
 import { connectBank } from '#testing/fixtures/bank';
+import { bankTransaction } from '#testing/fixtures/bank-records';
 import { addDocument } from '#testing/fixtures/documents';
 import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
 import { CREW_AGENCY, hire, MATE, PERIOD } from '#testing/fixtures/payroll';
 import { USD_ACCOUNT } from '#testing/fixtures/portal';
-import { bankTransaction } from '#testing/ledger';
 import { startSignedIn } from '#testing/sign-in';
 
 describe('what the banks show as paid', { timeout: 120_000 }, () => {

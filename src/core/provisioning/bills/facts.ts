@@ -2,7 +2,7 @@
 import { isOnline } from '#core/network/installation';
 import { getBill } from '#core/payments/bills/client';
 import { keptStates } from '#core/sharing/objects';
-import { companyUidOf } from '#core/sharing/outbox';
+import { companyUidOf } from '#core/store/managed-clients';
 import { withTimeout } from '#shared/async';
 import type { BillDetail } from '#shared/bills/detail';
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';

@@ -1,7 +1,7 @@
 /** The company's bills as far as orders care, from the last state that the log told of each. */
 import { keptStates } from '#core/sharing/objects';
-import { companyUidOf } from '#core/sharing/outbox';
 import { primaryOf } from '#core/store/companies';
+import { companyUidOf } from '#core/store/managed-clients';
 import { DROPPED_BILLS } from '#shared/bills/vocabulary';
 import { indexBy } from '#shared/collections';
 import { bareBill } from '#shared/provisioning/ids';

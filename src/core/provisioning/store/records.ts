@@ -1,8 +1,9 @@
 /** Reads provisioning's tables. Their rows lie under the company's primary; each reader takes any of its managed clients. */
-import { companyUidOf, type OutboxRow } from '#core/sharing/outbox';
+import type { OutboxRow } from '#core/sharing/outbox';
 import { waitsForItsWriter } from '#core/sharing/outbox/batch';
 import { primaryOf } from '#core/store/companies';
 import { sql } from '#core/store/db';
+import { companyUidOf } from '#core/store/managed-clients';
 import type { Row } from '#shared/budget/plan/records';
 import {
   readCount,

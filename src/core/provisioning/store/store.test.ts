@@ -3,7 +3,7 @@ import { range } from '#shared/collections';
 import { makeReceipt } from '#shared/provisioning/receiving';
 import type { JsonRecord } from '#shared/values';
 import { startWithLoggedOrders } from '#testing/fixtures/logged-orders';
-import { orderBody } from '#testing/order-rows';
+import { orderBody } from '#testing/fixtures/order-rows';
 import { applyAnswer, applyCount, applyOrder, applyReceipt, applyStockMove } from './appliers';
 import { eachRow, orderOf, pendingProv, receiptsOf } from './records';
 import { writeOrder, writeReceipt } from './writer';

@@ -1,9 +1,10 @@
 /** Stores this Mac's own changes. A row and its log entry are written together, or not at all. Callers check the rights. */
 import { isOnline } from '#core/network/installation';
-import { companyUidOf, queueEntry, revOfChange } from '#core/sharing/outbox';
+import { queueEntry, revOfChange } from '#core/sharing/outbox';
 import { hooksActive } from '#core/sharing/outbox/hooks';
 import { primaryOf } from '#core/store/companies';
 import { databaseNow, transaction } from '#core/store/db';
+import { companyUidOf } from '#core/store/managed-clients';
 import { SERVICE_NAME } from '#shared/addresses';
 import { TOO_LONG } from '#shared/provisioning/order/rules';
 import type { ItemBody, OrderBody, PlaceBody, ReceiptBody, SupplierBody } from '#shared/provisioning/records';

@@ -1,8 +1,8 @@
 /** Changes to the places on board, the suppliers and an item's par. They are written here and travel in the log. */
 import { savedFields } from '#core/sharing/opened';
-import { companyUidOf } from '#core/sharing/outbox';
 import { mintQzid } from '#core/sharing/program-ids';
 import { transaction } from '#core/store/db';
+import { companyUidOf } from '#core/store/managed-clients';
 import { DEPARTMENTS } from '#shared/budget/heads';
 import { uniqueBy } from '#shared/collections';
 import { readItem, readPlace, readSupplier } from '#shared/provisioning/bodies';

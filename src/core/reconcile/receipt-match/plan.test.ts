@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { BankTransaction } from '#shared/bank-records';
 import type { JsonRecord } from '#shared/values';
-import { bankTransaction } from '#testing/ledger';
+import { bankTransaction } from '#testing/fixtures/bank-records';
 import { planReceiptLink } from './index';
 import { LOG_FEED_BASE, normalizeReceiptPayload, receiptEventFromEntry } from './payload';
 

@@ -8,12 +8,12 @@ import { log } from '#core/base/log';
 import { bodySha, canonicalBody, type EntryOp, entryAt } from '#core/network/entry';
 import { syncLogEnabled } from '#core/network/registry';
 import { sql } from '#core/store/db';
+import { companyUidOf } from '#core/store/managed-clients';
 import { now } from '#shared/clock';
 import { DAY_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { type SyncType, syncType } from '#shared/log-types';
-import { normalizeCompanyUid } from '#shared/managed-client';
-import { isUuid, type JsonRecord, parseJson, recordOrNull } from '#shared/values';
+import { type JsonRecord, parseJson, recordOrNull } from '#shared/values';
 import { tellLost } from '../lost-changes';
 import { loggedObject, wasRead } from '../objects';
 import { currentPersonSpid, isOwnWords } from './signing';
@@ -101,18 +101,6 @@ export function tellQueued(companyUid: string): void {
     listeners().queued?.(companyUid);
   } catch (error) {
     log.warn(`[sync] queued listener failed — ${errorText(error, 200)}`);
-  }
-}
-
-/** The company under which a managed client's changes are shared; null when they stay on this Mac. */
-export function companyUidOf(mcId: number): string | null {
-  try {
-    const stored = sql<string | null>('SELECT tolvik_uid FROM managed_clients WHERE id = ?').pluck().get(mcId);
-    const uid = normalizeCompanyUid(stored);
-    return isUuid(uid) ? uid : null;
-  } catch (error) {
-    log.warn(`[sync] mc=${mcId}: company not read — ${errorText(error, 120)}`);
-    return null;
   }
 }
 

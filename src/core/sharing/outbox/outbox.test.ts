@@ -4,7 +4,7 @@ import { NotSignedIn } from '#core/network/errors';
 import { range } from '#shared/collections';
 import { DAY_MS, MINUTE_MS } from '#shared/days';
 import { type OfflineCore, startOfflineCore } from '#testing/core';
-import { addBank, COMPANY_UID } from '#testing/fixtures/store';
+import { addBank, addLocalBank, COMPANY_UID } from '#testing/fixtures/store';
 import { answerBatch, outboxRows, signBatch } from '#testing/outbox';
 import { startSignedIn } from '#testing/sign-in';
 import { loggedObject, noteSentObject } from '../objects';
@@ -77,7 +77,7 @@ describe('with nobody signed in', () => {
     expect(core.logText()).toContain('not queued: body over 64 KB');
     expect(queue({ type: 'rec.unheard_of' })).toBeNull();
     expect(queue({ type: 'pay', state: null })).toBeNull();
-    expect(queue({ mcId: addBank('Local', { tolvik_uid: null }) })).toBeNull();
+    expect(queue({ mcId: addLocalBank('Local') })).toBeNull();
     vi.stubEnv('SYNC_LOG', '0');
     expect(queue()).toBeNull();
     expect(outboxRows().map(({ rev }) => rev)).toEqual([1, 2, 1]);

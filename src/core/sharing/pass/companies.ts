@@ -1,5 +1,5 @@
 import { isPrimary, lite } from '#core/store/companies';
-import { companyUidOf } from '../outbox';
+import { companyUidOf } from '#core/store/managed-clients';
 
 export function primaryIds(): number[] {
   return lite()

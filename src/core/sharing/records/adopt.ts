@@ -1,6 +1,6 @@
 /** Rows that came from elsewhere are noted as already shared, so that staging does not send them back as changes. */
+import { companyUidOf } from '#core/store/managed-clients';
 import { nowIso } from '#shared/clock';
-import { companyUidOf } from '../outbox';
 import {
   bodyHash,
   derivedRecordId,

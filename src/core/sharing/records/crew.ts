@@ -3,11 +3,11 @@
 import { isSha } from '#core/base/hash';
 import { recordIdFor, stableRecordKey } from '#core/network/keys';
 import { sql } from '#core/store/db';
+import { companyUidOf } from '#core/store/managed-clients';
 import { CERTIFICATE_STATUSES, type CertType, certLabel, isCertType } from '#shared/crew';
 import { docQzid } from '#shared/doc-qzid';
 import { maskIban } from '#shared/iban';
 import { type JsonRecord, lowerOrNull, oneOf, presentFields, text, trimmedOrNull } from '#shared/values';
-import { companyUidOf } from '../outbox';
 import { recordState } from './state';
 
 const PROFILE_FIELDS = ['role', 'nationality', 'date_of_birth', 'email', 'phone', 'invited_at'];

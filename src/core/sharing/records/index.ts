@@ -5,12 +5,13 @@
 
 import { isOnline } from '#core/network/installation';
 import { transaction } from '#core/store/db';
+import { companyUidOf } from '#core/store/managed-clients';
 import { nowIso } from '#shared/clock';
 import { indexBy } from '#shared/collections';
 import { errorText } from '#shared/errors';
 import { logTypeOfKind } from '#shared/log-types';
 import type { JsonRecord } from '#shared/values';
-import { companyUidOf, queueEntry, revOfChange } from '../outbox';
+import { queueEntry, revOfChange } from '../outbox';
 import { hooksActive, sharingCompany } from '../outbox/hooks';
 import { recQzid } from '../program-ids';
 import {

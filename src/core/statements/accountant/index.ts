@@ -1,7 +1,6 @@
 /** The firm that files a company's taxes, and the jurisdiction in which the company is at home. */
 import { markDirtyLazy } from '#core/sharing/changed';
 import { savedFrom } from '#core/sharing/opened';
-import { companyUidOf } from '#core/sharing/outbox';
 import { propagateCompanyFields } from '#core/store/companies';
 import { transaction } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
@@ -58,7 +57,7 @@ export function setAccountant(mcId: number, input: AccountantInput): Accountant 
   return transaction(() => {
     const stored = getAccountant(mcId);
     const saved = savedFrom(
-      { companyUid: companyUidOf(mcId), kind: 'company_settings', object: SETTING },
+      { companyUid: managed.companyUidOf(mcId), kind: 'company_settings', object: SETTING },
       { opened: input.opened && rowOf(input.opened), typed: rowOf(typed), now: stored && rowOf(stored) },
     );
     const accountant = accountantOf(parseJson(text(saved.value))) ?? typed;

@@ -11,7 +11,7 @@ import {
   statementTxn,
   wordsOf,
 } from '#testing/fixtures/statements';
-import { addBank } from '#testing/ledger';
+import { addLocalBank } from '#testing/fixtures/store';
 import { buildStatementMeta } from '../fingerprint';
 import type { DocType } from '../records';
 import { buildTaxPack } from '../tax-pack';
@@ -141,7 +141,7 @@ const SELF_ASSESSED = {
 
 test('a credit note lowers the month’s VAT as it lowers the country’s', async () => {
   await startOfflineCore();
-  const mcId = addBank();
+  const mcId = addLocalBank();
   const addPurchase = (documentType: string, subtotal: number, transferId: string | null) => {
     const reading = { documentType, subtotal, vatAmount: subtotal / 5, vatRate: 20, issueDate: '2025-03-05' };
     addDocument(mcId, { parsed_json: JSON.stringify(reading), linked_transfer_id: transferId });
@@ -162,7 +162,7 @@ test('a credit note lowers the month’s VAT as it lowers the country’s', asyn
 
 test('an invoice with two rates is one invoice', async () => {
   await startOfflineCore();
-  const mcId = addBank();
+  const mcId = addLocalBank();
   const vatLines = [
     { rate: 10, taxable: 100, tax: 10 },
     { rate: 20, taxable: 200, tax: 40 },
@@ -175,7 +175,7 @@ test('an invoice with two rates is one invoice', async () => {
 
 test('reclaimable VAT in two currencies is never added up', async () => {
   await startOfflineCore();
-  const mcId = addBank();
+  const mcId = addLocalBank();
   const addClaim = (currency: string, claim: Parameters<typeof addDocument>[1]) => {
     const reading = { currency, subtotal: 500, vatAmount: 100, vatRate: 20, issueDate: '2025-03-05' };
     addDocument(mcId, { parsed_json: JSON.stringify(reading), currency, linked_transfer_id: 'p', ...claim });
@@ -197,7 +197,7 @@ test('reclaimable VAT in two currencies is never added up', async () => {
 
 test('VAT has the decimals of its currency', async () => {
   await startOfflineCore();
-  const mcId = addBank();
+  const mcId = addLocalBank();
   const addPurchase = (currency: string, subtotal: number, vatAmount: number) => {
     const reading = { currency, subtotal, vatAmount, vatRate: 10, issueDate: '2025-03-05' };
     const claim = { vat_claim_status: 'claimable', vat_claimable: vatAmount } as const;
@@ -216,7 +216,7 @@ test('VAT has the decimals of its currency', async () => {
 
 test('each VAT paper seals the thousandths that it prints', async () => {
   await startOfflineCore();
-  const mcId = addBank();
+  const mcId = addLocalBank();
   const vendor = { name: 'Port de Sousse', countryCode: 'TN' };
   const reading = { vendor, currency: 'TND', subtotal: 12.34, vatAmount: 1.234, vatRate: 10, issueDate: '2025-03-05' };
   const claim = { vat_claim_status: 'claimable', vat_claimable: 1.234 } as const;

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
 import { saveVatProfile } from '#core/vat/profile';
 import { startOfflineCore } from '#testing/core';
+import { bankTransaction } from '#testing/fixtures/bank-records';
 import { pageOf, statementRequest } from '#testing/fixtures/statements';
 import { addBank } from '#testing/fixtures/store';
 import { addPaidInvoice, CHANDLER, fillMay, MAY } from '#testing/fixtures/tax-period';
 import { addReadInvoice, CHARTER_COMPANY, LEGAL_FEES, MALTESE_CHARTER } from '#testing/fixtures/vat';
-import { bankTransaction } from '#testing/ledger';
 import { startSignedIn } from '#testing/sign-in';
 import { gatherExportData } from '../export/gather';
 import { inferTxnCountry } from './countries';

@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { PARTNER_PORTAL_URL } from '#shared/addresses';
 import { type OfflineCore, startOfflineCore } from '#testing/core';
-import { addBank, COMPANY_UID, insertRow } from '#testing/fixtures/store';
+import { addBank, addLocalBank, COMPANY_UID, insertRow } from '#testing/fixtures/store';
 import { sql } from '../db';
 import { get, list, setConnectionUid } from '../managed-clients';
 import { canonicalUid, isRetired, recordAlias } from './aliases';
@@ -31,7 +31,7 @@ beforeEach(async () => {
 describe('a company', () => {
   test('is led by the bank that the grant names, else by its oldest', () => {
     const second = addBank('Aurora · Wise', { tolvik_uid: ` ${COMPANY_UID.toUpperCase()} ` });
-    const stranger = addBank('Other', { tolvik_uid: null });
+    const stranger = addLocalBank('Other');
     const grant = { company_uid: COMPANY_UID, person_uid: 'p', via: 'membership', state: 'active' };
     insertRow('account_access', { ...grant, managed_client_id: stranger });
     expect(entityOf(second)).toEqual({ uid: COMPANY_UID, primaryId: first, mcIds: [first, second] });
@@ -44,7 +44,7 @@ describe('a company', () => {
   });
 
   test('is listed once, as its primary, at the place of its first label', () => {
-    const loner = addBank('alpha', { tolvik_uid: null });
+    const loner = addLocalBank('alpha');
     addBank('Aardvark');
     expect(listEntities().map((client) => client.id)).toEqual([first, loner]);
   });
@@ -59,7 +59,7 @@ describe('a company', () => {
       connection_uid: expect.stringMatching(/^bc_[0-9a-f]{24}$/),
     });
     expect(() => addBankConnection(99, 'wise')).toThrow('Unknown company');
-    expect(() => addBankConnection(addBank('Loner', { tolvik_uid: null }), 'wise')).toThrow('needs its Tolvik UID');
+    expect(() => addBankConnection(addLocalBank('Loner'), 'wise')).toThrow('needs its Tolvik UID');
   });
 });
 

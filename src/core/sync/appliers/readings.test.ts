@@ -9,10 +9,10 @@ import { readingColumns } from '#core/documents/ingest/write-reading';
 import { documentRow } from '#core/documents/rows';
 import { getCached, setCached } from '#core/ledger/categorize/merchants';
 import { upsertTransactions } from '#core/ledger/transactions';
+import { bankTransaction } from '#testing/fixtures/bank-records';
 import { addDocument } from '#testing/fixtures/documents';
 import { startWithLog } from '#testing/fixtures/log';
 import { addBank, COMPANY_UID, column } from '#testing/fixtures/store';
-import { addBank as addCompany, bankTransaction } from '#testing/ledger';
 import { HOLDING } from '#testing/sync-log';
 
 const SHA = 'ab'.repeat(32);
@@ -56,7 +56,7 @@ test('results are written into what they feed, but never over a person’s categ
   for (const key of ['chosen', 'open']) read({ task: 'cat.merchant', subject: `merchant:${key}`, out: 'FX' });
   const inCompany = (id: number) => ['chosen', 'open'].map((key) => getCached(id, key));
   expect(inCompany(mcId)).toEqual(['Other', 'FX']);
-  expect(inCompany(addCompany({ tolvik_uid: HOLDING }))).toEqual(['Other', null]);
+  expect(inCompany(addBank('Sea Holly Ltd', { tolvik_uid: HOLDING }))).toEqual(['Other', null]);
 });
 
 test('the first reading of a file does not replace figures that were typed for a copy of its invoice', async () => {

@@ -1,10 +1,10 @@
 /** What the tables say of one managed client. A figure that cannot be read counts as none. */
 
-import { companyUidOf } from '#core/sharing/outbox';
 import { recordSyncSummary } from '#core/sharing/records/state';
 import { isPrimary, primaryOf, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { orElse } from '#core/store/guarded';
+import { companyUidOf } from '#core/store/managed-clients';
 import { textSetting } from '#core/store/settings';
 import { sumBy } from '#shared/collections';
 import { maxIso } from '#shared/stamps';

@@ -3,9 +3,9 @@ import { canAct, isInactive, personModeFor } from '#core/identity/access';
 import { legacyKeysAllowed } from '#core/identity/one-sign-in';
 import { passphraseOf } from '#core/network/company-calls';
 import { getToken } from '#core/network/endpoint';
-import { companyUidOf } from '#core/sharing/outbox';
 import { isPrimary } from '#core/store/companies';
 import { orElse } from '#core/store/guarded';
+import { companyUidOf } from '#core/store/managed-clients';
 
 /** What this Mac may do for a company on the network service. */
 export interface Capabilities {

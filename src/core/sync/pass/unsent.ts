@@ -3,10 +3,10 @@
  * offline or just before a quit goes out soon after the next launch.
  */
 import { AREAS, type Area, hasAreaRole, mayWriteArea, vaultCtx } from '#core/network/vault/state';
-import { companyUidOf } from '#core/sharing/outbox';
 import { syncState } from '#core/sharing/state';
 import { isPrimary } from '#core/store/companies';
 import { uncounted } from '#core/store/db';
+import { companyUidOf } from '#core/store/managed-clients';
 
 /** Nobody typed it, so no person waits for it to be shared. Otherwise the mark names the areas in which people did. */
 const DERIVED = 'derived';

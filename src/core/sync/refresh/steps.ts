@@ -8,7 +8,7 @@ import { lackedDays } from '#core/ledger/history-state';
 import { isOnline } from '#core/network/installation';
 import { syncLogEnabled, updateGateOn } from '#core/network/registry';
 import { memory as logEngine } from '#core/sharing/memory';
-import { companyUidOf } from '#core/sharing/outbox';
+import { companyUidOf } from '#core/store/managed-clients';
 import { now } from '#shared/clock';
 import { syncClient } from '../annotation-sync';
 import { companyProblem } from '../overview/sources';

@@ -10,7 +10,7 @@ import { registryBehind, syncLogEnabled, updateGateOn } from '#core/network/regi
 import { shortUid } from '#core/sharing/context';
 import { allCursors, type Cursor } from '#core/sharing/cursors';
 import { priorState } from '#core/sharing/objects';
-import { companyUidOf, type OutboxRow, pendingCount, refusedCount } from '#core/sharing/outbox';
+import { type OutboxRow, pendingCount, refusedCount } from '#core/sharing/outbox';
 import { leftCount } from '#core/sharing/outbox/batch';
 import { listRefused } from '#core/sharing/outbox/refused';
 import { jobsFailedTwice } from '#core/sharing/pass/jobs';
@@ -19,6 +19,7 @@ import { pendingRecords } from '#core/sharing/records/state';
 import { lite, primaryIdForUid } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { orElse } from '#core/store/guarded';
+import { companyUidOf } from '#core/store/managed-clients';
 import { sumBy } from '#shared/collections';
 import { SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';

@@ -221,7 +221,7 @@ test('a person who may not add documents cannot change their VAT', async () => {
 
 test('the profile is read from the records until a person saves one', async () => {
   const { bridge } = await startOfflineCore();
-  const mcId = addBank();
+  const mcId = addBank('Aurora Yachting');
   addReadInvoice(mcId);
   await runVatPass(mcId);
   expect((await bridge.vatProfileGet(mcId)).profile).toMatchObject({ establishment: null, registrations: [] });

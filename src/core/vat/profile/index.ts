@@ -1,10 +1,10 @@
 /** The VAT profile in force: the one a person saved, or else the one read from the company's records. */
 import { markDirtyLazy } from '#core/sharing/changed';
 import { savedFrom } from '#core/sharing/opened';
-import { companyUidOf } from '#core/sharing/outbox';
 import { WHOLE_COMPANY } from '#core/sharing/typed-tables';
 import { primaryOf } from '#core/store/companies';
 import { sql, transaction } from '#core/store/db';
+import { companyUidOf } from '#core/store/managed-clients';
 import { type JsonRecord, parseJson, record, recordOrNull, text } from '#shared/values';
 import { profileConfirmed } from '../law/activities';
 import { clean, cleanRules } from './clean';

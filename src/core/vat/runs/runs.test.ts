@@ -12,7 +12,7 @@ import { sql } from '#core/store/db';
 import { SECOND_MS } from '#shared/days';
 import { startOfflineCore } from '#testing/core';
 import { addPayment } from '#testing/fixtures/documents';
-import { addBank, column } from '#testing/fixtures/store';
+import { addBank, addLocalBank, column } from '#testing/fixtures/store';
 import { addReadInvoice, CHARTER_COMPANY, LAW_FIRM, LEGAL_FEES, MALTESE_CHARTER } from '#testing/fixtures/vat';
 import { freezeVatRun, verifyVatRun } from '../frozen-runs';
 import { vatRunFiles } from '../frozen-runs/files';
@@ -587,7 +587,7 @@ test('only the run that was shown is frozen, and only once', async () => {
 test('a kept run verifies under another device’s ids, and fails once a figure is edited', async () => {
   addReadInvoice(mcId);
   const { runId } = await freezeVatRun(mcId, await prepareVatRun(mcId, ...YEAR), 'Ana');
-  editStoredSummary('$.mcId', addBank('Another company', { tolvik_uid: null }));
+  editStoredSummary('$.mcId', addLocalBank('Another company'));
   expect(verifyVatRun(runId)).toEqual({ signed: true, valid: true });
   editStoredSummary('$.refunds[0].vat', 2500);
   expect((await core.bridge.vatRunGet(runId))?.verification).toEqual({ signed: true, valid: false });

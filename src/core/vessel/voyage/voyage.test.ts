@@ -10,7 +10,7 @@ import { nowIso } from '#shared/clock';
 import { range } from '#shared/collections';
 import { addDays, DAY_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
 import type { VesselPosition } from '#shared/vessel/track';
-import { bankTransaction } from '#testing/ledger';
+import { bankTransaction } from '#testing/fixtures/bank-records';
 import { startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
 import { rememberPlace } from '../places/cache';

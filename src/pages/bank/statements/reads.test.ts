@@ -2,11 +2,12 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { upsertTransactions } from '#core/ledger/transactions';
 import { range } from '#shared/collections';
 import { startOfflineCore } from '#testing/core';
-import { addBank, bankTransaction } from '#testing/ledger';
+import { bankTransaction } from '#testing/fixtures/bank-records';
+import { addLocalBank } from '#testing/fixtures/store';
 
 test('a movement that arrives while the history is read leaves none out and none twice', async () => {
   const { bridge } = await startOfflineCore();
-  const bank = addBank();
+  const bank = addLocalBank();
   const store = (ids: number[], date: string) =>
     upsertTransactions(
       bank,

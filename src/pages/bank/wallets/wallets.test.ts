@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { HOUR_MS } from '#shared/days';
 import { DEFAULT_WALLET_LAYOUT, type WalletLayout } from '#shared/settings';
-import { walletAccount, walletCard } from '#testing/ledger';
+import { walletAccount, walletCard } from '#testing/fixtures/bank-records';
 import { acctScope, bankState, setBankWallet } from '../state';
 import { reordered, sortAccountsIn } from './strip/order';
 import { statsFromRows } from './strip/row-stats';

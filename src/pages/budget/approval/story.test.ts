@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { SERVICE_NAME } from '#shared/addresses';
 import type { LineRow, PlanBody } from '#shared/budget/plan/records';
-import { lineRow } from '#testing/budget-rows';
+import { lineRow } from '#testing/fixtures/budget-rows';
 import type { YearContext } from '../frame/context';
 import { isYearAgainPage } from '../proposal/year-again';
 import { stepsOf, storyOf } from '../versions/coming-year/steps';

@@ -4,7 +4,7 @@ import { twelve } from '#shared/budget/engine/spreads';
 import type { VersionBody } from '#shared/budget/plan/records';
 import { planTotals, versionLines } from '#shared/budget/plan/versions';
 import { calendarChangedWords } from '#shared/budget/words/calendar-changes';
-import { lineRow } from '#testing/budget-rows';
+import { lineRow } from '#testing/fixtures/budget-rows';
 import type { Move } from '../versions/waiting-move';
 import {
   belowThresholdWords,

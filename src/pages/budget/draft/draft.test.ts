@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { lineRow } from '#testing/budget-rows';
+import { lineRow } from '#testing/fixtures/budget-rows';
 import { notStartedPeriod, touchedMonths } from '../calendar/period-months';
 import type { YearContext } from '../frame/context';
 import { changedUse } from './driver-save';

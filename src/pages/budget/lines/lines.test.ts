@@ -4,7 +4,7 @@ import type { LineRow, PlanUse } from '#shared/budget/plan/records';
 import { buildReport } from '#shared/budget/report/build';
 import { type LatestMovement, movementSums } from '#shared/budget/report/movements';
 import { range } from '#shared/collections';
-import { lineRow } from '#testing/budget-rows';
+import { lineRow } from '#testing/fixtures/budget-rows';
 import { linesCsv } from './csv';
 import { rateWords } from './drawer/boxes/market';
 import { ownMonthsNote } from './drawer/money-editor';

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { newPlanBody } from '#shared/budget/plan/bodies';
 import { buildReport } from '#shared/budget/report/build';
 import type { Basis, MoneyItem } from '#shared/budget/report/records';
-import { lineRow } from '#testing/budget-rows';
+import { lineRow } from '#testing/fixtures/budget-rows';
 import { standingWords, yearFigures } from './year-words';
 
 function yearOn(basis: Basis, season = 'all') {

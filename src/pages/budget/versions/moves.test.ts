@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { VersionBody } from '#shared/budget/plan/records';
 import { planTotals, versionLines } from '#shared/budget/plan/versions';
 import { sumBy } from '#shared/collections';
-import { lineRow } from '#testing/budget-rows';
+import { lineRow } from '#testing/fixtures/budget-rows';
 import type { BudgetContext } from '../frame/context';
 import { type MoveLine, type MoveScene, presetLines, routingOf, standingOf } from './move-model';
 import { comparedLines } from './summary';

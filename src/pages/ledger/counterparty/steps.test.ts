@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { storedTransaction } from '#testing/fixtures/ledger-rows';
+import { storedTransaction } from '#testing/fixtures/bank-records';
 import { fetchedProgress, firstSteps, resolvedProgress } from './steps';
 
 test.each([

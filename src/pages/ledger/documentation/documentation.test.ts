@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { bankState, scopeOf, setScope } from '#pages/bank/state';
 import { filters, NO_FILTERS } from '#pages/ledger/list/filters';
-import { storedTransaction } from '#testing/fixtures/ledger-rows';
+import { storedTransaction } from '#testing/fixtures/bank-records';
 import { beginRead, uncoveredBanks } from './read-span';
 import { documentationWords } from './words';
 

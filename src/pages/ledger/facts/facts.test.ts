@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { now } from '#shared/clock';
 import { startClock } from '#testing/clock';
-import { storedTransaction } from '#testing/fixtures/ledger-rows';
+import { storedTransaction } from '#testing/fixtures/bank-records';
 import { fmtAgo, fmtAgoShort } from './ago';
 import { buildVatByTransfer, inferTxnCountry, lineVatOf, type VatDocument } from './line-vat';
 import { txnPanes } from './panes';

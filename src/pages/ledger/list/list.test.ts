@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { StoredTransaction } from '#shared/bank-records';
-import { storedTransaction } from '#testing/fixtures/ledger-rows';
+import { storedTransaction } from '#testing/fixtures/bank-records';
 import { dayLabel, daySummary, footOf, groupByDay } from './days';
 import { dateWords, facetsOf } from './facets';
 import { applyFilters, type Filters, filters, isFiltering, NO_FILTERS, storeFilter, takeFilter } from './filters';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { joinPresent } from '#shared/text';
-import { storedTransaction } from '#testing/fixtures/ledger-rows';
+import { storedTransaction } from '#testing/fixtures/bank-records';
 import { docsMark, lineVatMark } from './marks';
 import {
   amountLineOf,

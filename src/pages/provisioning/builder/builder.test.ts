@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { OrderDetail } from '#core/provisioning/orders/reads';
-import { orderBody } from '#testing/order-rows';
+import { orderBody } from '#testing/fixtures/order-rows';
 import { checkOrder } from './check';
 import {
   advanceOption,

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { OrderListRow } from '#core/provisioning/orders/lists';
-import { orderPage } from '#testing/order-pages';
+import { orderPage } from '#testing/fixtures/order-pages';
 import { homeTiles, setupWords, tripFacts } from './words';
 
 const QUIET: Parameters<typeof homeTiles>[0]['today'] = {

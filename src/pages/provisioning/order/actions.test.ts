@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { ProvState } from '#core/provisioning/state';
 import type { OrderBody } from '#shared/provisioning/records';
 import type { StatusFacts } from '#shared/provisioning/words/sentences';
-import { orderPage } from '#testing/order-pages';
+import { orderPage } from '#testing/fixtures/order-pages';
 import { type Actor, actionsOf, chipOf, type OrderActions, ordersOwn } from './actions';
 
 const CAN = {

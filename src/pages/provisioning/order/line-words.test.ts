@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { rulesOf } from '#shared/budget/rules/approvals';
-import { orderPage } from '#testing/order-pages';
+import { orderPage } from '#testing/fixtures/order-pages';
 import { allergenIndex, limitWords, lineNotes, lineRows, rejectWords, repliedWords, sendBackWords } from './line-words';
 
 const WINE = { allergens: ['sulphites'] };

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { orderPage } from '#testing/order-pages';
+import { orderPage } from '#testing/fixtures/order-pages';
 import { payWords } from './pay-words';
 import { happened, type OrderBillFacts } from './words/history';
 

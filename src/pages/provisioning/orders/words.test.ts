@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { OrderListRow } from '#core/provisioning/orders/lists';
-import { orderPage } from '#testing/order-pages';
+import { orderPage } from '#testing/fixtures/order-pages';
 import { groupCounts } from './groups';
 import { checkNote } from './page';
 import { deliveryToday, orderCells, orderStateDetail, ordersSummary, viaShort } from './words';

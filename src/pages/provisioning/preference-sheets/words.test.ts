@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { orderBody } from '#testing/order-rows';
+import { orderBody } from '#testing/fixtures/order-rows';
 import { deletedOnWords, prefsOrderNote } from './words';
 
 test('a sheet is kept for ninety days after its charter, and the owner’s until somebody removes it', () => {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { QuoteBody } from '#shared/provisioning/records';
-import { orderPage } from '#testing/order-pages';
+import { orderPage } from '#testing/fixtures/order-pages';
 import { quotesWords } from './words';
 
 const SUPPLIERS = [

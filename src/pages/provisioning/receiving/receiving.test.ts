@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { type Difference, makeReceipt } from '#shared/provisioning/receiving';
-import { orderBody } from '#testing/order-rows';
+import { orderBody } from '#testing/fixtures/order-rows';
 import {
   asCounted,
   billWords,

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { firstDocLang } from '#shared/provisioning/document-languages';
 import type { OrderLine } from '#shared/provisioning/records';
-import { orderBody } from '#testing/order-rows';
+import { orderBody } from '#testing/fixtures/order-rows';
 import { qtyWords, typedPrice } from './amounts';
 import { deliveryWindow, forWords, linesCount, paidByWords, tone0250, viaWords } from './order';
 import { byWords } from './people';

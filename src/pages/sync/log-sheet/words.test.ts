@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { logCompany } from '#testing/sync-records';
+import { logCompany } from '#testing/fixtures/sync-records';
 import { refusedReason, refusedTitle } from '../change-words';
 import { lostLines, lostTitle, typedLines } from '../lost-words';
 import { companyLine, problemsFirst } from './words';

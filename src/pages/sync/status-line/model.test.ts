@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { HOUR_MS } from '#shared/days';
-import { beforeNoon, logStatus, NOON, overviewOf, syncAccount } from '#testing/sync-records';
+import { beforeNoon, logStatus, NOON, overviewOf, syncAccount } from '#testing/fixtures/sync-records';
 import { Arrivals, type VaultReport } from '../arrivals';
 import { lineText } from '../status-words';
 import { bottomLine } from '../status-words/rules';

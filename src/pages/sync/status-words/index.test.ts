@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { DAY_MS, MINUTE_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
-import { logStatus, NOON } from '#testing/sync-records';
+import { logStatus, NOON } from '#testing/fixtures/sync-records';
 import { lineText, shareOutcome } from './index';
 import { bottomLine, jobSentence } from './rules';
 import { bottomStateFromLog, type FailedJob, type QuietState, quietState } from './state';

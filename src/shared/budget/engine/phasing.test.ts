@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { lineRow } from '#testing/budget-rows';
+import { lineRow } from '#testing/fixtures/budget-rows';
 import { componentsWithUse, type EngineLine, MED_SINGLE_BP, phase, phase0250, withFigures } from './phasing';
 import { spreadBy, spreadByBig, spreadEven, spreadWeights, twelve } from './spreads';
 

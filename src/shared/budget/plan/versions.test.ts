@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { lineRow } from '#testing/budget-rows';
+import { lineRow } from '#testing/fixtures/budget-rows';
 import { linesFingerprint, planTotals, revisionNeedsOwner } from './versions';
 
 const year = (head: string, annual_minor: number) => lineRow(head, { annual_minor }).body;

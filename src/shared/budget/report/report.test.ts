@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import { sumBy } from '#shared/collections';
-import { lineRow } from '#testing/budget-rows';
+import { lineRow } from '#testing/fixtures/budget-rows';
 import { twelve } from '../engine/spreads';
 import { newPlanBody } from '../plan/bodies';
 import type { Funding, LineBody, PlanBody } from '../plan/records';

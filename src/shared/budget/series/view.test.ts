@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { sumBy } from '#shared/collections';
 import { atOnce } from '#shared/steps';
-import { lineRow } from '#testing/budget-rows';
+import { lineRow } from '#testing/fixtures/budget-rows';
 import { twelve } from '../engine/spreads';
 import { newPlanBody } from '../plan/bodies';
 import type { MoneyItem, ReportInput } from '../report/records';

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ReportLine, ReportPlan } from '#shared/budget/report/records';
 import { range } from '#shared/collections';
-import { orderBody, orderedLine } from '#testing/order-rows';
+import { orderBody, orderedLine } from '#testing/fixtures/order-rows';
 import { apaFigures } from '../apa-figures';
 import { receivedFigures } from '../receiving';
 import type { LineCheck, OrderBody, Viewer } from '../records';

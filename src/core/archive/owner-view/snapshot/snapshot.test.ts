@@ -7,9 +7,9 @@ import { saveCardBalance, saveWalletCards } from '#core/ledger/wallets';
 import { setConnectionUid } from '#core/store/managed-clients';
 import { nowIso } from '#shared/clock';
 import { startOfflineCore } from '#testing/core';
+import { walletAccount, walletCard } from '#testing/fixtures/bank-records';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { addBank, insertRow } from '#testing/fixtures/store';
-import { walletAccount, walletCard } from '#testing/ledger';
 import { MAX_DOC_BYTES } from '../format';
 import { buildLanternwickSnapshot } from './index';
 

@@ -7,7 +7,7 @@ import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import { incorporationPaper } from '#sandbox/model/samples/papers';
 import { addDocument } from '#sandbox/network/company-card/routes';
 import { SECOND_MS } from '#shared/days';
-import { paperFile } from '#testing/samples';
+import { paperFile } from '#testing/fixtures/sample-files';
 import { startSignedIn } from '#testing/sign-in';
 import { syncCardDocuments } from './uploads';
 

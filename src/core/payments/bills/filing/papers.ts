@@ -3,9 +3,9 @@ import { areOneInvoice, type InvoiceFacts } from '#core/documents/consolidate/ke
 import { SEPARATE_DOCUMENTS } from '#core/documents/links/decisions';
 import { hasFiledBills } from '#core/documents/record-facts';
 import { keptStates, priorState } from '#core/sharing/objects';
-import { companyUidOf } from '#core/sharing/outbox';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
+import { companyUidOf } from '#core/store/managed-clients';
 import { untilWritten } from '#core/store/until-written';
 import { type BillVat, moneyOf, payeeOf, vatOf } from '#shared/bills/blocks';
 import { majorOf } from '#shared/bills/conversions';

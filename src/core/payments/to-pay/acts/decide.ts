@@ -2,8 +2,8 @@
 import type { ConfirmationWay } from '#core/identity/payment-key';
 import { act } from '#core/identity/payment-key/act';
 import { isOnline } from '#core/network/installation';
-import { companyUidOf } from '#core/sharing/outbox';
 import { primaryOf } from '#core/store/companies';
+import { companyUidOf } from '#core/store/managed-clients';
 import type { BillState } from '#shared/bills/vocabulary';
 import {
   billCodeSentence,

@@ -17,7 +17,6 @@ import { budgetQzid, categoryQzid, recQzid } from '../../program-ids';
 import { mayWriteType } from '../../records/kinds';
 import { syncState } from '../../state';
 import {
-  companyUidOf,
   type EntryInput,
   fingerprintKey,
   hashedBody,
@@ -77,7 +76,7 @@ export function withoutHooks<Result>(work: () => Result): Result {
 
 /** The company with which the managed client's changes are shared at this moment, if any. */
 export function sharingCompany(mcId: number): string | null {
-  return hooksActive() ? companyUidOf(mcId) : null;
+  return hooksActive() ? managed.companyUidOf(mcId) : null;
 }
 
 /** The revision at which a writer stores its change, and queues it. One that is not shared just counts on. */
@@ -88,7 +87,7 @@ export function revToStore(mcId: number, object: string, storedRev: number): num
 
 /** A newer version of the app may have added fields to the state, which this one has no place for. */
 function withOthersFields(mcId: number, object: string, state: JsonRecord): JsonRecord {
-  const companyUid = companyUidOf(mcId);
+  const companyUid = managed.companyUidOf(mcId);
   const logged = companyUid === null ? null : loggedObject(companyUid, object);
   return { ...recordOrNull(parseJson(logged?.state)), ...state };
 }

@@ -27,7 +27,7 @@ import { loggedObject, priorState } from '../../objects';
 import { payQzid } from '../../program-ids';
 import { PAY_OMIT, sharedColumns } from '../../records/columns';
 import { recordState } from '../../records/state';
-import { companyUidOf, queueEntry } from '../index';
+import { queueEntry } from '../index';
 import { sharingCompany } from './index';
 
 const OWN_ENTRIES_CONSIDERED = 20;
@@ -74,7 +74,7 @@ export type OrderMove =
  */
 export function paymentRecordIdOf({ id, managed_client_id: mcId, idempotency_key }: PaymentKey): string | null {
   const staged = recordState(mcId, 'payment', String(id))?.record_id;
-  const companyUid = companyUidOf(mcId);
+  const companyUid = managed.companyUidOf(mcId);
   if (!companyUid) return staged ?? null;
   const localKey = stableRecordKey('outgoing_payments', { idempotency_key }, String(id));
   const derived = recordIdFor(companyUid, 'payment', localKey);
@@ -98,7 +98,7 @@ export function isToldElsewhere(companyUid: string, mcIds: readonly number[], ob
 
 /** The payment as the log has told it, which is how it was begun and how it fares. */
 export function loggedPayment(row: PaymentKey): JsonRecord | null {
-  const companyUid = companyUidOf(row.managed_client_id);
+  const companyUid = managed.companyUidOf(row.managed_client_id);
   const recordId = paymentRecordIdOf(row);
   return companyUid && recordId ? priorState(companyUid, payQzid(recordId)) : null;
 }
@@ -117,7 +117,7 @@ export function withToldTerms<Row extends { approval_request_json?: unknown }>(r
 
 /** Whether this Mac has told the log of the payment, or is about to. Without the log, nobody tells it of any. */
 export function isSharedFromHere(row: PaymentKey): boolean {
-  const companyUid = syncLogEnabled() ? companyUidOf(row.managed_client_id) : null;
+  const companyUid = syncLogEnabled() ? managed.companyUidOf(row.managed_client_id) : null;
   const recordId = companyUid && paymentRecordIdOf(row);
   if (!companyUid || !recordId) return true;
   const find = sql(

@@ -4,10 +4,10 @@ import { emit } from '#bridge/events';
 import { log } from '#core/base/log';
 import { signals } from '#core/base/signals';
 import { sql, transaction } from '#core/store/db';
+import { companyUidOf } from '#core/store/managed-clients';
 import { nowIso } from '#shared/clock';
 import { errorText } from '#shared/errors';
 import { integerOrNull, isOneOf, isRecord, type JsonRecord, parseJson, text, textOrNull } from '#shared/values';
-import { companyUidOf } from '../../outbox';
 import { recordAuthorLabel } from '../kinds';
 import {
   getRecords,

@@ -15,9 +15,9 @@ import { addBankConnection } from '#core/store/companies/connections';
 import { accountForConnection } from '#core/store/companies/placing';
 import { db, sql } from '#core/store/db';
 import { remove } from '#core/store/remove-client';
+import { bankTransaction, walletAccount, walletCard } from '#testing/fixtures/bank-records';
 import { CONNECTION_UID, startWithLog } from '#testing/fixtures/log';
 import { COMPANY_UID, column, insertRow } from '#testing/fixtures/store';
-import { bankTransaction, walletAccount, walletCard } from '#testing/ledger';
 import { answerBatch, outboxRows, signBatch } from '#testing/outbox';
 
 const BANK = { connection_uid: CONNECTION_UID };

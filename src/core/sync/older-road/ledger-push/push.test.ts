@@ -6,10 +6,10 @@ import { range } from '#shared/collections';
 import { HOUR_MS } from '#shared/days';
 import { records } from '#shared/values';
 import { connectBank } from '#testing/fixtures/bank';
+import { bankTransaction } from '#testing/fixtures/bank-records';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { portalRows } from '#testing/fixtures/portal';
 import { column, insertRow } from '#testing/fixtures/store';
-import { bankTransaction } from '#testing/ledger';
 import { startSignedIn } from '#testing/sign-in';
 import { runReconcileSync } from './index';
 

@@ -1,10 +1,10 @@
 /** What may be waiting at the service, or for it, although nothing changed here. */
 
-import { companyUidOf } from '#core/sharing/outbox';
 import { memory } from '#core/sharing/pass/state';
 import { isPrimary } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { orElse } from '#core/store/guarded';
+import { companyUidOf } from '#core/store/managed-clients';
 import { now } from '#shared/clock';
 import { MINUTE_MS } from '#shared/days';
 import { parseStamp } from '#shared/stamps';

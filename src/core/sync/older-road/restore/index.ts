@@ -6,7 +6,6 @@ import { mayRead, personModeFor } from '#core/identity/access';
 import { countStored } from '#core/ledger/transaction-lists';
 import { passphraseOf } from '#core/network/company-calls';
 import { publishPayDirectory } from '#core/payments/directory';
-import { companyUidOf } from '#core/sharing/outbox';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { orElse } from '#core/store/guarded';
@@ -56,7 +55,7 @@ export function heldFor(mcId: number): { transactions: number; documents: number
 }
 
 function obstacle(mcId: number, asPerson: boolean): string | null {
-  if (!companyUidOf(mcId)) return 'no Tolvik UID';
+  if (!managed.companyUidOf(mcId)) return 'no Tolvik UID';
   if (asPerson) return mayRead(mcId, 'txn.read') ? null : 'your role does not see this company’s transactions';
   return passphraseOf(mcId) ? null : 'not signed in to Tolvik on this Mac yet';
 }

@@ -3,9 +3,9 @@ import { lastKnownBalances } from '#core/bank/balances';
 import { linkDocument } from '#core/documents/links';
 import { saveWalletAccounts, saveWalletCards } from '#core/ledger/wallets';
 import { startOfflineCore } from '#testing/core';
+import { walletAccount, walletCard } from '#testing/fixtures/bank-records';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
-import { insertRow } from '#testing/fixtures/store';
-import { addBank, walletAccount, walletCard } from '#testing/ledger';
+import { addLocalBank, insertRow } from '#testing/fixtures/store';
 import { startSignedIn } from '#testing/sign-in';
 import { assembleSnapshot } from './index';
 
@@ -13,7 +13,7 @@ const snapshotOf = (mcId: number) => assembleSnapshot(mcId, lastKnownBalances(mc
 
 test('balances are worked back from the bank’s figure, summed without one, and absent on a bare card', async () => {
   await startOfflineCore();
-  const mcId = addBank();
+  const mcId = addLocalBank();
   saveWalletAccounts(mcId, [walletAccount({ amount: 1 })]);
   saveWalletCards(mcId, [walletCard()]);
   for (const id of ['A', 'B', 'C']) addPayment(mcId, id, -0.1);
@@ -38,7 +38,7 @@ test('balances are worked back from the bank’s figure, summed without one, and
 
 test('two documents of one payment give one expense, from the later', async () => {
   await startOfflineCore();
-  const mcId = addBank();
+  const mcId = addLocalBank();
   addPayment(mcId, 'T1');
   const ids = [addDocument(mcId), addDocument(mcId)];
   for (const id of ids) linkDocument(id, 'T1');

@@ -1,8 +1,8 @@
 /** Facts of a managed client and settings, made to look like tables so that they travel like rows. */
 
 import { merchantOf, storedMerchants, takeSharedMerchant } from '#core/ledger/categorize/merchants';
-import { companyUidOf } from '#core/sharing/outbox';
 import { sql } from '#core/store/db';
+import { companyUidOf } from '#core/store/managed-clients';
 import { textSetting } from '#core/store/settings';
 import { BANK_SETTINGS, COMPANY_FIELDS } from '#shared/managed-client';
 import { isOneOf, isPresent, type JsonRecord, record, recordOrNull, text, textOrNull } from '#shared/values';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { cumulativeModel, cumulativeSummary } from '#pages/charts/budget/cumulative';
-import { PAYROLL, row, seriesOf, TODAY, zoomOf } from '#testing/budget-zoom';
+import { PAYROLL, row, seriesOf, TODAY, zoomOf } from '#testing/fixtures/budget-zoom';
 import { laterMonths, monthTable } from '../grid/months';
 import { dayMoneyWords, monthNotes, weekHead, weekSums, weeksOf } from '../grid/weeks';
 import { weekdaysOf } from './model';

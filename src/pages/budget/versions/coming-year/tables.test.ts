@@ -4,7 +4,7 @@ import type { LineRow } from '#shared/budget/plan/records';
 import { buildReport } from '#shared/budget/report/build';
 import type { ChangesBase } from '#shared/budget/report/records';
 import { sumBy } from '#shared/collections';
-import { lineRow } from '#testing/budget-rows';
+import { lineRow } from '#testing/fixtures/budget-rows';
 import { againstRows } from './tables';
 
 test('the lines against last year add up to the change, with one taken out and two under one head', () => {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { twelve } from '#shared/budget/engine/spreads';
 import type { LineRow, VersionBody } from '#shared/budget/plan/records';
 import { planTotals, versionLines } from '#shared/budget/plan/versions';
-import { lineRow } from '#testing/budget-rows';
+import { lineRow } from '#testing/fixtures/budget-rows';
 import type { YearContext } from '../../frame/context';
 import type { Move } from '../waiting-move';
 import { comparedLines, comparisonNote, type History, isChanged, revised } from './comparison';

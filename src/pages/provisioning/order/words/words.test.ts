@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { rulesOf } from '#shared/budget/rules/approvals';
 import type { ReceiptBody, ReceiptLine } from '#shared/provisioning/records';
-import { orderPage } from '#testing/order-pages';
+import { orderPage } from '#testing/fixtures/order-pages';
 import type { WordsContext } from './context';
 import { decisionWords } from './decision';
 import { orderFacts, overPlanBanner, readinessWords } from './facts';
