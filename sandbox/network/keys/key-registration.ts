@@ -1,5 +1,5 @@
-import type { Network } from './network';
-import { refuse, requiredText } from './refusals';
+import type { Network } from '../network';
+import { refuse, requiredText } from '../refusals';
 
 /** Where a device with the older keys makes a company's key known. */
 export function keyRegistrationRoutes(network: Network): void {

@@ -1,9 +1,9 @@
 /** The keys to which the service seals what only one device may read. */
 import type { JsonRecord } from '#shared/values';
-import { sealTo } from './crypto';
-import type { Device } from './devices';
-import type { Network } from './network';
-import { refuse, requiredText } from './refusals';
+import { sealTo } from '../crypto';
+import type { Network } from '../network';
+import { refuse, requiredText } from '../refusals';
+import type { Device } from '../sign-in/devices';
 
 function encKeys(network: Network): Map<number, string> {
   return network.keep('network.encKeys', () => new Map<number, string>());

@@ -1,8 +1,8 @@
 /** Portal logins kept for a company's bank connections, and released sealed to one device. */
 import { HOUR_MS, MINUTE_MS } from '#shared/days';
-import { sealFor } from './enc-keys';
-import type { CompanyCall, Network } from './network';
-import { refuse, requiredText } from './refusals';
+import { sealFor } from '../keys/enc-keys';
+import type { CompanyCall, Network } from '../network';
+import { refuse, requiredText } from '../refusals';
 
 const PROOF_LIFE_MS = 10 * MINUTE_MS;
 const MAX_RELEASES_PER_HOUR = 10;

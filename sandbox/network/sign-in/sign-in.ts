@@ -2,12 +2,12 @@
 import { ANSWER_CODES } from '#shared/answer-codes';
 import { MINUTE_MS } from '#shared/days';
 import type { JsonRecord } from '#shared/values';
+import { randomToken } from '../crypto';
+import type { Person } from '../directory';
+import type { Network } from '../network';
+import { refuse, requiredText } from '../refusals';
 import { maskedAddress } from './codes';
-import { randomToken } from './crypto';
 import { type DeviceClaim, readDeviceClaim, requireDeviceProof } from './devices';
-import type { Person } from './directory';
-import type { Network } from './network';
-import { refuse, requiredText } from './refusals';
 
 const CHALLENGE_LIFE_MS = 10 * MINUTE_MS;
 const MAX_WRONG_CODES = 5;

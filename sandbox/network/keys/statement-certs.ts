@@ -2,8 +2,8 @@
 import { createPublicKey, generateKeyPairSync, sign } from 'node:crypto';
 import { DAY_MS } from '#shared/days';
 import { text } from '#shared/values';
-import type { Network } from './network';
-import { refuse, requiredText } from './refusals';
+import type { Network } from '../network';
+import { refuse, requiredText } from '../refusals';
 
 const CERTIFICATE_LIFE_MS = 30 * DAY_MS;
 

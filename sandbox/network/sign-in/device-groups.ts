@@ -4,10 +4,10 @@ import { SECOND_MS } from '#shared/days';
 import { APP_FLAVORS } from '#shared/edition';
 import { LABELS } from '#shared/labels';
 import { isOneOf } from '#shared/values';
-import { isSignedBy } from './crypto';
+import { isSignedBy } from '../crypto';
+import type { Network } from '../network';
+import { refuse, requiredText } from '../refusals';
 import { type Device, readDeviceClaim } from './devices';
-import type { Network } from './network';
-import { refuse, requiredText } from './refusals';
 
 const PROOF_TOLERANCE_SECONDS = 300;
 

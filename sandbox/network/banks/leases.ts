@@ -4,11 +4,11 @@ import { randomUUID } from 'node:crypto';
 import { MINUTE_MS } from '#shared/days';
 import { syncType } from '#shared/log-types';
 import { type JsonRecord, record, text } from '#shared/values';
-import { hashHex } from './crypto';
-import type { Company } from './directory';
-import { REFUSALS } from './log/accept';
-import type { CompanyCall, Network } from './network';
-import { refuse, requiredText } from './refusals';
+import { hashHex } from '../crypto';
+import type { Company } from '../directory';
+import { REFUSALS } from '../log/accept';
+import type { CompanyCall, Network } from '../network';
+import { refuse, requiredText } from '../refusals';
 
 const SILENCE_MS = 30 * MINUTE_MS;
 

@@ -2,8 +2,8 @@
 import { randomBytes } from 'node:crypto';
 import { MINUTE_MS } from '#shared/days';
 import type { JsonRecord } from '#shared/values';
-import type { Network, PersonCall } from './network';
-import { refuse, requiredText } from './refusals';
+import type { Network, PersonCall } from '../network';
+import { refuse, requiredText } from '../refusals';
 
 const ASK_LIFE_MS = 10 * MINUTE_MS;
 const SECRET_FIELDS = ['private_key_pem', 'refresh_token', 'api_token', 'sca_private_key_pem'];

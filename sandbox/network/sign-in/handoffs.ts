@@ -3,10 +3,10 @@ import { NETWORK_URL } from '#shared/addresses';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { escapeHtml } from '#shared/text';
 import { isOneOf, text } from '#shared/values';
-import { randomToken } from './crypto';
+import { randomToken } from '../crypto';
+import type { Call, Network, PersonCall } from '../network';
+import { refuse } from '../refusals';
 import { type DeviceClaim, readDeviceClaim, requireDeviceProof } from './devices';
-import type { Call, Network, PersonCall } from './network';
-import { refuse } from './refusals';
 import { passThroughAnswer } from './session';
 
 const QR_LIFE_MS = 2 * MINUTE_MS;

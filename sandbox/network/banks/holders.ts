@@ -2,9 +2,9 @@
 import { SUPPORT_EMAIL } from '#shared/addresses';
 import { isConnectionUid } from '#shared/connection-uid';
 import { isOneOf, type JsonRecord, text, texts } from '#shared/values';
-import type { BankConnection, Company } from './directory';
-import type { Network } from './network';
-import { refuse, requiredText } from './refusals';
+import type { BankConnection, Company } from '../directory';
+import type { Network } from '../network';
+import { refuse, requiredText } from '../refusals';
 
 const FINDINGS = {
   match: { verdict: 'match', decision: 'accept', standing: 'match', assurance: 'name', basis: ['name'] },

@@ -2,11 +2,11 @@
 import { ANSWER_CODES } from '#shared/answer-codes';
 import { MINUTE_MS } from '#shared/days';
 import { text } from '#shared/values';
+import { randomToken } from '../crypto';
+import type { Network } from '../network';
+import { refuse, requiredText } from '../refusals';
 import { maskedAddress } from './codes';
-import { randomToken } from './crypto';
 import { type DeviceClaim, readDeviceClaim, requireDeviceProof } from './devices';
-import type { Network } from './network';
-import { refuse, requiredText } from './refusals';
 
 const SIGN_UP_LIFE_MS = 10 * MINUTE_MS;
 const PASSWORD_MIN = 10;

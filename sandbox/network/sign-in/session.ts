@@ -3,10 +3,10 @@ import { ANSWER_CODES } from '#shared/answer-codes';
 import { MINUTE_MS } from '#shared/days';
 import { REGISTRY_SHA256, REGISTRY_VERSION } from '#shared/log-types';
 import type { JsonRecord } from '#shared/values';
+import { personAnswer } from '../directory';
+import type { Grant, Network, PersonCall } from '../network';
+import { refuse } from '../refusals';
 import { passThroughEnd } from './devices';
-import { personAnswer } from './directory';
-import type { Grant, Network, PersonCall } from './network';
-import { refuse } from './refusals';
 
 const MAX_WRONG_CODES = 5;
 const WRONG_CODE_MEMORY_MS = 10 * MINUTE_MS;

@@ -4,10 +4,10 @@ import { ANSWER_CODES } from '#shared/answer-codes';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { LABELS } from '#shared/labels';
 import { text } from '#shared/values';
-import { hashHex, isSignedBy } from './crypto';
-import type { Device, SignedRequest } from './devices';
-import type { Person } from './directory';
-import { refuse } from './refusals';
+import { hashHex, isSignedBy } from '../crypto';
+import type { Person } from '../directory';
+import { refuse } from '../refusals';
+import type { Device, SignedRequest } from '../sign-in/devices';
 
 export const INGEST_KEY = 'sandbox-ingest-key';
 const CLOCK_TOLERANCE_MS = 5 * MINUTE_MS;

@@ -2,10 +2,10 @@
 import { createPrivateKey, X509Certificate } from 'node:crypto';
 import { getOrCreate } from '#shared/collections';
 import type { JsonRecord } from '#shared/values';
-import { hashHex } from './crypto';
+import { hashHex } from '../crypto';
+import type { Network } from '../network';
+import { refuse, requiredText } from '../refusals';
 import { sealFor } from './enc-keys';
-import type { Network } from './network';
-import { refuse, requiredText } from './refusals';
 
 export interface SetupKey {
   kind: 'claude' | 'revolut' | 'wise';

@@ -4,9 +4,9 @@ import { ANSWER_CODES } from '#shared/answer-codes';
 import { DAY_MS, HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
 import { LABELS } from '#shared/labels';
 import type { JsonRecord } from '#shared/values';
-import { hashHex, isSignedBy, randomToken } from './crypto';
-import { type Person, personAnswer } from './directory';
-import { refuse, requiredText } from './refusals';
+import { hashHex, isSignedBy, randomToken } from '../crypto';
+import { type Person, personAnswer } from '../directory';
+import { refuse, requiredText } from '../refusals';
 
 const TOKEN_LIFE_MS = 365 * DAY_MS;
 /** Requests that were under way when a renewed token was first used must still pass. */
