@@ -4,17 +4,18 @@ import { expensesOf, spentOn } from '#core/cash/book/spent';
 import { documentsOfFiles } from '#core/documents/consolidate/identity';
 import { isWagesPaper } from '#core/documents/rights';
 import { type DocumentRow, documentRow } from '#core/documents/rows';
-import { orderOf, suppliersOf } from '#core/provisioning/store/records';
+import { orderOf } from '#core/provisioning/store/records';
+import { supplierReader } from '#core/provisioning/supplier-names';
 import { primaryOf } from '#core/store/companies';
 import { shaOfDocQzid } from '#shared/doc-qzid';
 import { fromMinor } from '#shared/money';
 import { isKeyOf, parseJson, record, text } from '#shared/values';
-import { billsOfDocuments, billsPaidOutside, isBillPaid } from '../bills/filing/papers';
-import type { Wanted } from './owed';
-import type { EarlierPayment } from './payment';
-import { isSameSum } from './same-invoice';
+import { billsOfDocuments, billsPaidOutside, isBillPaid } from '../../bills/filing/papers';
+import type { Wanted } from '../owed';
+import type { EarlierPayment } from '../payment';
+import { isSameSum } from '../same-invoice';
+import { type Sent, sentFor } from '../sent';
 import { isOfAnother } from './to-payee';
-import { type Sent, sentFor } from './unexplained';
 
 /** How an export says that an invoice was paid without a transfer. */
 const PAID_WITH = { cash: 'in cash', own: 'with somebody’s own money', card: 'by card' };
@@ -55,20 +56,14 @@ export function paperNamed(mcId: number, qzid: string | null): DocumentRow | nul
   return paper ? documentRow(paper.id) : null;
 }
 
-/** Who got the cash that paid an order. */
-function supplierOf(mcId: number, order: string | null): string | null {
-  const body = order ? orderOf(mcId, order)?.body : null;
-  const supplier = body?.supplier && suppliersOf(mcId).find(({ qzid }) => qzid === body.supplier);
-  return supplier ? supplier.body.name : (body?.supplier_name ?? null);
-}
-
 /** What was spent in cash of the very sum. Its slip or order tells who got it. The slip may be of the same purchase as the invoice. */
 export function spentInCash(owed: Wanted): Sent[] {
   return expensesOf(primaryOf(owed.mcId)).flatMap((move) => {
     const spent = ofMove(move);
     if (!isSameSum(owed, spent)) return [];
     const paper = paperNamed(owed.mcId, move.doc);
-    const beneficiaryName = paper?.vendor_name ?? supplierOf(owed.mcId, move.order);
+    const order = move.order ? orderOf(owed.mcId, move.order) : null;
+    const beneficiaryName = paper?.vendor_name ?? (order && supplierReader(owed.mcId)(order.body));
     const says = { ...spent, beneficiaryName, reference: move.what };
     const copy = owed.copies.find(({ id }) => id === paper?.id);
     const left = paper && isOfAnother(paper.document_type, owed.paperType) ? 0 : spent.amount;

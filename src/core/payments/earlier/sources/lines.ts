@@ -1,13 +1,13 @@
 /** The banks' lines that are for what is to be paid now, or may be, and that none of the app's own payments has made. */
 import { matchedPayments } from '#core/payroll/sent';
-import { mayBeAtBank } from '../records';
-import { type BankIds, type LedgerPayment, matchedTo, withoutOwn } from './ledger';
-import type { Wanted } from './owed';
+import { mayBeAtBank } from '../../records';
+import { type BankIds, type LedgerPayment, matchedTo, withoutOwn } from '../ledger';
+import type { Wanted } from '../owed';
+import { ofLedger } from '../payment';
+import { isSameSum } from '../same-invoice';
+import { isSurelyFor, type Sent, sentFor } from '../sent';
 import { isLive, isUndone, type Recorded } from './own-payments';
-import { ofLedger } from './payment';
-import { isSameSum } from './same-invoice';
 import { payingOf, type sentTo, wentTo } from './to-payee';
-import { isSurelyFor, type Sent, sentFor } from './unexplained';
 
 function atBankOf(logged: readonly Sent[]): BankIds[] {
   return logged.flatMap(({ atBank }) => atBank ?? []);
@@ -49,7 +49,7 @@ export function alikeLines(
     const { says, left, amount, copy, txn } = { copy: undefined, ...line };
     const isDoubtful = copy !== undefined || left < amount || !isSameSum(owed, says);
     // What a card paid at the till was bought there.
-    const sent = { ...line, ...ofLedger(line), isDoubtful, ...(txn.cardLast4 && { mayBePart: false }) };
+    const sent = { ...line, ...ofLedger(line), isDoubtful, ...(txn.cardLast4 && { isNoPart: true }) };
     return sentFor(owed, sent, wentTo(owed, line));
   });
 }

@@ -8,9 +8,9 @@ import { NEVER_PAID } from '#shared/document-kinds';
 import { joinPresent } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { isOneOf, text } from '#shared/values';
-import { asPayment, COLUMNS, hasStayed, type LedgerPayment, type LedgerRow, linesWhere, OF_SUM } from './ledger';
-import { restToPay } from './rest';
-import { isLikelyPayee, type Paying, payeeAccountOf } from './same-invoice';
+import { asPayment, COLUMNS, hasStayed, type LedgerPayment, type LedgerRow, linesWhere, OF_SUM } from '../ledger';
+import { restToPay } from '../rest';
+import { isLikelyPayee, type Paying, payeeAccountOf } from '../same-invoice';
 
 type PaperType = string | null | undefined;
 

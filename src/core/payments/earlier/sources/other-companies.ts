@@ -1,5 +1,6 @@
 /** What the person's other companies have paid for the very invoice: it was sent to them as well, or paid from the wrong account. */
 import { areOneInvoice } from '#core/documents/consolidate/keys';
+import { namesNumber } from '#core/documents/invoice-numbers';
 import { type DocumentRow, documentRow } from '#core/documents/rows';
 import { mayRead } from '#core/identity/access';
 import { companyNameOf, lite, primaryOf, scopeIds } from '#core/store/companies';
@@ -7,13 +8,12 @@ import { sql } from '#core/store/db';
 import { unique, uniqueBy } from '#shared/collections';
 import { joinPresent } from '#shared/text';
 import { text } from '#shared/values';
-import { paidForDocuments } from './find';
-import { OF_SUM, paymentsWhere } from './ledger';
-import type { Owed } from './owed';
-import { type EarlierPayment, ofLedger } from './payment';
-import { namesNumber } from './same-invoice';
+import { paidForDocuments } from '../find';
+import { OF_SUM, paymentsWhere } from '../ledger';
+import type { Owed } from '../owed';
+import { type EarlierPayment, ofLedger } from '../payment';
+import { toldSince } from '../sent';
 import { payingOf, wentTo } from './to-payee';
-import { toldSince } from './unexplained';
 import { otherwisePaid } from './without-transfer';
 
 export function paidByOthers(owed: Owed): EarlierPayment[] {

@@ -4,16 +4,16 @@ import { primaryOf, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { untilWritten } from '#core/store/until-written';
 import { compareText, joinPresent } from '#shared/text';
-import { matchedTo } from './ledger';
-import type { Wanted } from './owed';
+import { matchedTo } from '../ledger';
+import type { Wanted } from '../owed';
+import type { EarlierPayment } from '../payment';
+import { restOf } from '../rest';
+import { isLikelyPayee, isSameSum, type Paying } from '../same-invoice';
+import { type Sent, toldSince } from '../sent';
 import { isLive, type Recorded } from './own-payments';
-import type { EarlierPayment } from './payment';
-import { restOf } from './rest';
-import { isLikelyPayee, isSameSum, type Paying } from './same-invoice';
 import { isRefunded } from './to-payee';
-import { type Sent, toldSince } from './unexplained';
 
-interface Credit extends Paying {
+export interface Credit extends Paying {
   /** Of its document. */
   id: number;
   day: string | null;
@@ -78,23 +78,28 @@ function paidLessBy(mcId: number, credit: Credit): number[] {
   return paidLess.sort((one, other) => compareText(one.moment, other.moment)).map(({ id }) => id);
 }
 
+/** The payee's open credit notes by which no invoice was paid less. Which of several equal ones was taken off, nobody can tell. */
+function creditsLeft(mcId: number, payee: Paying): OpenCredit[] {
+  const bySum = Map.groupBy(openCredits(mcId, payee), ({ amount }) => amount);
+  return [...bySum.values()].flatMap((alike) => alike.slice(alike[0] ? paidLessBy(mcId, alike[0]).length : 0));
+}
+
+/** Whether what is to be paid is less than its paper by just that. A bill may have been lowered, which its document does not tell. */
+function isTakenOffNow(owed: Wanted, { amount }: Credit): boolean {
+  const before = { ...owed, amount: owed.amount + amount };
+  return [owed.whole, owed.document?.total].some((total) => total && isSameSum({ ...owed, amount: total }, before));
+}
+
 /** What the payee has credited is told like money that they hold, unless it is just what was or is taken off. */
 export function creditedBy(owed: Wanted, own: readonly Recorded[]): Sent[] {
-  // A bill may have been lowered by it, which its document does not tell.
-  const totals = [owed.whole, owed.document?.total];
-  const isTakenOffNow = ({ amount }: Credit) =>
-    totals.some((total) => total && isSameSum({ ...owed, amount: total }, { ...owed, amount: owed.amount + amount }));
-  const credits = owed.isPay ? [] : openCredits(owed.mcId, owed);
-  const open = [...Map.groupBy(credits, ({ amount }) => amount).values()].flatMap((alike) =>
-    alike.slice(alike[0] ? paidLessBy(owed.mcId, alike[0]).length : 0),
-  );
+  if (owed.isPay) return [];
   // Whoever has begun to pay an invoice since it came was told of it, if it could be taken off that.
   const begun = own.filter((row) => isLive(row) && row.sent.left === 0 && !row.sent.isElsewhere);
   const wasTold = ({ amount, arrived }: OpenCredit) =>
     begun.some((row) => row.created_at >= arrived && (amount > owed.whole || amount <= row.amount));
-  return open
-    .filter((credit) => !isTakenOffNow(credit))
-    .map((credit) => ({ ...ofCredit(credit), says: credit, left: credit.amount, mayBePart: !wasTold(credit) }));
+  return creditsLeft(owed.mcId, owed)
+    .filter((credit) => !isTakenOffNow(owed, credit))
+    .map((credit) => ({ ...ofCredit(credit), says: credit, left: credit.amount, isNoPart: wasTold(credit) }));
 }
 
 /**

@@ -1,16 +1,17 @@
 /** The app's own payments that are for what is to be paid now, or may be. */
+import { namesSibling } from '#core/documents/invoice-numbers';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { requestNamedIn } from '#shared/payment-requests/reference';
 import { text } from '#shared/values';
-import { declinedAt } from '../approval/decisions';
-import { type PaymentRow, wasReturned } from '../records';
-import { bankIdsOf } from './ledger';
-import type { Wanted } from './owed';
-import { ofRow } from './payment';
-import { isLikelyPayee, isSameSum, namesSibling } from './same-invoice';
+import { declinedAt } from '../../approval/decisions';
+import { type PaymentRow, wasReturned } from '../../records';
+import { bankIdsOf } from '../ledger';
+import type { Wanted } from '../owed';
+import { ofRow } from '../payment';
+import { isLikelyPayee, isSameSum } from '../same-invoice';
+import { isSurelyFor, type Sent, sentFor } from '../sent';
 import { isOfAnother, PAPER_TYPE, type sentTo } from './to-payee';
-import { isSurelyFor, type Sent, sentFor } from './unexplained';
 
 export const isCancelled = ({ status }: PaymentRow) => status === 'cancelled';
 export const isDeclined = (row: PaymentRow) => declinedAt(row) !== null;
@@ -35,6 +36,20 @@ interface OwnRow extends PaymentRow {
   leastPay: number | null;
 }
 
+/**
+ * Whether another paper accounts for the payment: one of another purchase, or a bill that may not be in Records yet. A payment
+ * request has no paper, and may be of the same purchase as an invoice.
+ */
+function isAccountedFor(row: OwnRow, owed: Wanted): boolean {
+  // What is less than anybody's pay is the payroll company's fee.
+  const isFee = row.leastPay !== null && row.currency === owed.currency && owed.whole < row.leastPay;
+  if (isFee) return true;
+  const isRequest = Boolean(owed.invoiceNumber) && requestNamedIn(row.reference) !== null;
+  const isOther = !isSameSum(owed, row) || namesSibling(text(row.reference), owed.invoiceNumber);
+  const isBilled = row.bill_id !== null && isOther && !isRequest;
+  return (row.paper !== null || isBilled) && isOfAnother(row.paperType, owed.paperType);
+}
+
 /** All of the app's own payments that may be for it, but the one that is to pay it now. `lines` tell what they were matched to. */
 export function recordedFor(owed: Wanted, lines: ReturnType<typeof sentTo>): Recorded[] {
   const leftOfLine = new Map(
@@ -50,28 +65,23 @@ export function recordedFor(owed: Wanted, lines: ReturnType<typeof sentTo>): Rec
      WHERE ${scope.sql} AND payment.idempotency_key IS NOT ? ORDER BY payment.created_at, payment.id`,
   ).all(...scope.args, key);
   return rows.flatMap((row) => {
-    const isForIt =
-      (sourceInvoiceId !== null && row.source_invoice_id === sourceInvoiceId) ||
-      (billId !== null && row.bill_id === billId);
-    const { amount, beneficiary_name: beneficiaryName, beneficiary_iban: beneficiaryIban, to_account: toAccount } = row;
+    const { beneficiary_name: beneficiaryName, beneficiary_iban: beneficiaryIban, to_account: toAccount } = row;
     // A bill's order carries the number of its invoice.
     const invoiceNumber = row.invoiceNumber ?? (row.bill_id && row.reference);
     const says = { ...row, beneficiaryName, beneficiaryIban, toAccount, invoiceNumber };
-    const copy = owed.copies.find(({ id }) => id === row.source_invoice_id);
-    // A bill may not be in Records yet. A request has no paper, and may be of the same purchase as an invoice.
-    const isRequest = Boolean(owed.invoiceNumber) && requestNamedIn(row.reference) !== null;
-    const isOther = !isSameSum(owed, row) || namesSibling(text(row.reference), owed.invoiceNumber);
-    const isBilled = row.bill_id !== null && isOther && !isRequest;
-    // What is less than anybody's pay is the payroll company's fee.
-    const isFee = row.leastPay !== null && row.currency === owed.currency && owed.whole < row.leastPay;
-    const isAccounted = isFee || ((row.paper !== null || isBilled) && isOfAnother(row.paperType, owed.paperType));
-    const [matched = amount] = bankIdsOf(row).flatMap((id) => leftOfLine.get(id) ?? []);
-    const left = isAccounted ? 0 : matched;
-    // Another paper may be a copy, or the next bill under a contract's number.
-    const isDoubtful = (sourceInvoiceId !== null && row.paper !== null) || (billId !== null && row.bill_id !== null);
-    const isTheirs = isForIt || isLikelyPayee(owed, says);
-    return sentFor(owed, { ...ofRow(row), says, left, copy, isDoubtful }, isTheirs).map((sent) => {
-      return { ...row, isForIt, isSure: isForIt || isSurelyFor(owed, sent), sent };
+    const [matched = row.amount] = bankIdsOf(row).flatMap((id) => leftOfLine.get(id) ?? []);
+    const isOfPaper = sourceInvoiceId !== null && row.source_invoice_id === sourceInvoiceId;
+    const isForIt = isOfPaper || (billId !== null && row.bill_id === billId);
+    const sent: Sent = {
+      ...ofRow(row),
+      says,
+      left: isAccountedFor(row, owed) ? 0 : matched,
+      copy: owed.copies.find(({ id }) => id === row.source_invoice_id),
+      // Another paper may be a copy, or the next bill under a contract's number.
+      isDoubtful: (sourceInvoiceId !== null && row.paper !== null) || (billId !== null && row.bill_id !== null),
+    };
+    return sentFor(owed, sent, isForIt || isLikelyPayee(owed, says)).map((each) => {
+      return { ...row, isForIt, isSure: isForIt || isSurelyFor(owed, each), sent: each };
     });
   });
 }
