@@ -36,7 +36,7 @@ async function signAndPay({ page }: AppWindow, amount: string): Promise<void> {
   await press(page, 'Done');
 }
 
-test('the whole road, from signing in to seeing all of it on another computer', async ({
+test('what four people do in a day, from the first sign-in on, is all there on another computer', async ({
   openDemo,
   launch,
   sandbox,
