@@ -9,7 +9,7 @@ keepDayOfTheChecks();
  * The journeys across several computers, and the files whose journeys share an app. They start first, or the run would
  * end with one of them alone.
  */
-const LONG = '**/{road,one-truth,account,payments,sync,cash,charts,kit,screen-kit}.spec.ts';
+const LONG = '**/{office-day,one-truth,account,payments,sync,cash,charts,kit,screen-kit}.spec.ts';
 
 export default defineConfig({
   testDir: 'e2e',

@@ -6,7 +6,7 @@ import { refreshAllQzids } from '#core/ledger/program-id-pass';
 import { getStored, getStoredCompany } from '#core/ledger/transaction-lists';
 import { storedData, upsertTransactions } from '#core/ledger/transactions';
 import { saveWalletAccounts } from '#core/ledger/wallets';
-import { pendingCount } from '#core/sharing/outbox';
+import { pendingCount } from '#core/sharing/outbox/rows';
 import { sql } from '#core/store/db';
 import { installBankHooks } from '#core/sync/bank-entries';
 import type { BankTransaction } from '#shared/bank-records';

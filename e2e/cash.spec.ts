@@ -7,7 +7,7 @@ import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';
 import { openBudget } from '#testing/window/budget';
 import { openAtmYear, openCash } from '#testing/window/cash';
-import { button, listRow, press, told } from '#testing/window/controls';
+import { listRow, press, told } from '#testing/window/controls';
 import { openTab } from '#testing/window/demo';
 import { confirmAmount, enterBankCode } from '#testing/window/payments';
 import { billAside } from '#testing/window/to-pay';
@@ -132,13 +132,8 @@ test('one request is cancelled, and the next is drafted offline, sent and paid b
   await openCash(manager);
   await told(page, /^Cash as read .* Sends when online · 1 queued\.$/);
   manager.setUnplugged(false);
-  // The page may read by itself at any moment, and the button is then gone.
-  await expect(async () => {
-    await button(page, 'Read again').evaluateAll((found) => {
-      for (const again of found) if (again instanceof HTMLElement) again.click();
-    });
-    await expect(page.getByText(/^Cash as read/)).toHaveCount(0, { timeout: 10_000 });
-  }).toPass();
+  // The draft is sent, and the page reads by itself.
+  await expect(page.getByText(/^Cash as read/)).toHaveCount(0);
   expect(requests()).toHaveLength(known + 1);
   expect(manager.sandbox.requests(/^POST .*\/budget\/cashcalls$/)).toHaveLength(1);
 

@@ -44,8 +44,12 @@ test('an invoice by hand is drafted once, sent, and paid in part', async ({ open
   // A glance at another kind loses nothing.
   await page.getByRole('button', { name: /^From bills/ }).click();
   await told(page, 'One line per bill, with its VAT and reference');
-  await page.getByRole('button', { name: /^By hand/ }).click();
-  // Nor does a look at another tab, as for the UID of a client.
+  // Nor does cancelling that one.
+  await press(page, 'Cancel');
+  await press(page, 'New invoice');
+  await expect(page.getByLabel('Name')).toHaveValue('Tender hours');
+  // Nor does a look at the other invoices, or at another tab, as for the UID of a client.
+  await press(page, '‹ Invoices');
   const tabs = page.getByRole('group', { name: /^Tabs of / });
   await tabs.getByRole('button', { name: 'Records' }).click();
   await heading(page, 'Records');

@@ -39,6 +39,12 @@ test('a payment is typed back and authorised, and one in doubt is finished from 
   await page.keyboard.press('Escape');
   await expect(sheet.getByLabel('Reference')).toHaveValue('Audit fee');
 
+  // What stands in the way is said before anybody types the amount back.
+  await sheet.getByLabel('Currency').fill('USD');
+  await press(page, 'Sign & pay');
+  await expect(sheet.getByText(/^This payment is in USD, and its account in EUR/)).toBeVisible();
+  await sheet.getByLabel('Currency').fill('EUR');
+
   // A corrected IBAN does not keep the hidden BIC of the one before it.
   await sheet.getByLabel('Beneficiary IBAN').fill(FRENCH_IBAN);
   await page.keyboard.press('Tab');
@@ -48,6 +54,8 @@ test('a payment is typed back and authorised, and one in doubt is finished from 
   await confirmAmount(page, '1,50');
   await enterBankCode(page, '000001');
   await expect(sheet.getByText(/^Verification failed: /)).toBeVisible();
+  await page.locator('.toast').click();
+  await expect(page.locator('.toast')).toHaveCount(0);
   await expect(sheet.getByLabel('Beneficiary IBAN')).toBeDisabled();
   await press(page, 'Sign & pay');
   await enterBankCode(page);

@@ -17,7 +17,7 @@ async function openOrder(app: AppWindow, mcId: number, isWanted: (order: OrderLi
 test('a captain lightens an order over plan and approves it with money from another line', async ({ openDemo }) => {
   const { app, mcId } = await openDemo({ as: 'captain', blank: true });
   const { page } = app;
-  await openOrder(app, mcId, (order) => order.for?.label === 'The owner’s cellar');
+  const order = await openOrder(app, mcId, ({ for: purpose }) => purpose?.label === 'The owner’s cellar');
   await expect(page.getByText(/^Over plan · Takes Bar, wine & spirits to \d+%/)).toBeVisible();
   const badge = page.getByRole('img', { name: /waiting for you$/ });
   await expect(badge).toBeVisible();
@@ -42,6 +42,10 @@ test('a captain lightens an order over plan and approves it with money from anot
   await expect(badge).toBeHidden();
   await expect(page.getByText('Lines · 2')).toBeVisible();
   await expect(page.getByText(/^Approved by you with the move over plan/)).toBeVisible();
+  // It asks for what the lighter order is over by.
+  const approved = await app.bridge.provOrder(mcId, order);
+  const over_by_minor = approved?.moves_asked[0]?.amount_minor;
+  expect(approved?.answer.order.check).toMatchObject({ over_by_minor });
 });
 
 test('money that was moved to a line before covers no further order over plan', async ({ openDemo }) => {

@@ -153,6 +153,17 @@ test('an allergy shows on the sheets and on the order at once', async ({ openDem
   await expect(warning).toContainText('Line 1 has fish: Guest 5 has a severe fish allergy.');
   await warning.getByRole('button', { name: 'Change the order' }).click();
   await expect(page.getByText('Lines · 1')).toBeVisible();
+
+  // The sheets were made into an order before. What was to be sent once approved still is.
+  await expect(page.getByRole('heading', { name: 'Edit Draft' })).toBeVisible();
+  await page.getByRole('radio', { name: 'Preferences' }).click();
+  await page.getByRole('button', { name: /^Build it from/ }).click();
+  await page.getByRole('button', { name: 'Build the new order' }).click();
+  const again = page.getByRole('dialog', { name: 'Order for these guests again?' });
+  await expect(again).toContainText('was built from their sheets already');
+  await again.getByRole('button', { name: 'Build another' }).click();
+  await expect(page.getByRole('heading', { name: /^Edit AUR/ })).toBeVisible();
+  await expect(page.getByLabel('Send as soon as it is approved')).toBeChecked();
 });
 
 test('after a past charter’s close, the sheets are those of a trip ahead', async ({ openDemo }) => {

@@ -2,6 +2,10 @@ import { expect } from '@playwright/test';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import { DEMO_WISE_TOKEN } from '#sandbox/demo/wise';
 import { test } from '#testing/window';
+import { press } from '#testing/window/controls';
+import { openTab } from '#testing/window/demo';
+import { confirmAmount } from '#testing/window/payments';
+import { openBill } from '#testing/window/to-pay';
 
 test('the consent window authorises Revolut through the relay, and the demo has a second bank', async ({
   openDemo,
@@ -35,17 +39,40 @@ test('the consent window authorises Revolut through the relay, and the demo has 
   expect(sandbox.requests('/auth/token').at(-1)?.isRelayed).toBe(true);
 });
 
-test('a bank that the company’s keys have connected is read when somebody first looks at it', async ({ openDemo }) => {
+test('a bank that the company’s keys have connected is read when looked at, and shows where a payment waits in it', async ({
+  openDemo,
+}) => {
   const { app } = await openDemo({
     tab: 'bank',
     prepare({ network, wise }) {
       const { uid, name } = DEMO_COMPANIES.aurelia;
       const connection = { connection_uid: `bc_${'b'.repeat(24)}`, bank_kind: 'wise' };
-      const value = { api_token: DEMO_WISE_TOKEN, profile_id: wise.profile(name).state.id };
+      const profile_id = wise.profile(name).state.id;
+      const value = { api_token: DEMO_WISE_TOKEN, profile_id, payments: 'bank_app' };
       network.directory.company(uid).bankConnections.push({ ...connection, status: 'active', is_legacy_alias: false });
       network.setupKeys.of(uid).push({ kind: 'wise', connection_uid: connection.connection_uid, value });
     },
   });
   await app.page.locator('#tc-main').getByText('Wise', { exact: true }).first().click();
   await expect(app.page.locator('#tc-main')).toContainText('€1,500.00');
+
+  const { page } = app;
+  await openTab(app, { tab: 'topay' });
+  const bill = await openBill(page, 'KM-5121');
+  await press(bill, 'Pay €251.40…');
+  const accounts = page.getByLabel('Pay from');
+  await accounts.selectOption(await accounts.locator('option', { hasText: 'Wise' }).getAttribute('value'));
+  await press(page, 'Pay €251.40 with Touch ID');
+  await press(page, 'Prepare in Wise Business');
+  await confirmAmount(page, '251.40');
+  await press(page, 'Done');
+  await press(bill, 'Open the payment');
+  await expect(page.locator('.pay-row', { hasText: 'KM-5121' })).toContainText('Waiting in Wise Business');
+
+  await openTab(app, { tab: 'bank' });
+  await press(page, 'Wise Business — actions');
+  await page.getByRole('menuitem', { name: 'Disconnect…' }).click();
+  await expect(page.getByRole('dialog')).toContainText(
+    '1 payment waits at Wise Business and can still be released there.',
+  );
 });

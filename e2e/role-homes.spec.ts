@@ -3,11 +3,50 @@ import { MATE } from '#testing/fixtures/payroll';
 import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';
 import { button, press, toast } from '#testing/window/controls';
-import { companyId, openTab, signInToDemo } from '#testing/window/demo';
+import { companyId, openTab, shellBooted, signInToDemo } from '#testing/window/demo';
 import { confirmAmount, enterBankCode, paymentSheet } from '#testing/window/payments';
 import { withoutBudget } from '#testing/window/to-pay';
 
 const card = (page: Page, name: string) => page.getByRole('region', { name, exact: true });
+
+test('a person leaves their home for the overview and comes back, and learns what is new', async ({ openDemo }) => {
+  const { app } = await openDemo({ as: 'captain', company: null });
+  const { page } = app;
+  const home = page.getByRole('heading', { level: 1, name: /^Today/ });
+  const refresh = page.getByRole('button', { name: 'Refresh everything' });
+  await expect(home).toBeVisible();
+  expect(await seriousAxeFindings(page)).toEqual([]);
+
+  app.sandbox.setOffline(true);
+  await refresh.click();
+  await expect(page.locator('.rh-meta')).toContainText('did not answer in full');
+  app.sandbox.setOffline(false);
+  await page.keyboard.press('ControlOrMeta+r');
+  await expect(page.locator('.rh-meta')).toContainText('updated just now');
+
+  const overview = page.getByRole('button', { name: 'Every company at a glance' });
+  await overview.evaluate((link) => link.scrollIntoView());
+  expect(await page.evaluate(() => window.scrollY)).toBe(0);
+  await overview.click();
+  await expect(page.locator('.overview-company').first()).toBeVisible();
+  await app.restart();
+  await shellBooted(app);
+  await app.page.getByRole('button', { name: 'Back to your home' }).click();
+  await expect(app.page.getByRole('heading', { level: 1, name: /^Today/ })).toBeVisible();
+  const since = app.page.getByRole('navigation', { name: 'Since you last looked' });
+  await expect(since).toBeVisible();
+
+  // Whoever else uses this Mac has not looked yet, though the page before is drawn for them once more.
+  const operator = app.page.getByText('Odile Ferrand · Operator');
+  await openTab(app);
+  await app.bridge.sessionSignOut({ removeData: true });
+  await signInToDemo(app, 'operator');
+  await expect(operator).toBeVisible();
+  await openTab(app, { company: null });
+  await expect(operator).toBeVisible();
+  await expect(app.page.getByText('Money in banks').first()).toBeVisible();
+  await expect(since).toBeHidden();
+});
 
 test('the owner approves from their home, and the operator sends it from theirs', async ({ openDemo }) => {
   const { app: desk } = await openDemo({ as: 'operator', company: null });
@@ -139,6 +178,11 @@ test('the accountant asks the operators, downloads what is complete and answers 
   await page.keyboard.press('Enter');
   await expect(question).toContainText('Thank you, that is enough for the month.');
   await expect(question.getByPlaceholder('Add to your question…')).toBeVisible();
+
+  // A budget that he only reads offers no figure to type.
+  await openTab(app, { company: 'holding', tab: 'budget' });
+  await expect(page.getByLabel(/^Annual budget for /).first()).not.toBeEditable();
+  await expect(button(page, 'Suggest from history')).toBeDisabled();
 });
 
 test('a new company’s home shows what is left to set up, and leads there', async ({ openDemo }) => {
@@ -160,6 +204,9 @@ test('a new company’s home shows what is left to set up, and leads there', asy
   await expect(card(app.page, 'Needs someone today')).toContainText('draft not started');
   await button(fleetSetup, 'Put away').click();
   await expect(fleetSetup).toBeHidden();
+  await signInToDemo(app, 'operator');
+  await openTab(app, { company: null });
+  await expect(card(app.page, 'Your day')).toBeVisible();
 });
 
 test('on a new computer a company that still arrives is not known yet, and the open page then fills', async ({

@@ -130,7 +130,7 @@ export const READS = words(`
   networkLedgerState networkStatus notesCounts notesList operatorKeyringQr operatorKeyringStatus overviewNeeds
   overviewSummary ownFundsList p3Fleet p3LockKnown p3Maint p3PickPhotos p3Priced p3Report p3ReportFile p3SetPreview
   payDirectoryResolve payDirectoryStatus paymentBeneficiaryLookup paymentDraftFromInvoice paymentEarlier paymentHasDecider
-  paymentInternalRecipientLookup paymentList paymentPickDocument paymentQuote paymentSources paymentUnreadBanks payreqAttachables
+  paymentInternalRecipientLookup paymentList paymentPickDocument paymentProblem paymentQuote paymentSources paymentUnreadBanks payreqAttachables
   payreqCan payreqDocument payreqGet payreqsList payreqTargets payrollContractsList payrollEmployeesList
   payrollItemsList payrollPreview payrollProvidersList payrollRulePacks payrollRunsList peopleMatrix provBillOrder
   provCashOrders provCount provCounterparties provExpected provImportPick provOrderBills provPeople provPlaces

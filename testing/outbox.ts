@@ -2,9 +2,9 @@
 import { generateKeyPairSync } from 'node:crypto';
 import { publicKeyB64 } from '#core/network/ed25519';
 import { entrySigner } from '#core/network/entry';
-import type { OutboxRow } from '#core/sharing/outbox';
 import { takeBatch } from '#core/sharing/outbox/batch';
 import { applyReceipts, type Receipt, type ReceiptSummary } from '#core/sharing/outbox/receipts';
+import type { OutboxRow } from '#core/sharing/outbox/rows';
 import { signRows } from '#core/sharing/outbox/signing';
 import { sql } from '#core/store/db';
 import { type JsonRecord, parseJson, record } from '#shared/values';

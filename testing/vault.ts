@@ -19,8 +19,8 @@ function moveContents(from: string, to: string): void {
 }
 
 /** The manager is signed in on each, and none holds anything yet. The test begins on A. */
-export async function startVaultDevices(env: Record<string, string> = {}) {
-  const core = await startSignedIn({ companies: ['aurelia'], env });
+export async function startVaultDevices() {
+  const core = await startSignedIn({ companies: ['aurelia'] });
   const shelf = temporaryFolder();
   closeDb();
   for (const other of ['B', 'C']) cpSync(core.userData, join(shelf, other), { recursive: true });

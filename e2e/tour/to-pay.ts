@@ -9,8 +9,8 @@ async function openBoard(app: AppWindow, bill: string): Promise<void> {
   await openBill(app.page, bill);
 }
 
-function billStop(name: string, bill: string, as?: DemoPersonName): Stop {
-  return { name, as, go: (app) => openBoard(app, bill) };
+function billStop(name: string, bill: string): Stop {
+  return { name, go: (app) => openBoard(app, bill) };
 }
 
 function sheetStop(name: string, bill: string, label: string | RegExp, as?: DemoPersonName): Stop {

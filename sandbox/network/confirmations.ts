@@ -3,11 +3,11 @@ import { MINUTE_MS } from '#shared/days';
 import { LABELS } from '#shared/labels';
 import { isRecord, type JsonRecord, text } from '#shared/values';
 import { hashHex, randomToken } from './crypto';
-import type { Device } from './devices';
 import type { Network, PersonCall } from './network';
 import { requireRecentProof } from './passkeys/recent-proof';
 import { isSignedByP256 } from './passkeys/webauthn';
 import { refuse, requiredText } from './refusals';
+import type { Device } from './sign-in/devices';
 
 const CONFIRMATION_LIFE_MS = 5 * MINUTE_MS;
 const ACT_FIELDS = ['company_uid', 'record_id', 'fp_v2', 'approval_record_id', 'decision'] as const;

@@ -4,7 +4,7 @@ import type { StandInContext } from '#sandbox/frame/stand-in';
 import { type Role, roleDefaults } from '#shared/abilities';
 import { unique } from '#shared/collections';
 import type { JsonRecord } from '#shared/values';
-import { newCode } from './codes';
+import { newCode } from './sign-in/codes';
 
 export interface Person {
   uid: string;

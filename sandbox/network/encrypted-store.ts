@@ -2,8 +2,8 @@
 import { ENCRYPTED_STORE_URL } from '#shared/addresses';
 import { LABELS } from '#shared/labels';
 import { parseJson, record } from '#shared/values';
-import { nextHolder } from './company-keys';
 import { hashHex } from './crypto';
+import { nextHolder } from './keys/company-keys';
 import type { Network } from './network';
 
 const PATH = `${new URL(ENCRYPTED_STORE_URL).pathname}/enc.php`;

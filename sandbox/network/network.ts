@@ -9,12 +9,12 @@ import { now } from '#shared/clock';
 import { SECOND_MS } from '#shared/days';
 import type { FeatureName } from '#shared/features';
 import { type JsonRecord, parseJson, record } from '#shared/values';
-import { Codes } from './codes';
-import { CompanyKeys, isSignedWithCompanyKey } from './company-keys';
-import { type Device, Devices, passThroughEnd, type SignedRequest } from './devices';
 import { type Company, Directory, type Membership, type Person } from './directory';
+import { CompanyKeys, isSignedWithCompanyKey } from './keys/company-keys';
 import { Logs } from './log/logs';
 import { refuse } from './refusals';
+import { Codes } from './sign-in/codes';
+import { type Device, Devices, passThroughEnd, type SignedRequest } from './sign-in/devices';
 
 type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
 

@@ -14,7 +14,7 @@ import { hashHex } from './crypto';
 import type { StoredBlobs } from './encrypted-store';
 import type { Network } from './network';
 import type { recordRoutes } from './records';
-import type { vaultRoutes } from './vault/routes';
+import type { Vaults } from './vault/routes';
 
 const SCRYPT = { N: 2 ** 15, r: 8, p: 1 };
 const KEY_BYTES = 32;
@@ -22,7 +22,7 @@ const KEY_BYTES = 32;
 const PKCS8_PREFIX = Buffer.from('302e020100300506032b657004220420', 'hex');
 
 interface Services {
-  vault: ReturnType<typeof vaultRoutes>;
+  vault: Vaults;
   records: ReturnType<typeof recordRoutes>;
   blobs: StoredBlobs;
 }

@@ -3,7 +3,7 @@
 import { getOrCreate, unique, uniqueBy } from '#shared/collections';
 import { LABELS } from '#shared/labels';
 import { type JsonRecord, records, text, textOrNull } from '#shared/values';
-import { nextHolder, requireIngestKey } from './company-keys';
+import { nextHolder, requireIngestKey } from './keys/company-keys';
 import type { Call, Network } from './network';
 import { refuse, requiredText } from './refusals';
 

@@ -5,7 +5,7 @@ import { docQzid } from '#shared/doc-qzid';
 import { type JsonRecord, record, text } from '#shared/values';
 import { bookCashReceipt } from './cash-book/spending';
 import type { Network } from './network';
-import type { vaultRoutes } from './vault/routes';
+import type { Vaults } from './vault/routes';
 
 const FILES_PATH = '/receipt-files';
 
@@ -16,7 +16,7 @@ interface ReceiptFile {
   mime: string;
 }
 
-export function phoneReceiptRoutes(network: Network, vault: ReturnType<typeof vaultRoutes>) {
+export function phoneReceiptRoutes(network: Network, vault: Vaults) {
   const files = network.keep('network.phoneReceipts', () => new Map<string, Uint8Array>());
   const redirects = new Map<string, string>();
 

@@ -445,18 +445,21 @@ test('a captain is shown none of the papers that payroll issues, and exports no 
     const request = statementRequest({ managedClientId: id, format: 'csv', transactions });
     core.host.answers.saveFile.push(savedTo);
     expect(await core.clock.run(bridge.exportHistory(request))).toMatchObject({ ok: true });
+    const links = (await bridge.docLinksForTransfer(id, 'wage')).map(({ doc }) => doc);
     return {
       listed: (await bridge.invoiceBriefs(id)).some((listed) => listed.id === invoiceId),
       opened: (await bridge.invoiceGet(invoiceId)) !== null,
-      linked: (await bridge.docLinksForTransfer(id, 'wage')).map(({ doc }) => doc.capabilityUrl !== null),
+      linked: links.map(({ capabilityUrl }) => capabilityUrl !== null),
+      // The page offers no "Unlink" that is refused.
+      closed: links.map(({ isClosed = false }) => isClosed),
       exported: readFileSync(savedTo, 'utf8').includes(hosted.capability_url),
     };
   };
-  expect(await shown()).toEqual({ listed: false, opened: false, linked: [false], exported: false });
+  expect(await shown()).toEqual({ listed: false, opened: false, linked: [false], closed: [true], exported: false });
   const error = expect.stringContaining('your role');
   expect(await bridge.invoiceOpenInQuickLook(invoiceId)).toEqual({ ok: false, error });
   db().exec(`UPDATE account_access SET abilities = '["txn.read", "docs.read", "payroll.read"]'`);
-  expect(await shown()).toEqual({ listed: true, opened: true, linked: [true], exported: true });
+  expect(await shown()).toEqual({ listed: true, opened: true, linked: [true], closed: [false], exported: true });
 });
 
 test('a captain opens no payslip by the copy that hangs on its payment, nor by the news of it', async () => {

@@ -28,8 +28,8 @@ export function appDisplayName(): string {
   return EDITION_NAMES[appFlavor()];
 }
 
-export function appBundleId(flavor: AppFlavor = appFlavor()): string {
-  return `${REVERSE_DOMAIN}.${flavor}`;
+export function appBundleId(): string {
+  return `${REVERSE_DOMAIN}.${appFlavor()}`;
 }
 
 /** The version of these sources, which a host reports as the app's. The core asks its host. */

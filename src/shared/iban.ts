@@ -30,6 +30,13 @@ export function hasIbanShape(compact: string): boolean {
   return /^[A-Z]{2}\d{2}[A-Z0-9]{10,30}$/.test(compact);
 }
 
+export const MISTYPED_IBAN = 'The IBAN is mistyped: its check digits do not match.';
+
+/** False for an account number that is no IBAN. */
+export function isMistypedIban(compact: string): boolean {
+  return hasIbanShape(compact) && !hasIbanChecksum(compact);
+}
+
 /** Enough of an account for its holder to recognise it. Null when there is none. */
 export function maskIban(iban: string | null | undefined): string | null {
   const compact = (iban ?? '').replace(/\s/g, '');

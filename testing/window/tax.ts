@@ -1,5 +1,6 @@
 /** Steps through the VAT and tax screens that journeys and the tour share. */
 import type { Page } from '@playwright/test';
+import { MINUTE_MS } from '#shared/days';
 import type { AppWindow } from './app';
 
 /** Without a right to deduct, every purchase of the company is in doubt. */
@@ -27,5 +28,6 @@ export async function prepareForMalta(page: Page): Promise<void> {
   for (const box of await form.getByRole('checkbox').all()) await box.uncheck();
   await form.getByRole('checkbox', { name: 'Malta' }).check();
   await form.getByRole('button', { name: 'Prepare documents' }).click();
-  await form.getByRole('button', { name: 'Done' }).waitFor();
+  // Several papers are printed first.
+  await form.getByRole('button', { name: 'Done' }).waitFor({ timeout: 3 * MINUTE_MS });
 }

@@ -35,13 +35,25 @@ export function categoryByClues(words: string, isMoneyIn: boolean): Category {
   return (isMoneyIn ? MONEY_IN : MONEY_OUT).find(([pattern]) => pattern.test(words))?.[1] ?? 'Other';
 }
 
-function classify(line: string): { key: string; category: Category } {
-  const [key = '', direction] = line.split(' | ');
-  return { key, category: categoryByClues(line.replace('[INVOICE]', ''), direction === 'IN') };
+function classify(line: string, owners: readonly string[]): { key: string; category: Category } {
+  const [key = '', direction, payer = ''] = line.split(' | ');
+  const isMoneyIn = direction === 'IN';
+  const isOwners = isMoneyIn && owners.includes(payer);
+  return { key, category: isOwners ? 'Owner funding' : categoryByClues(line.replace('[INVOICE]', ''), isMoneyIn) };
+}
+
+/** Those to whom the company belongs. */
+function ownersIn(system: string): string[] {
+  const [, named = ''] = /which belongs to (.+?)\. Money in/.exec(system) ?? [];
+  return [...named.matchAll(/"([^"]+)"/g)].flatMap(([, name]) => name ?? []);
 }
 
 export const merchantsAnswer: ModelAnswer = {
   name: 'merchants',
   matches: ({ system }) => system.includes('EXACTLY ONE category from this list'),
-  answer: ({ text }) => JSON.stringify(text.split('\n').slice(1).map(classify)),
+  answer: ({ system, text }) => {
+    const owners = ownersIn(system);
+    const lines = text.split('\n').slice(1);
+    return JSON.stringify(lines.map((line) => classify(line, owners)));
+  },
 };

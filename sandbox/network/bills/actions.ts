@@ -6,6 +6,7 @@ import type { BudgetPilot } from '../budget/pilot';
 import { type ExpectedAct, requireConfirmation } from '../confirmations';
 import type { CompanyCall, Network } from '../network';
 import { refuse, requiredText } from '../refusals';
+import type { Vaults } from '../vault/routes';
 import { askToOf } from './asking';
 import { type Bill, type Bills, dayOf, fingerprintOf, isPayable } from './bills';
 import { canOf } from './views';
@@ -14,7 +15,8 @@ export interface Desk {
   network: Network;
   bills: Bills;
   pilot: BudgetPilot;
-  settings: { confirmsEveryAct: boolean };
+  vaults: Vaults;
+  settings: { pageSize: number; confirmsEveryAct: boolean; readsAtOnce: boolean; off: Set<string> };
 }
 
 /** Changes the bill, and answers the state that it goes to. */

@@ -1,17 +1,19 @@
 /** To Pay. */
 import { randomBytes } from 'node:crypto';
 import { NETWORK_DOMAIN } from '#shared/addresses';
-import { BILL_ACTIONS } from '#shared/bills/vocabulary';
+import { BILL_ACTIONS, type BillAction } from '#shared/bills/vocabulary';
 import { getOrCreate } from '#shared/collections';
 import { DAY_MS } from '#shared/days';
-import { integerOrNull, isKeyOf, isRecord, type JsonRecord, records, text, textOrNull, texts } from '#shared/values';
+import { isKeyOf, isRecord, type JsonRecord, records, textOrNull, texts } from '#shared/values';
 import type { badgeRoutes } from '../badges';
 import type { BudgetPilot } from '../budget/pilot';
 import type { CompanyCall, Network } from '../network';
+import { pageOf } from '../paging';
 import { refuse, requiredText } from '../refusals';
-import type { vaultRoutes } from '../vault/routes';
+import type { Vaults } from '../vault/routes';
 import { ACTIONS, type Desk, requireCan } from './actions';
-import { type Actor, type Bill, type BillFile, Bills, type NewBill, OPEN } from './bills';
+import { type Actor, type Bill, Bills, type NewBill, OPEN } from './bills';
+import { fileInVault } from './files';
 import { followBankLines } from './matching';
 import { followPayments, pay, placeOrder } from './paying';
 import { readInto } from './reading';
@@ -21,27 +23,6 @@ import { canOf, countsOf, detailOf, isAskedOf, movedOf, rowOf } from './views';
 const GROUPS = { open: OPEN, paid: ['paid', 'filed'] };
 const TAKEN_BACK_SHOWN_MS = 30 * DAY_MS;
 const BILL_PATH = 'bills/:id{[0-9a-f-]{36}}';
-
-export type Vaults = ReturnType<typeof vaultRoutes>;
-
-/** A file that a request names must be in the company's vault. */
-export function fileInVault(vaults: Vaults, companyUid: string, sent: JsonRecord): BillFile {
-  const sha256 = requiredText(sent, 'blob');
-  const blob = vaults.of(companyUid).blobs.get(sha256) ?? refuse(422, null, 'The file is not in the vault.');
-  const { role, name, mime } = sent;
-  return {
-    sha256,
-    role: text(role) || 'other',
-    name: textOrNull(name),
-    mime: textOrNull(mime),
-    bytes: blob.bytes.length,
-  };
-}
-
-export function pageOf<Item>(items: Item[], cursor: string | undefined, size: number) {
-  const start = integerOrNull(cursor) ?? 0;
-  return { items: items.slice(start, start + size), cursor: start + size < items.length ? String(start + size) : null };
-}
 
 /** Everyone sees for a while that a supplier has taken an invoice back. */
 function isJustTakenBack(bill: Bill, now: number): boolean {
@@ -60,6 +41,88 @@ function isVisible(bill: Bill, call: Pick<CompanyCall, 'person' | 'can'>): boole
   return call.can('docs.read') || bill.createdBy?.uid === call.person.uid || isAskedOf(bill, call);
 }
 
+function listBills(desk: Desk, call: CompanyCall): JsonRecord {
+  const { network, bills, settings } = desk;
+  const visible = bills.of(call.company.uid).filter((bill) => isVisible(bill, call));
+  const listed = visible.filter((bill) => isListed(bill, call, network.now()));
+  const { items, cursor } = pageOf(listed, call.query.cursor, settings.pageSize);
+  const rows = items.map((bill) => rowOf(desk, bill, call));
+  return { bills: rows, cursor, counts: countsOf(visible, call, network.nowIso().slice(0, 7)) };
+}
+
+function read({ network, bills, vaults }: Desk, bill: Bill): void {
+  const file = vaults.of(bill.companyUid).blobs.get(bill.docs[0]?.sha256 ?? '');
+  const earlier = bills.of(bill.companyUid).filter((other) => other !== bill);
+  readInto(bill, file?.bytes, earlier, network.nowIso());
+  bills.move(bill, 'read', 'to_review', null);
+}
+
+function addBill(desk: Desk, { company, person, body }: CompanyCall): Response {
+  const { bills, vaults, settings } = desk;
+  const docs = records(body.docs).map((sent) => fileInVault(vaults, company.uid, sent));
+  if (docs.length === 0) refuse(422, null, 'A bill needs a file.');
+  const holder = bills.of(company.uid).find((held) => held.docs.some(({ sha256 }) => sha256 === docs[0]?.sha256));
+  if (holder) refuse(409, 2601, 'Duplicate file.', { error: { details: { bill: holder.id } } });
+  const source = { channel: requiredText(body, 'channel'), by: person.uid };
+  const by = { uid: person.uid, name: person.name };
+  const bill = bills.create(company.uid, { source, docs, note: textOrNull(body.note) }, by);
+  const data = { ...movedOf(bill), created: true };
+  if (settings.readsAtOnce) read(desk, bill);
+  return Response.json({ message: 'OK', data }, { status: 201 });
+}
+
+/** Takes a PDF in as if it had been uploaded or mailed. It is read unless its sender is unknown. */
+function receive(
+  desk: Desk,
+  companyUid: string,
+  name: string,
+  pdf: Uint8Array,
+  source: NewBill['source'],
+  by: Actor | null = null,
+): Bill {
+  const { bills, vaults } = desk;
+  const sent = { blob: vaults.putFile(companyUid, pdf), name, mime: 'application/pdf', role: 'invoice' };
+  const bill = bills.create(companyUid, { source, docs: [fileInVault(vaults, companyUid, sent)] }, by);
+  if (source.mail?.trust !== 'unknown') read(desk, bill);
+  return bill;
+}
+
+/** Notes which bills a VAT run holds. Only a paid one can be filed. */
+function fileBills({ bills }: Desk, { company, person, body }: CompanyCall): JsonRecord {
+  const filing = { vat_run: requiredText(body, 'vat_run'), period: requiredText(body, 'period') };
+  const filed: string[] = [];
+  const skipped: JsonRecord[] = [];
+  for (const id of texts(body.bills)) {
+    const bill = bills.find(company.uid, id);
+    if (bill?.state !== 'paid') {
+      skipped.push({ bill: id, state: bill?.state ?? null });
+      continue;
+    }
+    bill.body.filing = filing;
+    bills.move(bill, 'filed', 'filed', person);
+    filed.push(id);
+  }
+  return { filed, skipped };
+}
+
+function takeAction(desk: Desk, action: BillAction, bill: Bill, call: CompanyCall): JsonRecord {
+  const { note, reason, what, question, from } = call.body;
+  const said = textOrNull(note ?? reason ?? what ?? question);
+  desk.bills.move(bill, action, ACTIONS[action](bill, call, desk), call.person, said);
+  // A supplier answers by a link in an e-mail.
+  const moved = { ...movedOf(bill), ...(action === 'info' && from === 'supplier' && { link_sent: true }) };
+  if (bill.state === 'reading') read(desk, bill);
+  return moved;
+}
+
+function payBill(desk: Desk, bill: Bill, call: CompanyCall): JsonRecord {
+  const { proof } = call.body;
+  const file = isRecord(proof) && fileInVault(desk.vaults, bill.companyUid, { ...proof, role: 'proof' });
+  const answer = pay(desk, bill, call);
+  if (file) bill.docs.push(file);
+  return answer;
+}
+
 export function billRoutes(
   network: Network,
   vaults: Vaults,
@@ -69,17 +132,10 @@ export function billRoutes(
   const bills = new Bills(network);
   const mailAddresses = network.keep('network.bill-addresses', () => new Map<string, string>());
   const settings = { pageSize: 50, confirmsEveryAct: false, readsAtOnce: true, off: new Set<string>() };
-  const desk: Desk = { network, bills, pilot, settings };
+  const desk: Desk = { network, bills, pilot, vaults, settings };
   network.features.add('to_pay');
   followPayments(desk);
   followBankLines(desk);
-
-  function read(bill: Bill): void {
-    const file = vaults.of(bill.companyUid).blobs.get(bill.docs[0]?.sha256 ?? '');
-    const earlier = bills.of(bill.companyUid).filter((other) => other !== bill);
-    readInto(bill, file?.bytes, earlier, network.nowIso());
-    bills.move(bill, 'read', 'to_review', null);
-  }
 
   function mailAddressOf(companyUid: string): JsonRecord {
     const newAddress = () => `bills-${randomBytes(4).toString('hex')}@${NETWORK_DOMAIN}`;
@@ -99,83 +155,27 @@ export function billRoutes(
     });
   }
 
-  route('GET', 'bills', (call) => {
-    const visible = bills.of(call.company.uid).filter((bill) => isVisible(bill, call));
-    const listed = visible.filter((bill) => isListed(bill, call, network.now()));
-    const { items, cursor } = pageOf(listed, call.query.cursor, settings.pageSize);
-    return {
-      bills: items.map((bill) => rowOf(desk, bill, call)),
-      cursor,
-      counts: countsOf(visible, call, network.nowIso().slice(0, 7)),
-      mail_address: mailAddressOf(call.company.uid).address,
-    };
-  });
+  const allowed = (call: CompanyCall, need: Parameters<Network['inCompany']>[2]) =>
+    network.inCompany(call, call.company.uid, need);
 
-  route('POST', 'bills', (call) => {
-    const { company, person, body } = network.inCompany(call, call.company.uid, ['docs.add', 'receipts.add']);
-    const docs = records(body.docs).map((sent) => fileInVault(vaults, company.uid, sent));
-    if (docs.length === 0) refuse(422, null, 'A bill needs a file.');
-    const holder = bills.of(company.uid).find((held) => held.docs.some(({ sha256 }) => sha256 === docs[0]?.sha256));
-    if (holder) refuse(409, 2601, 'Duplicate file.', { error: { details: { bill: holder.id } } });
-    const source = { channel: requiredText(body, 'channel'), by: person.uid };
-    const bill = bills.create(
-      company.uid,
-      { source, docs, note: textOrNull(body.note) },
-      { uid: person.uid, name: person.name },
-    );
-    const data = { ...movedOf(bill), created: true };
-    if (settings.readsAtOnce) read(bill);
-    return Response.json({ message: 'OK', data }, { status: 201 });
-  });
-
+  route('GET', 'bills', (call) => ({
+    ...listBills(desk, call),
+    mail_address: mailAddressOf(call.company.uid).address,
+  }));
+  route('POST', 'bills', (call) => addBill(desk, allowed(call, ['docs.add', 'receipts.add'])));
+  route('POST', 'bills/filed', (call) => fileBills(desk, allowed(call, 'docs.add')));
   route('GET', 'bills/mail-address', ({ company }) => mailAddressOf(company.uid));
-
   route('POST', 'bills/mail-address', (call) => {
-    const { company } = network.inCompany(call, call.company.uid, ['payments.approve', 'people.admin']);
+    const { company } = allowed(call, ['payments.approve', 'people.admin']);
     mailAddresses.delete(company.uid);
     return mailAddressOf(company.uid);
   });
 
-  route('POST', 'bills/filed', (call) => {
-    const { company, person, body } = network.inCompany(call, call.company.uid, 'docs.add');
-    const filing = { vat_run: requiredText(body, 'vat_run'), period: requiredText(body, 'period') };
-    const filed: string[] = [];
-    const skipped: JsonRecord[] = [];
-    for (const id of texts(body.bills)) {
-      const bill = bills.find(company.uid, id);
-      if (bill?.state !== 'paid') {
-        skipped.push({ bill: id, state: bill?.state ?? null });
-        continue;
-      }
-      bill.body.filing = filing;
-      bills.move(bill, 'filed', 'filed', person);
-      filed.push(id);
-    }
-    return { filed, skipped };
-  });
-
   billRoute('GET', '', (bill, call) => detailOf(desk, bill, call));
-
   for (const action of BILL_ACTIONS) {
-    billRoute('POST', `/${action}`, (bill, call) => {
-      const { note, reason, what, question, from } = call.body;
-      const said = textOrNull(note ?? reason ?? what ?? question);
-      bills.move(bill, action, ACTIONS[action](bill, call, desk), call.person, said);
-      // A supplier answers by a link in an e-mail.
-      const moved = { ...movedOf(bill), ...(action === 'info' && from === 'supplier' && { link_sent: true }) };
-      if (bill.state === 'reading') read(bill);
-      return moved;
-    });
+    billRoute('POST', `/${action}`, (bill, call) => takeAction(desk, action, bill, call));
   }
-
-  billRoute('POST', '/pay', (bill, call) => {
-    const proof =
-      isRecord(call.body.proof) && fileInVault(vaults, bill.companyUid, { ...call.body.proof, role: 'proof' });
-    const answer = pay(desk, bill, call);
-    if (proof) bill.docs.push(proof);
-    return answer;
-  });
-
+  billRoute('POST', '/pay', (bill, call) => payBill(desk, bill, call));
   billRoute('POST', '/order-match/dismiss', (bill, call) => {
     requireCan(bill, call, 'edit');
     bills.move(bill, 'order_match_dismissed', bill.state, call.person, textOrNull(call.body.reason));
@@ -187,19 +187,10 @@ export function billRoutes(
     return { to_pay: steps.filter((step) => step.approve || (step.pay && step.bill.state === 'approved')).length };
   });
 
-  /** Takes a PDF in as if it had been uploaded or mailed. It is read unless its sender is unknown. */
-  function receive(
-    companyUid: string,
-    name: string,
-    pdf: Uint8Array,
-    source: NewBill['source'],
-    by: Actor | null = null,
-  ): Bill {
-    const sent = { blob: vaults.putFile(companyUid, pdf), name, mime: 'application/pdf', role: 'invoice' };
-    const bill = bills.create(companyUid, { source, docs: [fileInVault(vaults, companyUid, sent)] }, by);
-    if (source.mail?.trust !== 'unknown') read(bill);
-    return bill;
-  }
-
-  return Object.assign(bills, { settings, read, receive, placeOrder: placeOrder.bind(null, desk) });
+  return Object.assign(bills, {
+    settings,
+    read: read.bind(null, desk),
+    receive: receive.bind(null, desk),
+    placeOrder: placeOrder.bind(null, desk),
+  });
 }

@@ -13,6 +13,38 @@ import { pricedMaintenanceOf } from './priced-maintenance';
 const NOT_ALLOWED = 2095;
 const INVALID = 2889;
 
+function requireReader({ can }: CompanyCall): void {
+  if (!can('budget.read') && !can('budget.edit')) refuse(403, NOT_ALLOWED, '');
+}
+
+function requireAdmin({ can }: CompanyCall): void {
+  if (!can('people.admin')) refuse(403, NOT_ALLOWED, '');
+}
+
+/** On the screen, or as a file. */
+async function answerReport(call: CompanyCall, report: ReturnType<typeof ownerReportOf>): Promise<Response> {
+  const { format } = call.query;
+  if (!isOneOf(format, ['pdf', 'csv'])) return withTag(call, report);
+  const { reportCsv, reportPdf } = await import('./report-files');
+  const bytes = format === 'pdf' ? await reportPdf(report) : Buffer.from(reportCsv(report));
+  const name = `${report.yacht} - ${report.title}.${format}`;
+  return new Response(new Uint8Array(bytes), {
+    headers: {
+      'content-type': format === 'pdf' ? 'application/pdf' : 'text/csv',
+      'content-disposition': `attachment; filename*=UTF-8''${encodeURIComponent(name)}`,
+    },
+  });
+}
+
+/** Null opens every period again. */
+function lockPeriod(rows: ReturnType<typeof lockRows>, { body, person }: CompanyCall, at: string): JsonRecord {
+  const { through, note } = body;
+  if (through !== null && !isDay(through)) refuse(422, INVALID, 'Name the last day to lock.');
+  const previous = lockView(rows.at(-1));
+  rows.push({ through, by: person.uid, by_name: person.name, at, note: clippedOrNull(note, 191) });
+  return { lock: lockView(rows.at(-1)), previous };
+}
+
 export function budgetReportRoutes(desk: Desk): void {
   const { network, budget, pilot } = desk;
   /** By the uid of the company and the year. */
@@ -26,14 +58,6 @@ export function budgetReportRoutes(desk: Desk): void {
   function yearOf(call: CompanyCall): Year {
     pilot.requirePilot(call);
     return budget.year(call.company.uid, Number(call.param('fy')));
-  }
-
-  function requireReader({ can }: CompanyCall): void {
-    if (!can('budget.read') && !can('budget.edit')) refuse(403, NOT_ALLOWED, '');
-  }
-
-  function requireAdmin({ can }: CompanyCall): void {
-    if (!can('people.admin')) refuse(403, NOT_ALLOWED, '');
   }
 
   function reportOn(year: Year) {
@@ -50,21 +74,10 @@ export function budgetReportRoutes(desk: Desk): void {
     return data;
   }
 
-  network.companyRoute('GET', 'budget/:fy{[0-9]+}/report', 'member', async (call) => {
+  network.companyRoute('GET', 'budget/:fy{[0-9]+}/report', 'member', (call) => {
     const year = yearOf(call);
     requireReader(call);
-    const report = reportOn(year);
-    const { format } = call.query;
-    if (!isOneOf(format, ['pdf', 'csv'])) return withTag(call, report);
-    const { reportCsv, reportPdf } = await import('./report-files');
-    const bytes = format === 'pdf' ? await reportPdf(report) : Buffer.from(reportCsv(report));
-    const name = `${report.yacht} - ${report.title}.${format}`;
-    return new Response(new Uint8Array(bytes), {
-      headers: {
-        'content-type': format === 'pdf' ? 'application/pdf' : 'text/csv',
-        'content-disposition': `attachment; filename*=UTF-8''${encodeURIComponent(name)}`,
-      },
-    });
+    return answerReport(call, reportOn(year));
   });
 
   network.companyRoute('POST', 'budget/:fy{[0-9]+}/report/send', 'member', (call) => {
@@ -99,16 +112,12 @@ export function budgetReportRoutes(desk: Desk): void {
   network.companyRoute('POST', 'budget/periods/lock', 'member', (call) => {
     pilot.requirePilot(call);
     requireAdmin(call);
-    const { through } = call.body;
-    if (through !== null && !isDay(through)) refuse(422, INVALID, 'Name the last day to lock.');
     const rows = lockRows(network, call.company.uid);
-    const latest = () => rows.at(-1) ?? null;
-    return once(call, latest, (): JsonRecord => {
-      const previous = lockView(rows.at(-1));
-      const { uid: by, name: by_name } = call.person;
-      rows.push({ through, by, by_name, at: network.nowIso(), note: clippedOrNull(call.body.note, 191) });
-      return { lock: lockView(rows.at(-1)), previous };
-    });
+    return once(
+      call,
+      () => rows.at(-1) ?? null,
+      () => lockPeriod(rows, call, network.nowIso()),
+    );
   });
 
   network.companyRoute('GET', 'budget/:fy{[0-9]+}/maintenance', 'member', (call) =>

@@ -13,9 +13,9 @@ import {
   text,
   trimmedOrNull,
 } from '#shared/values';
-import { pageOf } from '../bills/routes';
 import { requireOpenPeriod } from '../budget/locks';
 import type { CompanyCall, Network } from '../network';
+import { pageOf } from '../paging';
 import { refuse } from '../refusals';
 import { APPROVE_OVER, type Box, balanceOf, byDay, CashBooks, cashId, type Move, minorFrom } from './books';
 

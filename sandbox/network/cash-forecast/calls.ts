@@ -6,11 +6,11 @@ import { docQzid } from '#shared/doc-qzid';
 import { hundredthsToMinor, toCents } from '#shared/money';
 import { type JsonRecord, numberOr, record, text } from '#shared/values';
 import type { Bills } from '../bills/bills';
-import type { Vaults } from '../bills/routes';
 import type { Actor, Budgets } from '../budget/budgets';
 import { hashHex } from '../crypto';
 import { ACTIVE, newReference, type PaymentRequests } from '../payreqs/requests';
 import { refuse } from '../refusals';
+import type { Vaults } from '../vault/routes';
 import { horizonOf } from './forecast';
 import { paperName, paperOf } from './paper';
 

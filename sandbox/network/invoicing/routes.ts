@@ -5,10 +5,10 @@ import { FORMS_OF_KIND, type InvoiceClient, type InvoiceKind } from '#shared/inv
 import { LABELS } from '#shared/labels';
 import { isPositiveInteger, type JsonRecord, text, textOrNull, trimmedOrNull } from '#shared/values';
 import type { Actor } from '../bills/bills';
-import { pageOf } from '../bills/routes';
 import { requireConfirmation } from '../confirmations';
 import { hashHex } from '../crypto';
 import type { CompanyCall } from '../network';
+import { pageOf } from '../paging';
 import { Books } from '../provisioning/books';
 import { advanceIdOf } from '../provisioning/charters/account';
 import { changeAdvance } from '../provisioning/charters/closing';
@@ -51,6 +51,60 @@ function issuerIn({ membership, person, can }: CompanyCall): Actor {
 
 function keyIn({ draft_key }: JsonRecord): string {
   return textOrNull(draft_key) || refuse(422, UNUSABLE, 'A draft needs its key.');
+}
+
+function takePayment(desk: Desk, invoices: Invoices, invoice: Invoice, call: CompanyCall): JsonRecord {
+  const { amount_minor, paid_on, method, reference } = call.body;
+  if (!call.membership || !call.can('payments.approve')) refuseRole();
+  if (!isPositiveInteger(amount_minor) || !isDay(paid_on)) refuse(422, UNUSABLE, '');
+  requireAct(desk, call, invoice, { what: 'payment', minor: amount_minor, day: paid_on });
+  const gateway = method === 'bank' ? 'Offline' : text(method);
+  const payment = { amount_minor, paid_on, gateway, reference: trimmedOrNull(reference), by_label: call.person.name };
+  return { ...invoices.record(invoice, payment), invoice: invoices.detail(invoice) };
+}
+
+function cancel(desk: Desk, invoices: Invoices, invoice: Invoice, call: CompanyCall): JsonRecord {
+  const { person, membership, can, body } = call;
+  if (!membership || !(can('payments.approve') || can('people.admin'))) refuseRole();
+  const isWithClient = invoice.sent && !invoice.cancelled;
+  if (isWithClient) requireAct(desk, call, invoice, { what: 'cancel', minor: totalOf(invoice) });
+  const cancelled = invoices.cancel(invoice, person, trimmedOrNull(body.reason));
+  return { ...cancelled, invoice: invoices.detail(invoice) };
+}
+
+async function pdfAnswer(invoices: Invoices, invoice: Invoice, { query }: CompanyCall): Promise<Response> {
+  const amount = (totalOf(invoice) / 100).toFixed(2);
+  if (query.reference !== invoice.number || query.amount !== amount) refuse(404, null, 'No such invoice.');
+  const headers = {
+    'content-type': 'application/pdf',
+    'content-disposition': `attachment; filename="${invoice.number}.pdf"`,
+  };
+  return new Response(new Uint8Array(await invoices.pdf(invoice)), { headers });
+}
+
+/** Makes and sends the invoice in one step. Where invoices are off, the yacht gets a text for the broker instead. */
+async function askTopUp({ office }: Desk, invoices: Invoices, call: CompanyCall, isOn: boolean): Promise<JsonRecord> {
+  const { company, body, param } = call;
+  const by = issuerIn(call);
+  if (!call.can('sales.read')) refuseRole();
+  const [minor, period] = [body.amount_minor, param('period')];
+  if (!isPositiveInteger(minor)) refuse(422, UNUSABLE, '');
+  const made = () => topUpFor(office, company.uid, period, minor);
+  if (!isOn) {
+    const { client, currency, lines } = made();
+    return { text: `${client.name}: please pay ${currency} ${(minor / 100).toFixed(2)} for the ${lines[0]?.name}.` };
+  }
+  const { invoice } = invoices.draft(company.uid, keyIn(body), by, made);
+  const { existing } = await invoices.send(invoice, by);
+  const detail = invoices.detail(invoice);
+  if (!existing) {
+    const books = new Books(office, company.uid, call.person.uid);
+    const asked = { minor, at: books.now(), number: invoice.number, invoice: invoice.id };
+    const request = { ...asked, reference: detail.request?.qz_ref ?? null };
+    const { topup_requests = [] } = books.find('apa.charter', advanceIdOf(period))?.body ?? {};
+    changeAdvance(books, period, { topup_requests: [...topup_requests, request] });
+  }
+  return { invoice: detail };
 }
 
 export function invoicingRoutes(desk: Desk) {
@@ -119,65 +173,19 @@ export function invoicingRoutes(desk: Desk) {
 
   invoiceRoute('GET', '', (invoice) => ({ invoice: invoices.detail(invoice) }));
 
-  invoiceRoute('GET', '/pdf', async (invoice, { query }) => {
-    const amount = (totalOf(invoice) / 100).toFixed(2);
-    if (query.reference !== invoice.number || query.amount !== amount) refuse(404, null, 'No such invoice.');
-    const headers = {
-      'content-type': 'application/pdf',
-      'content-disposition': `attachment; filename="${invoice.number}.pdf"`,
-    };
-    return new Response(new Uint8Array(await invoices.pdf(invoice)), { headers });
-  });
-
+  invoiceRoute('GET', '/pdf', (invoice, call) => pdfAnswer(invoices, invoice, call));
   invoiceRoute('POST', '/send', async (invoice, call) => {
     const { existing, request_error } = await invoices.send(invoice, issuerIn(call));
     const detail = invoices.detail(invoice);
     return { invoice: detail, existing, request: detail.request, request_error };
   });
 
-  invoiceRoute('POST', '/payments', (invoice, call) => {
-    const { amount_minor, paid_on, method, reference } = call.body;
-    if (!call.membership || !call.can('payments.approve')) refuseRole();
-    if (!isPositiveInteger(amount_minor) || !isDay(paid_on)) refuse(422, UNUSABLE, '');
-    requireAct(desk, call, invoice, { what: 'payment', minor: amount_minor, day: paid_on });
-    const gateway = method === 'bank' ? 'Offline' : text(method);
-    const payment = { amount_minor, paid_on, gateway, reference: trimmedOrNull(reference), by_label: call.person.name };
-    return { ...invoices.record(invoice, payment), invoice: invoices.detail(invoice) };
-  });
+  invoiceRoute('POST', '/payments', (invoice, call) => takePayment(desk, invoices, invoice, call));
+  invoiceRoute('POST', '/cancel', (invoice, call) => cancel(desk, invoices, invoice, call));
 
-  invoiceRoute('POST', '/cancel', (invoice, call) => {
-    const { person, membership, can, body } = call;
-    if (!membership || !(can('payments.approve') || can('people.admin'))) refuseRole();
-    if (invoice.sent && !invoice.cancelled)
-      requireAct(desk, call, invoice, { what: 'cancel', minor: totalOf(invoice) });
-    const cancelled = invoices.cancel(invoice, person, trimmedOrNull(body.reason));
-    return { ...cancelled, invoice: invoices.detail(invoice) };
-  });
-
-  /** Made and sent in one step. Where invoices are off, the yacht gets a text for the broker instead. */
-  network.companyRoute('POST', 'charters/:period/apa/topup-request', 'member', async (call) => {
+  network.companyRoute('POST', 'charters/:period/apa/topup-request', 'member', (call) => {
     pilot.requirePilot(call);
-    const { company, body, param } = call;
-    const by = issuerIn(call);
-    if (!call.can('sales.read')) refuseRole();
-    const [minor, period] = [body.amount_minor, param('period')];
-    if (!isPositiveInteger(minor)) refuse(422, UNUSABLE, '');
-    const made = () => topUpFor(office, company.uid, period, minor);
-    if (!isOn(company.uid)) {
-      const { client, currency, lines } = made();
-      return { text: `${client.name}: please pay ${currency} ${(minor / 100).toFixed(2)} for the ${lines[0]?.name}.` };
-    }
-    const { invoice } = invoices.draft(company.uid, keyIn(body), by, made);
-    const { existing } = await invoices.send(invoice, by);
-    const detail = invoices.detail(invoice);
-    if (!existing) {
-      const books = new Books(office, company.uid, call.person.uid);
-      const asked = { minor, at: books.now(), number: invoice.number, invoice: invoice.id };
-      const request = { ...asked, reference: detail.request?.qz_ref ?? null };
-      const { topup_requests = [] } = books.find('apa.charter', advanceIdOf(period))?.body ?? {};
-      changeAdvance(books, period, { topup_requests: [...topup_requests, request] });
-    }
-    return { invoice: detail };
+    return askTopUp(desk, invoices, call, isOn(call.company.uid));
   });
 
   editPage(invoices);

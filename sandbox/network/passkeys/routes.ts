@@ -4,10 +4,10 @@ import { MINUTE_MS } from '#shared/days';
 import { type JsonRecord, record, text } from '#shared/values';
 import { issueActProof } from '../confirmations';
 import { hashHex, randomToken } from '../crypto';
-import { readDeviceClaim, requireDeviceProof } from '../devices';
 import type { Network, PersonCall } from '../network';
 import { refuse, requiredText } from '../refusals';
-import { passThroughAnswer } from '../session';
+import { readDeviceClaim, requireDeviceProof } from '../sign-in/devices';
+import { passThroughAnswer } from '../sign-in/session';
 import { hasRecentProof, requireRecentProof } from './recent-proof';
 import { readChallenge, readNewCredential, refusePasskey, verifyAssertion } from './webauthn';
 

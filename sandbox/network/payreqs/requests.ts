@@ -8,10 +8,10 @@ import type { PayreqBody } from '#shared/payment-requests/new-request';
 import type { PayreqState } from '#shared/payment-requests/records';
 import type { JsonRecord } from '#shared/values';
 import type { Actor, Bill, BillFile, Bills } from '../bills/bills';
-import type { Vaults } from '../bills/routes';
 import type { Network } from '../network';
 import { publishedEntry } from '../pay-directory';
 import { refuse } from '../refusals';
+import type { Vaults } from '../vault/routes';
 
 const LIFE_MS = 30 * DAY_MS;
 /** The maker vouches for accounts at its own bank. */

@@ -5,10 +5,12 @@ import { getOrCreate, range } from '#shared/collections';
 import type { PayreqBody } from '#shared/payment-requests/new-request';
 import { type JsonRecord, records, text, textOrNull } from '#shared/values';
 import type { Bills } from '../bills/bills';
+import { fileInVault } from '../bills/files';
 import { qrLimitOf, qrLimits } from '../bills/paying';
-import { fileInVault, pageOf, type Vaults } from '../bills/routes';
 import type { CompanyCall, Network } from '../network';
+import { pageOf } from '../paging';
 import { refuse } from '../refusals';
+import type { Vaults } from '../vault/routes';
 import { ACTIVE, epcOf, type PaymentRequest, PaymentRequests, payeeOf } from './requests';
 
 const BASE32 = 'abcdefghijklmnopqrstuvwxyz234567';

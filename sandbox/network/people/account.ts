@@ -1,12 +1,12 @@
 /** The person's own account: addresses, ways of signing in, devices, and the request to delete it. */
 import { type JsonRecord, text } from '#shared/values';
-import type { DeviceGroup } from '../device-groups';
-import type { Device } from '../devices';
 import { type Person, personAnswer } from '../directory';
 import type { Network } from '../network';
 import { hasRecentProof } from '../passkeys/recent-proof';
 import { passkeysOf } from '../passkeys/routes';
 import { refuse } from '../refusals';
+import type { DeviceGroup } from '../sign-in/device-groups';
+import type { Device } from '../sign-in/devices';
 
 export function requiredEmail(body: JsonRecord): string {
   const email = text(body.email).trim().toLowerCase();

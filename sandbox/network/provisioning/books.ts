@@ -17,12 +17,12 @@ import type { Company } from '../directory';
 import type { EquipmentBody, JobBody, MeterBody } from '../maintenance/records';
 import type { Network } from '../network';
 import { refuse } from '../refusals';
-import type { vaultRoutes } from '../vault/routes';
+import type { Vaults } from '../vault/routes';
 
 /** The other families on which provisioning draws. */
 export interface Office {
   network: Network;
-  vault: ReturnType<typeof vaultRoutes>;
+  vault: Vaults;
   bills: Bills;
   pilot: ReturnType<typeof budgetPilot>;
   budget: BudgetService;

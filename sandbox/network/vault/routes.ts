@@ -28,6 +28,8 @@ function statusOf(blob: Blob | undefined, call: CompanyCall): 'ok' | 'missing' |
   return accessOf(call).read.some((area) => blob.areas.has(area)) ? 'ok' : 'denied';
 }
 
+export type Vaults = ReturnType<typeof vaultRoutes>;
+
 export function vaultRoutes(network: Network, host: DocumentHost) {
   const vaults = network.keep('network.vault', () => new Map<string, Vault>());
   const settings = { full: false, batchFetch: true, fileBytes: 25 * 1024 * 1024, notKept: new Set<string>() };

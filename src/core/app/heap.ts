@@ -11,16 +11,19 @@ const GROWTH_PERCENT = 30;
 const LOOK_EVERY_MS = 10 * SECOND_MS;
 /**
  * At rest, the event loop is busy for less than this share of the time. Someone who looks through the tabs keeps it busier, and
- * must not be held up: to collect everything takes up to a third of a second at once.
+ * must not be held up.
  */
 const RESTING_SHARE = 0.05;
 /** What has grown by less since it was last collected at rest is left as it is. */
 const WORTH_COLLECTING_BYTES = 32 * 1024 * 1024;
 
-/** Only the last resort also gives the emptied pages back to the system. */
+/**
+ * The engine gives the emptied pages back to the system some seconds later. Its last resort does so at once, but collects several
+ * times over, which holds up the core for a third of a second.
+ */
 function collectEverything(): Promise<void> {
   setFlagsFromString('--expose-gc');
-  return runInNewContext('gc')({ type: 'major', execution: 'async', flavor: 'last-resort' });
+  return runInNewContext('gc')({ type: 'major', execution: 'async', flavor: 'regular' });
 }
 
 /** The bytes of files that were read lie outside the heap, which need not grow for them to fill the memory. */
@@ -37,7 +40,9 @@ export function keepHeapSmall(): void {
   backgroundEvery(LOOK_EVERY_MS, '[app] giving memory back', async () => {
     const { utilization } = performance.eventLoopUtilization(lastLook);
     lastLook = performance.eventLoopUtilization();
-    if (utilization > RESTING_SHARE || collectableBytes() < settledBytes + WORTH_COLLECTING_BYTES) return;
+    const bytes = collectableBytes();
+    settledBytes = Math.min(settledBytes, bytes);
+    if (utilization > RESTING_SHARE || bytes < settledBytes + WORTH_COLLECTING_BYTES) return;
     await collectEverything();
     settledBytes = collectableBytes();
   });

@@ -15,6 +15,7 @@ import { categorizeStored } from '#core/ledger/categorize';
 import { kick as kickCounterparties } from '#core/ledger/counterparties/resolve';
 import { kickInternalTransfers } from '#core/ledger/internal-transfers';
 import { afterBankRead } from '#core/ledger/repairs/reread';
+import { matchMarkedBills } from '#core/payments/bills/filing/marked';
 import { followWaiting } from '#core/payments/follow';
 import { takeHoldersWord } from '#core/payments/from-log';
 import { settleFromLedger } from '#core/payments/settle';
@@ -22,7 +23,8 @@ import { followPayments } from '#core/payroll/matched';
 import { takeWaitingNotes } from '#core/reconcile/notes';
 import { shortUid } from '#core/sharing/context';
 import { forgetLost } from '#core/sharing/lost-changes';
-import { forgetSettled } from '#core/sharing/outbox';
+import { forgetSettled } from '#core/sharing/outbox/rows';
+import { primaryOf } from '#core/store/companies';
 import { kick as kickAnnotations } from '#core/sync/annotation-sync';
 import { takePassedOver } from '#core/sync/apply/passed-over';
 import { fileReceiptsAgain } from '#core/sync/consumers/receipts';
@@ -98,7 +100,10 @@ function afterHistorySync(mcId: number): void {
     schedulePublishDebounced(mcId);
     scheduleComplianceRecompute(mcId);
   });
-  defer('[vat] pass after the sync', () => vatPassAfterSync(mcId));
+  defer('[vat] pass after the sync', async () => {
+    await vatPassAfterSync(mcId);
+    await matchMarkedBills(primaryOf(mcId));
+  });
 }
 
 function learnFromLinks(documentBanks: number[], transferBanks: number[]): void {

@@ -30,8 +30,8 @@ export interface SelfCheck extends SqliteFacts, AddonFacts {
 
 type OpenDatabase = (path: string) => Database.Database;
 
-export function selfCheckRequested(args: readonly string[] = process.argv): boolean {
-  return args.includes(FLAG);
+export function selfCheckRequested(): boolean {
+  return process.argv.includes(FLAG);
 }
 
 /** Never throws: each failure becomes a problem in the result. Only macOS needs the add-on. */

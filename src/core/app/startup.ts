@@ -24,6 +24,7 @@ import { inTurns, type Steps } from '#core/base/steps';
 import { removeTemporaryFiles } from '#core/base/temporary-files';
 import { installBudgetClient } from '#core/budget/network/client';
 import { startCashBook } from '#core/cash/book/background';
+import { startFundingDrafts } from '#core/cash/funding/queue';
 import { installCompanyCard } from '#core/company/card/timers';
 import { startNotifications } from '#core/company/notifications/schedule';
 import { attachUnfinished } from '#core/documents/attach';
@@ -140,6 +141,7 @@ export function startJobs(): void {
   startNotifications();
   installCompanyCard();
   startCashBook();
+  startFundingDrafts();
   defer('[netsync] start', startNetworkSync);
   defer('[qzids] start', startQzids);
   kickInternalTransfers();

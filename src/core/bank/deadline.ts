@@ -32,9 +32,8 @@ export function withBankDeadline<Live, Copy = never>(
   what: LateRead,
   live: Promise<Live>,
   local: ReadCopy<Copy> = () => null,
-  ms = USER_BANK_DEADLINE_MS,
 ): Promise<Live | Copy> {
-  return withTimeout(live, ms, () => {
+  return withTimeout(live, USER_BANK_DEADLINE_MS, () => {
     const copy = readCopy(local);
     notLive(mcId, what);
     live.then(

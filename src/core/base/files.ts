@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { rename, rm, writeFile } from 'node:fs/promises';
+import { readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { dirname, extname, isAbsolute, join, relative, sep } from 'node:path';
 import { errorCode } from '#shared/errors';
 import { isPositiveInteger, parseJson } from '#shared/values';
@@ -54,6 +54,25 @@ const UNREADABLE_WORDS: Record<string, string> = {
 /** The sentence for a failure to read a file that the person named. */
 export function unreadableWords(error: unknown): string {
   return UNREADABLE_WORDS[errorCode(error) ?? ''] ?? 'The file could not be read.';
+}
+
+/** The content of a file that the person named. Throws a sentence when it cannot be read. */
+export async function readNamedFile(path: string): Promise<Buffer> {
+  return readFile(path).catch((cause: unknown) => {
+    throw new Error(unreadableWords(cause), { cause });
+  });
+}
+
+/** `readNamedFile`, or null for a file that is larger. */
+export async function readUpTo(maxBytes: number, path: string): Promise<Buffer | null> {
+  try {
+    const facts = await stat(path);
+    // A device or a pipe would be read for ever.
+    if (!facts.isFile()) throw new Error('Not a regular file');
+    return facts.size > maxBytes ? null : await readFile(path);
+  } catch (error) {
+    throw new Error(unreadableWords(error), { cause: error });
+  }
 }
 
 const FOLDER_GONE = 'that folder is no longer there. Choose another one.';

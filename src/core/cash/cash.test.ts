@@ -23,6 +23,7 @@ import { AURELIA } from '#testing/sync-log';
 import type { AtmLine } from './atm';
 import type { CashQuery } from './forecast/read';
 import { parseCashAnswer } from './forecast/records';
+import { startFundingDrafts } from './funding/queue';
 
 type Core = Awaited<ReturnType<typeof startWithCash>>;
 type Asker = { bridge: Bridge; mcId: number };
@@ -323,6 +324,23 @@ describe('a funding request', () => {
     expect(await listed(core)).toMatchObject([{ id: expect.stringMatching(/^qz:rec:/) }]);
     await listed(core);
     expect(sandbox.requests(DRAFTING)).toHaveLength(3);
+  });
+
+  test('drafted offline goes out with the next connection, though nobody opens Cash', async () => {
+    const core = await startWithCash();
+    const { bridge, clock, mcId, sandbox } = core;
+    startFundingDrafts();
+    await forecast(core);
+    core.host.machine.online = false;
+    await drafted(core);
+    const heard: number[] = [];
+    bridge.onCashChanged((company) => heard.push(company));
+    await clock.advance(MINUTE_MS);
+    expect(sandbox.requests(DRAFTING)).toEqual([]);
+    core.host.machine.online = true;
+    await clock.advance(MINUTE_MS);
+    expect(sandbox.requests(DRAFTING)).toHaveLength(1);
+    expect(heard).toEqual([mcId]);
   });
 
   test('takes the place of an earlier draft for the same weeks, also when it was made offline', async () => {

@@ -7,6 +7,7 @@ import { addDocument } from '#testing/fixtures/documents';
 import { addBank, insertRow } from '#testing/fixtures/store';
 import { temporaryFolder } from '#testing/folder';
 import { attachPaymentDocument } from './attach';
+import { MOST_BYTES } from './files';
 import { documentRow } from './rows';
 import { attachLocalFile, openInQuickLook, removeLink } from './transaction-links';
 
@@ -29,6 +30,13 @@ test('each attached copy has a name of its own inside the files folder, and goes
   expect(paths.map(existsSync)).toEqual([false, true, true]);
   expect(await core.bridge.linksOpen(links[0]?.id ?? 0)).toEqual({ ok: false, error: 'Link not found' });
   expect(await core.bridge.linksOpen(links[1]?.id ?? 0)).toEqual({ ok: true, path: paths[1] });
+});
+
+test('a file that could not be sent to colleagues is not attached', async () => {
+  truncateSync(photo, MOST_BYTES + 1);
+  core.host.answers.openFiles.push([photo]);
+  const answer = await core.bridge.linksAttachLocal(mcId, 't');
+  expect(answer).toEqual({ ok: false, error: expect.stringContaining('too large (25 MB at most)') });
 });
 
 test("a payment's file that cannot be read is kept once as a plain document, and outlives its link", async () => {

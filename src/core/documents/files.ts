@@ -1,7 +1,7 @@
 /** The files behind documents and transaction links. */
 import { existsSync, rmSync } from 'node:fs';
 import { extname, join, parse } from 'node:path';
-import { isInside, userDataPath } from '#core/base/files';
+import { isInside, readUpTo, userDataPath } from '#core/base/files';
 import { log } from '#core/base/log';
 import { sql } from '#core/store/db';
 import { clientFolder } from '#core/store/managed-clients';
@@ -10,6 +10,9 @@ import { errorText } from '#shared/errors';
 
 export const UNKNOWN_MIME = 'application/octet-stream';
 const MAX_STEM_LENGTH = 80;
+
+/** The network service takes no larger file, so colleagues would never hear of the document. */
+export const MOST_BYTES = 25 * 1024 * 1024;
 
 /** Of two endings for one type, the first is the usual one. */
 export const MIME_BY_EXTENSION: ReadonlyMap<string, string> = new Map([
@@ -23,6 +26,14 @@ export const MIME_BY_EXTENSION: ReadonlyMap<string, string> = new Map([
   ['.heif', 'image/heic'],
   ['.gif', 'image/gif'],
 ]);
+
+/** The content of a paper that a person adds. Throws a sentence for one that colleagues could not be sent. */
+export async function readPaper(path: string): Promise<Buffer> {
+  const bytes = await readUpTo(MOST_BYTES, path);
+  if (!bytes) throw new Error('The file is too large (25 MB at most) — scan it at a lower resolution, or split it.');
+  if (bytes.length === 0) throw new Error('The file is empty — save it again, and add that.');
+  return bytes;
+}
 
 export function mimeFor(path: string, fallback = UNKNOWN_MIME): string {
   return MIME_BY_EXTENSION.get(extname(path).toLowerCase()) ?? fallback;

@@ -13,6 +13,12 @@ test.each<[string, isAsked: boolean, DocumentColumns]>([
   ['last month’s bill under a contract’s number', true, { issue_date: '2026-05-08' }],
   ['last year’s invoice of its number', false, { issue_date: '2025-06-08' }],
   ['its credit note', false, { document_type: 'credit_note', total: -100 }],
+  ['another business’s invoice of its number', false, { supplier_vat_id: 'HR98765432109', vendor_name: 'Port Vauban' }],
+  [
+    'a later pro forma',
+    false,
+    { document_type: 'proforma', invoice_number: 'PF-9', issue_date: '2026-06-20', total: 70 },
+  ],
 ])('that what paid %s may have paid the invoice is %j', async (_name, isAsked, other) => {
   await startOfflineCore();
   const mcId = addBank();

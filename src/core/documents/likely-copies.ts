@@ -3,7 +3,8 @@ import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { addDays } from '#shared/days';
 import { isOneOf } from '#shared/values';
-import { areOfOneSupplier, type InvoiceFacts, normInvoiceNo, normTaxId } from './consolidate/keys';
+import { areOfOneSupplier, type InvoiceFacts, normTaxId } from './consolidate/keys';
+import { mayBeOneNumber, normInvoiceNo, TELLING_NUMBER } from './invoice-numbers';
 import { SEPARATE_DOCUMENTS } from './links/decisions';
 import type { DocumentRow } from './rows';
 
@@ -15,22 +16,8 @@ type PayablePaper = InvoiceFacts & Pick<DocumentRow, 'managed_client_id'> & { id
 /** Days. Less than a year, after which many suppliers number anew. */
 export const NUMBERED_WITHIN = 300;
 
-/** Letters and digits. Shorter numbers are the same by chance. */
-export const TELLING_NUMBER = 4;
-
 /** A reminder is often read as "other". */
 const PAYABLE_TYPES: readonly (string | null)[] = ['invoice', 'receipt', 'proforma', 'other'];
-
-/** Letters that a photograph shows like digits. */
-const LIKE_DIGITS: Record<string, string> = { O: '0', I: '1', L: '1', Z: '2', S: '5', G: '6', B: '8' };
-
-/** Whether a reader may have taken them from one paper: it misses a number, or what stands before its digits. */
-export function mayBeOneNumber(one: string, other: string): boolean {
-  const [shorter = '', longer = ''] = [one, other]
-    .map((number) => number.replace(/[OILZSGB]/g, (letter) => LIKE_DIGITS[letter] ?? letter))
-    .sort((first, second) => first.length - second.length);
-  return longer === shorter || shorter === '' || (shorter.length >= TELLING_NUMBER && longer.endsWith(shorter));
-}
 
 /** It has a number of its own. */
 function isProformaOf(one: InvoiceFacts, final: InvoiceFacts): boolean {

@@ -9,8 +9,8 @@ import { daysBetween, monthOf } from '#shared/days';
 import { toCents } from '#shared/money';
 import { txnKey } from '#shared/txn-key';
 import { isPaidTogether, type PaidSum } from './as-paid';
-import { areOfOneSupplier, normInvoiceNo } from './consolidate/keys';
-import { mayBeOneNumber } from './likely-copies';
+import { areOfOneSupplier } from './consolidate/keys';
+import { mayBeOneNumber, normInvoiceNo } from './invoice-numbers';
 import { SEPARATE_DOCUMENTS } from './links/decisions';
 import type { DocumentRow, LinkRow } from './rows';
 

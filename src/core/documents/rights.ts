@@ -88,7 +88,9 @@ export function withoutPayslipAddresses(
 ): DocumentLinkDto[] {
   return links.map((link) => {
     const { source, documentType: type, invoiceNumber: number } = link.doc;
-    return isClosed({ source, type, number }) ? { ...link, doc: { ...link.doc, capabilityUrl: null } } : link;
+    return isClosed({ source, type, number })
+      ? { ...link, doc: { ...link.doc, capabilityUrl: null, isClosed: true } }
+      : link;
   });
 }
 

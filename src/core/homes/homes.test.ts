@@ -181,7 +181,7 @@ test('the owner is told what the payment is for and whether the payee is known',
   ]);
 });
 
-test('the fleet shows a payment until the owner has decided on it as it stands', async () => {
+test('the fleet shows a payment until the owner has spoken about it as it stands, and then what they said', async () => {
   askOwner();
   askOwner('approved', { beneficiary_name: 'Changed since' });
   askOwner('question', { beneficiary_name: 'Asked about' });
@@ -191,10 +191,11 @@ test('the fleet shows a payment until the owner has decided on it as it stands',
   upsertTransactions(addLocalBank('Bluewater Ltd', { bank_kind: 'wise' }), [bankTransaction(unpaid)]);
   const { companies } = await core.bridge.roleHomeFacts('fleet');
   const waiting = companies.flatMap(({ waitingOwner }) => waitingOwner);
-  expect(waiting.map(({ beneficiaryName }) => beneficiaryName)).toEqual([
-    'Riviera Bunkers',
-    'Changed since',
-    'Asked about',
+  expect(waiting.map(({ beneficiaryName }) => beneficiaryName)).toEqual(['Riviera Bunkers', 'Changed since']);
+  const said = companies.flatMap(({ ownerSaid }) => ownerSaid);
+  expect(said.map(({ beneficiaryName, said: word }) => [beneficiaryName, word])).toEqual([
+    ['Asked about', 'question'],
+    ['Declined', 'declined'],
   ]);
   expect(waiting[0]).toMatchObject({
     askedAt: '2026-06-13T08:00:00.000Z',
@@ -326,13 +327,23 @@ test('a paper that was renewed is not to be renewed', async () => {
 
 test('invoices to pay: what is open and due, and what is new about it', async () => {
   pay({ beneficiary_name: 'Acme', amount: 504 });
-  upsertTransactions(mcId, [bankTransaction({ id: 'chandler', partnerName: 'CHANDLERY S.R.L.', amount: -50.9 })]);
+  upsertTransactions(mcId, [
+    bankTransaction({ id: 'chandler', partnerName: 'CHANDLERY S.R.L.', amount: -50.9 }),
+    bankTransaction({ id: 'yard', partnerName: 'BRODOGRADILISTE PUNAT', amount: -500 }),
+    bankTransaction({ id: 'rope', partnerName: 'Mar', amount: -500 }),
+    bankTransaction({ id: 'fuel', partnerName: 'INA D.D.', amount: -500 }),
+    bankTransaction({ id: 'berth', partnerName: 'ALIMOS BERTHS', amount: -500 }),
+  ]);
   const invoice = (vendor_name: string, due_date: string, fields = {}) =>
     addDocument(mcId, { vendor_name, due_date, total: 500, ...fields });
   invoice('Too old', '2026-04-30');
   invoice('ACME d.o.o.', '2026-05-01');
   invoice('Acme Ltd', '2026-06-15', { total: 510 });
   invoice('Chandlery', '2026-06-16', { total: 50 });
+  invoice('Brodogradilište Punat d.o.o.', '2026-06-17');
+  invoice('INA - Industrija nafte, d.d.', '2026-06-18');
+  // The bank writes its name in other letters.
+  invoice('Άλιμος', '2026-06-19');
   invoice('Nobody yet', '2026-07-30');
   for (const day of ['2026-07-28', '2026-07-29']) invoice('Marina', day);
   invoice('Too far', '2026-07-31');
@@ -365,6 +376,9 @@ test('invoices to pay: what is open and due, and what is new about it', async ()
     ['Asked in part', 500, 'payee'],
     ['Waits in Wise', 500, 'payee'],
     ['Chandlery', 50, null],
+    ['Brodogradilište Punat d.o.o.', 500, null],
+    ['INA - Industrija nafte, d.d.', 500, null],
+    ['Άλιμος', 500, null],
     ['Marina', 500, 'payee'],
     ['Marina', 500, 'payee'],
     ['Nobody yet', 500, 'payee'],

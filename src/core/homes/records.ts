@@ -223,6 +223,12 @@ export interface WaitingForOwner {
   firstToPayee: boolean;
 }
 
+/** What the owner said about a payment that leaves the next step to those who asked. */
+export interface OwnerSaid extends Pick<WaitingForOwner, 'amount' | 'currency' | 'beneficiaryName' | 'reference'> {
+  said: 'declined' | 'question';
+  words: string | null;
+}
+
 export interface FleetCompanyFacts extends CompanyFacts {
   companyUid: string | null;
   cash: HomeCash | null;
@@ -232,6 +238,7 @@ export interface FleetCompanyFacts extends CompanyFacts {
   /** This Mac has one of them open, so whoever looks can have it read. */
   holdsBank: boolean;
   waitingOwner: WaitingForOwner[];
+  ownerSaid: OwnerSaid[];
   undocumented: { count: number; byCurrency: Balances; cards: number; oldest: string | null };
   budgets: BudgetLineUse[];
   renewals: RenewalDue[];
@@ -274,6 +281,7 @@ export interface CrewReceipt {
 export interface TodayCompanyFacts extends CompanyFacts {
   /** It has neither an owner nor another person to put a payment before. */
   hasNoDecider?: true;
+  ownerSaid: OwnerSaid[];
   toPay: InvoiceToPay[];
   crew: CrewReceipt[];
   payroll: PayrollGlance | null;

@@ -127,11 +127,12 @@ export function aiFederationInfo(): AiFederationInfo | null {
 }
 
 /** Provisioning and the fleet budget each build on the budget. */
-export function budgetParts(flags = featureFlags()): {
+export function budgetParts(): {
   budgetV2: boolean;
   provisioning: boolean;
   budgetFleet: boolean;
 } {
+  const flags = featureFlags();
   const budgetV2 = flags.budget_v2 === true;
   return {
     budgetV2,

@@ -19,6 +19,7 @@ import { addPayment } from '#testing/fixtures/documents';
 import { startInvoicing } from '#testing/fixtures/invoicing';
 import { succeeded } from '#testing/fixtures/provisioning';
 import { sampleFile } from '#testing/fixtures/sample-files';
+import { addBank } from '#testing/fixtures/store';
 import { MALTESE_CHARTER } from '#testing/fixtures/vat';
 import { signIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
@@ -172,6 +173,21 @@ test('what a client pays in parts, or by the pay request’s reference, is a sal
   ]);
   const sales = "SELECT transfer_id FROM bank_transactions WHERE category = 'Charter & revenue' ORDER BY transfer_id";
   expect(sql(sales).pluck().all()).toEqual(['first', 'second']);
+});
+
+test('a client’s money that goes on to another of the company’s banks pays once, however that names the company', async () => {
+  const { mcId, prepared, invoice } = await startWithSale();
+  await prepared();
+  const other = addBank('Second bank', { tolvik_uid: AURELIA });
+  const half = { date: '2026-06-15', reference: invoice.number };
+  addPayment(mcId, 'paid', -400, { ...half, direction: 'in' });
+  addPayment(mcId, 'moved', 400, { ...half, partnerName: 'Aurelia Yachting' });
+  addPayment(other, 'arrived', -400, { ...half, direction: 'in', partnerName: 'AURELIA YACHTING' });
+  // What goes to a bank that is not here, just then, is not what the client pays.
+  addPayment(mcId, 'put aside', 441.2, { date: '2026-06-15', partnerName: 'Aurelia Yachting' });
+  addPayment(other, 'rest', -441.2, { ...half, direction: 'in' });
+  bookInvoiceReceipts(mcId);
+  expect(sql('SELECT transfer_id FROM document_links ORDER BY 1').pluck().all()).toEqual(['paid', 'rest']);
 });
 
 test('a number that may be a date or a count names no invoice, and a client may bear the company’s name', async () => {

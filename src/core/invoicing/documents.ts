@@ -26,13 +26,14 @@ import { invoicesDir } from '#core/network/downloads';
 import { primaryOf, scopeSql } from '#core/store/companies';
 import { databaseNow, sql } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
-import { holderOf, plainName } from '#core/store/own-transfers';
+import { crossBankOwnTransfers, holderOf, likenessTest, plainName } from '#core/store/own-transfers';
 import { cardFactsOf, companyOf as identityOf } from '#core/vat/company-identity';
 import { getVatProfile } from '#core/vat/profile';
 import type { Category } from '#shared/categories';
 import { sumBy, unique } from '#shared/collections';
 import type { InvoiceLine, SalesInvoice } from '#shared/invoicing/records';
 import { isOwnMove, MARKED_OWN } from '#shared/spending';
+import { txnKey } from '#shared/txn-key';
 import { isOneOf } from '#shared/values';
 import { pdf } from './client';
 import { type Company, companyOf, keptDetails } from './kept';
@@ -281,13 +282,24 @@ function bookAsSale(documentId: number): void {
   for (const { bank, id } of receipts) setCategory(bank, id, SALE, 'invoice');
 }
 
-function dueOf(documentId: number, { total_minor, currency }: SalesInvoice): number {
-  const linked = sql<number>(`
-    SELECT coalesce(sum(${minorOf('coalesce(l.allocated_amount, t.amount)')}), 0)
+/** The money that is linked to an invoice's document, in its currency, and whoever sent it. */
+function receiptsOf(documentId: number, currency: string): Pick<Receipt, 'minor' | 'date' | 'payer'>[] {
+  return sql<Pick<Receipt, 'minor' | 'date' | 'payer'>>(`
+    SELECT ${minorOf('coalesce(l.allocated_amount, t.amount)')} AS minor, t.date,
+      iif(json_valid(t.data), t.data ->> 'partnerName', NULL) AS payer
     FROM document_links l JOIN bank_transactions t ON ${OF_LINK}
     WHERE l.invoice_id = ? AND l.status = 'active' AND t.direction = 'in' AND t.currency = ?
-  `).pluck();
-  return total_minor - (linked.get(documentId, currency) ?? 0);
+  `).all(documentId, currency);
+}
+
+/** What the banks have received for an issued invoice. */
+export function receivedFor(company: Company, invoice: SalesInvoice) {
+  const filed = filedAs(company, invoice);
+  return filed ? receiptsOf(filed.id, invoice.currency) : [];
+}
+
+function dueOf(documentId: number, { total_minor, currency }: SalesInvoice): number {
+  return total_minor - sumBy(receiptsOf(documentId, currency), ({ minor }) => minor);
 }
 
 /** One look at the ledger serves all invoices. What names none of them, or several, is for the matching of documents. */
@@ -303,8 +315,12 @@ function settleReceipts(company: Company, invoices: readonly SalesInvoice[]): vo
     const receipts = Map.groupBy(unexplainedReceipts(company.primary, since), ({ words }) => named(words));
     const own = { ...holderOf(company.primary), hasSeveralBanks: true };
     // Whoever moves a client's money between the company's banks often copies its words.
-    const isClients = ({ category, payer: partnerName }: Receipt) =>
-      !isOwnMove({ category }) && !isOwnAccountMove({ direction: 'in', partnerName }, own);
+    const likenessOf = likenessTest(own.holder);
+    const isClients = ({ bank, id, category, payer: partnerName }: Receipt) => {
+      if (isOwnMove({ category }) || isOwnAccountMove({ direction: 'in', partnerName }, own)) return false;
+      // A client may bear the company's name, too, but their money has left none of its banks.
+      return likenessOf({ partnerName }) < 1 || !crossBankOwnTransfers(company.primary, since).has(txnKey(bank, id));
+    };
     for (const sale of open) linkReceipts(sale, receipts.get(sale.invoice)?.filter(isClients) ?? []);
   }
   for (const { documentId } of sales) bookAsSale(documentId);

@@ -136,7 +136,7 @@ describe('an invoice from draft to paid', () => {
     expect(new Set([...days, actFingerprint('cancel', invoice, 1)]).size).toBe(4);
   });
 
-  test('the words of a refusal', () => {
+  test('a refusal names the sum that is due, and is never without words', () => {
     expect(refusalWords(2924, '', { due_minor: 100_000 }, 'GBP')).toContain('£1,000.00');
     expect(refusalWords(2924, 'Too much.')).toBe('Too much.');
     expect([refusalWords(2999, 'Its own.'), refusalWords(null, '')]).toEqual([

@@ -120,6 +120,11 @@ function keptFor({ primary, uid }: Company): Pick<InvoicesAnswer, 'list' | 'deta
   return { list, details: keptDetails(uid).get() ?? {}, orders, readAt };
 }
 
+/** What this Mac has last read of them, for whoever may see it. The service is not asked. */
+export function lastRead(company: Company): SalesInvoice[] {
+  return Object.values(keptFor(company).details);
+}
+
 function answerFromKept(company: Company, unreached: boolean, error: string | null): InvoicesAnswer {
   const kept = keptFor(company);
   const offline = kept.list !== null || unreached;

@@ -1,6 +1,6 @@
 /** Sums over the stored transactions: by account, by card, by direction and by counterparty. */
 import type { Steps } from '#core/base/steps';
-import { flowSizes } from '#core/payments/earlier/ledger';
+import { flowSizes } from '#core/payments/returned';
 import { scopeIds } from '#core/store/companies';
 import { placeholders, sql } from '#core/store/db';
 import { hasLeftSql } from '#core/store/has-left';

@@ -135,6 +135,12 @@ interface Arrival {
   date: string;
 }
 
+interface Arrivals {
+  /** The company's banks. */
+  ids: readonly number[];
+  arrivals: ReadonlyMap<string, readonly Arrival[]>;
+}
+
 /** What is tied to a payslip is pay, whatever it is filed under. */
 const TIED_TO_PAYSLIP = `(txn.managed_client_id, txn.transfer_id) IN (
   SELECT link.managed_client_id, link.transfer_id
@@ -154,8 +160,11 @@ function marksOfParty(facts: string): string[] {
  * What has come in at the company's banks, by what it may have in common with a payment that came back: the bank's reference or
  * the payee. Few payments have anything, and hardly one of them the sum as well.
  */
-const arrivalsAt = untilWritten((mcId) => {
+const arrivalsAt = untilWritten((mcId): Arrivals => {
   const ids = scopeIds(mcId);
+  const [primary = mcId] = ids;
+  // They are the same for each of a company's banks.
+  if (mcId !== primary) return arrivalsAt(primary);
   const from = `FROM bank_transactions AS txn WHERE managed_client_id IN (${placeholders(ids)}) AND`;
   const received = sql<Arrival & { party: string; references: string }>(
     `SELECT amount, currency, date, ${PARTY} AS party, ${REFERENCES} AS "references" ${from} direction = 'in'`,

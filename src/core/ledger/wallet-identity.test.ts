@@ -75,7 +75,7 @@ test.each<[WalletEntry, WalletEntry, boolean]>([
   expect(withoutNetworkCopies([own, copy])).toEqual(dropped ? [own] : [own, copy]);
 });
 
-test("the shapes of a bank's own ids, and of labels", () => {
+test('a wallet’s id shows whether its bank gave it, and a label to which account it belongs', () => {
   expect([
     bankOwnWalletId('wise', 'account', 12),
     bankOwnWalletId('wise', 'card', 'tok'),

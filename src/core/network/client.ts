@@ -174,13 +174,9 @@ async function downloadOnce(
 }
 
 /** Fetches a file as the person. An answer in JSON is a refusal, whatever its status. Throws only `NeedsSignIn`. */
-export async function personDownload(
-  url: string,
-  uid: string | null,
-  timeoutMs = DOWNLOAD_TIMEOUT_MS,
-): Promise<Download> {
+export async function personDownload(url: string, uid: string | null): Promise<Download> {
   try {
-    return await withAbortAfter(timeoutMs, (signal, moved) =>
+    return await withAbortAfter(DOWNLOAD_TIMEOUT_MS, (signal, moved) =>
       resendingOnClockRefusal(() => downloadOnce(url, uid, signal, moved)),
     );
   } catch (error) {

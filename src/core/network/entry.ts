@@ -92,8 +92,8 @@ export function entryVerifier(text: string, sig: string, publicKeyB64url: string
   return verifyB64(text, sig, publicKeyB64url);
 }
 
-export function entrySigValid(entry: LogEntry, publicKeyB64url: string, verify = entryVerifier): boolean {
-  return verify(canonicalForm(entry, entry.body_sha), entry.sig, publicKeyB64url);
+export function entrySigValid(entry: LogEntry, publicKeyB64url: string): boolean {
+  return entryVerifier(canonicalForm(entry, entry.body_sha), entry.sig, publicKeyB64url);
 }
 
 /** An entry's time, which is signed in whole seconds. */

@@ -38,14 +38,14 @@ export function normUid(uid: string): string {
 }
 
 /** The 32-byte key of a company's sync passphrase. Slow by design. */
-export function deriveKey(uid: string, passphrase: string, params = SCRYPT): Buffer {
+export function deriveKey(uid: string, passphrase: string): Buffer {
   if (!uid?.trim()) throw new Error('UID required to derive key');
   if (!passphrase) throw new Error('Passphrase required to derive key');
-  return stretchPassphrase(passphrase, sha256(`${LABELS.passphraseSalt}|${normUid(uid)}`), params);
+  return stretchPassphrase(passphrase, sha256(`${LABELS.passphraseSalt}|${normUid(uid)}`));
 }
 
-/** The derivation that an envelope declares. */
-export function stretchPassphrase(passphrase: string, salt: Uint8Array, { N, r, p, keylen } = SCRYPT): Buffer {
+export function stretchPassphrase(passphrase: string, salt: Uint8Array): Buffer {
+  const { N, r, p, keylen } = SCRYPT;
   return scryptSync(passphrase, salt, keylen, { N, r, p, maxmem: SCRYPT_MAX_MEMORY });
 }
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { REGISTRY_SHA256 } from '#shared/log-types';
+import { REGISTRY_SHA256, REGISTRY_VERSION } from '#shared/log-types';
 import { startOfflineCore } from '#testing/core';
 import {
   knownRegistry,
@@ -17,10 +17,10 @@ test('the app is behind only a registry that is as new as its own and differs', 
   await startOfflineCore();
   expect(registryBehind()).toBe(false);
   const cases = [
-    [5, OTHER_SHA, false],
-    [6, REGISTRY_SHA256.toUpperCase(), false],
-    [6, OTHER_SHA, true],
-    [7, REGISTRY_SHA256, true],
+    [REGISTRY_VERSION - 1, OTHER_SHA, false],
+    [REGISTRY_VERSION, REGISTRY_SHA256.toUpperCase(), false],
+    [REGISTRY_VERSION, OTHER_SHA, true],
+    [REGISTRY_VERSION + 1, REGISTRY_SHA256, true],
   ] as const;
   for (const [version, sha256, behind] of cases) {
     rememberRegistry({ registry: { version, sha256 } });

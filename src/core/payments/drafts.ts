@@ -3,7 +3,7 @@ import { ibanCountry, SEPA_IBAN_COUNTRIES } from '#core/bank/api-connector/rows'
 import type { StoredDocument } from '#core/documents/ingest/stored';
 import { otherCurrencyOf } from '#core/ledger/wallets';
 import { hasDayShape } from '#shared/days';
-import { hasIbanChecksum, hasIbanShape } from '#shared/iban';
+import { hasIbanShape, isMistypedIban, MISTYPED_IBAN } from '#shared/iban';
 import type { PaymentDraft, PaymentType, ScheduleFrequency } from '#shared/payment-draft';
 import { isKeyOf, isOneOf, text } from '#shared/values';
 
@@ -43,7 +43,7 @@ function payeeChecks({ beneficiaryName, beneficiaryIban }: PaymentDraft): Check[
   return [
     [!beneficiaryName, 'Beneficiary name is required.'],
     [!hasIbanShape(iban), 'A valid beneficiary IBAN is required.'],
-    [hasIbanShape(iban) && !hasIbanChecksum(iban), 'The IBAN is mistyped: its check digits do not match.'],
+    [isMistypedIban(iban), MISTYPED_IBAN],
   ];
 }
 
@@ -74,7 +74,6 @@ const TYPE_CHECKS: Record<PaymentType, (draft: PaymentDraft) => Check[]> = {
   standing_order: (draft) => [...payeeChecks(draft), ...scheduleChecks(draft)],
 };
 
-/** Said before the owner is asked: the bank's refusal would end a payment that was approved. */
 export function currencyRefusal(mcId: number, { fromAccount, currency }: PaymentDraft): string | null {
   const other = otherCurrencyOf(mcId, fromAccount, currency);
   if (!other) return null;
@@ -91,4 +90,9 @@ export function validateDraft(draft: PaymentDraft): string[] {
     ...(isKeyOf(draft.type, TYPE_CHECKS) ? TYPE_CHECKS[draft.type](draft) : []),
   ];
   return checks.filter(([fails]) => fails).map(([, problem]) => problem);
+}
+
+/** Said before anybody reviews the payment or the owner is asked: the bank's refusal would end one that was approved. */
+export function problemIn(mcId: number, draft: PaymentDraft): string | null {
+  return validateDraft(draft).join(' ') || currencyRefusal(mcId, draft);
 }

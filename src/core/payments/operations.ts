@@ -19,7 +19,7 @@ import { hasDecider } from './approval/deciders';
 import type { DecisionWord } from './approval/decisions';
 import { addBeneficiary, type BeneficiaryForm, listBeneficiaries, removeBeneficiary } from './beneficiaries';
 import { payDirectoryStatus, publishPayDirectory, resolvePayDirectory } from './directory';
-import { draftFromInvoice, transferType } from './drafts';
+import { draftFromInvoice, problemIn, transferType } from './drafts';
 import { accountWords, paidBefore, rivalWords } from './earlier';
 import { paidForDocuments } from './earlier/find';
 import { readBanksAside, unreadWords } from './earlier/read-banks';
@@ -88,6 +88,7 @@ export const paymentOperations = {
   paymentDraftFromInvoice: (_sender: Sender, _id: number, documentId: number) =>
     draftOfDocument(shownDocument(documentId)),
   paymentEarlier: (_sender: Sender, id: number, draft: PaymentDraft) => earlierWordsFor(idOf(id), readDraft(draft)),
+  paymentProblem: (_sender: Sender, id: number, draft: PaymentDraft) => problemIn(idOf(id), readDraft(draft)),
   paymentReadBanks: (_sender: Sender, id: number) => readBanksAside(idOf(id)),
   paymentUnreadBanks: (_sender: Sender, id: number) => unreadWords(idOf(id)),
   paymentBeneficiaryLookup: (_sender: Sender, id: number, iban: string) =>

@@ -242,7 +242,10 @@ test('whatever tells what is owed and spent knows which payments came back', asy
     const bySupplier = Map.groupBy(placements, ({ m }) => m.counterparty);
     const rests = restsOf(
       mcId,
-      billed.map(({ money, ...bill }) => ({ ...bill, money: { ...money, amount: Number(money.amount) } })) as never,
+      billed.map(({ money, ...bill }) => ({
+        ...{ ...bill, approvals: [] },
+        money: { ...money, amount: Number(money.amount) },
+      })) as never,
     );
     const moneyBackOf = moneyBackReader(mcId);
     const invoices = openInvoices([mcId], { from: '2026-01-01', atMost: 10_000 });

@@ -5,7 +5,7 @@ import { employeeNamed } from '#shared/payroll/people';
 import type { Contract, Employee, EmployeeInput } from '#shared/payroll/records';
 import { idOf, type JsonRecord } from '#shared/values';
 import { removeCertificatesOf } from './crew/certificates';
-import { accountOf, textOf, upperOf } from './fields';
+import { accountOf, assertAccount, textOf, upperOf } from './fields';
 import { type Columns, deleteRow, isNamedIn, saveForm, updateRow } from './rows';
 
 const TABLE = 'payroll_employees';
@@ -84,6 +84,7 @@ export function followAccount(mcId: number, { id, iban: old, bic: oldBic }: Acco
 /** Null when the id names no employee of the company. */
 export function saveEmployee(mcId: number, input: EmployeeInput): Employee | null {
   return shared(mcId, () => {
+    assertAccount(input);
     const before = getEmployee(mcId, idOf(input.id));
     const saved = getEmployee(mcId, writeEmployee(mcId, input));
     if (before && saved) followAccount(mcId, before, saved);

@@ -1,5 +1,5 @@
 /** The values of a form, a reading or a JSON column, as payroll keeps them. What is empty or of the wrong kind is null. */
-import { compactIban } from '#shared/iban';
+import { compactIban, isMistypedIban, MISTYPED_IBAN } from '#shared/iban';
 import type { Allowance, NamedAmount } from '#shared/payroll/records';
 import { type JsonRecord, numberOrNull, record, records, text, textOrNull, trimmedOrNull } from '#shared/values';
 
@@ -14,6 +14,12 @@ export function upperOf(value: unknown): string | null {
 /** Its form is not checked: an account number that is no IBAN stays. */
 export function accountOf(value: unknown): string | null {
   return compactIban(textOf(value)) || null;
+}
+
+/** Refuses a mistyped IBAN, to which nothing could be paid later. One with which the form was opened is left alone. */
+export function assertAccount({ iban, opened }: { iban?: unknown; opened?: { iban?: unknown } | null }): void {
+  const account = accountOf(iban) ?? '';
+  if (account !== accountOf(opened?.iban) && isMistypedIban(account)) throw new Error(MISTYPED_IBAN);
 }
 
 export function countryOf(value: unknown): string | null {

@@ -1,9 +1,9 @@
 /** The company's payroll folder: contracts, certificate scans, payslips and settlements. */
 import { existsSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
 import { extname, isAbsolute, join } from 'node:path';
-import { ensureDir, isInside, unreadableWords, writeFileAtomic } from '#core/base/files';
+import { ensureDir, isInside, writeFileAtomic } from '#core/base/files';
 import { sha256Hex } from '#core/base/hash';
+import { readPaper } from '#core/documents/files';
 import { clientFolder } from '#core/store/managed-clients';
 
 export function payrollDir(mcId: number): string {
@@ -22,9 +22,7 @@ export async function keepInPayrollFolder(
   prefix: string,
   digits = 12,
 ): Promise<{ path: string; sha256: string }> {
-  const bytes = await readFile(source).catch((cause: unknown) => {
-    throw new Error(unreadableWords(cause), { cause });
-  });
+  const bytes = await readPaper(source);
   const sha256 = sha256Hex(bytes);
   const path = join(payrollDir(mcId), `${prefix}-${sha256.slice(0, digits)}${extname(source).toLowerCase() || '.pdf'}`);
   if (!existsSync(path)) writeFileAtomic(path, bytes);

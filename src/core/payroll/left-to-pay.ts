@@ -8,7 +8,9 @@ import { keptStates } from '#core/sharing/objects';
 import { primaryOf } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { companyUidOf } from '#core/store/managed-clients';
+import { sumBy } from '#shared/collections';
 import { compactIban } from '#shared/iban';
+import { roundMoney } from '#shared/money';
 import type { PaymentDraft } from '#shared/payment-draft';
 import { isSent, machineStateOfBody } from '#shared/payment-states';
 import { periodLabel } from '#shared/payroll/periods';
@@ -20,6 +22,9 @@ export const UNDER_WAY =
   'A payment for this is already under way — finish or cancel it under “Payments…” in Banking first';
 export const UNDER_WAY_ELSEWHERE =
   'This has been paid or is being paid from another device — it shows under “Payments…” in Banking within minutes. If it is not there after an hour, try again: you can then pay this all the same';
+
+/** In any currency. */
+const MOST_FEE = 50;
 
 const NOT_OWED = 'Somebody has said in Payroll that nothing more is owed for this';
 
@@ -49,15 +54,30 @@ function worthOf({ amount, currency, executed_at, created_at }: PaymentRow, owed
   return { amount: (owed.total * amount) / asked, currency: owed.currency };
 }
 
+/** What is left of a salary in its own currency. Nobody takes a discount on it, so only a bank's fee may be missing. */
+export function restOfSalary(total: number, currency: string, paid: number): number {
+  const rest = roundMoney(total - paid, currency);
+  return rest > MOST_FEE ? rest : restToPay(total, currency, [{ amount: paid, currency }]);
+}
+
 /** What these payments leave to pay of the document's payslip or settlement. A person may pay it in parts. */
 function leftAfter(payments: readonly PaymentRow[], documentId: number | null | undefined): number | null {
-  const owed = sql<{ total: number; currency: string }>(
-    `SELECT net_cents / 100.0 AS total, upper(currency) AS currency FROM payroll_payslips WHERE document_id = @documentId
-     UNION SELECT total_cents / 100.0, upper(currency) FROM payroll_settlements WHERE document_id = @documentId`,
+  const owed = sql<{ total: number; currency: string; isSalary: number }>(
+    `SELECT net_cents / 100.0 AS total, upper(currency) AS currency, 1 AS isSalary FROM payroll_payslips
+     WHERE document_id = @documentId
+     UNION SELECT total_cents / 100.0, upper(currency), 0 FROM payroll_settlements WHERE document_id = @documentId`,
   ).get({ documentId: documentId ?? null });
   if (!owed) return null;
+  const { total, currency, isSalary } = owed;
+  if (isSalary && payments.every((payment) => payment.currency === currency)) {
+    return restOfSalary(
+      total,
+      currency,
+      sumBy(payments, ({ amount }) => amount),
+    );
+  }
   const paid = payments.map((payment) => worthOf(payment, owed));
-  return restToPay(owed.total, owed.currency, paid);
+  return restToPay(total, currency, paid);
 }
 
 /**

@@ -1,5 +1,6 @@
 /** Payslips and settlements follow their payments, also those that were made outside the app. */
 import { markAndShare, markOwed, markPaid, markPaidByDocuments, reopenUnpaid } from './paid';
+import { takePaymentsOfScans } from './payslips/issued-paper';
 import { sentPay } from './sent';
 
 function followLines(mcId: number): boolean {
@@ -13,6 +14,7 @@ function followLines(mcId: number): boolean {
 
 /** After news of payments, or of the documents that are matched to them. */
 export function followPayments(payerId: number): void {
+  takePaymentsOfScans(payerId);
   reopenUnpaid(payerId);
   markPaidByDocuments(payerId);
   markAndShare(payerId, followLines);

@@ -3,7 +3,7 @@ import { sql, transaction } from '#core/store/db';
 import { periodLabel } from '#shared/payroll/periods';
 import type { NamedAmount, Provider, ProviderInput } from '#shared/payroll/records';
 import { idOf, numberOr, parseJson, records } from '#shared/values';
-import { accountOf, namedAmountsOf, textOf, upperOf } from './fields';
+import { accountOf, assertAccount, namedAmountsOf, textOf, upperOf } from './fields';
 import { type Columns, deleteRow, isNamedIn, saveForm } from './rows';
 
 const TABLE = 'payroll_providers';
@@ -52,6 +52,7 @@ function columnsOf(input: ProviderInput): Columns {
 /** Null when the id names no provider of the company. */
 export function saveProvider(mcId: number, input: ProviderInput): Provider | null {
   if (!textOf(input.name)) throw new Error('Provider name is required');
+  assertAccount(input);
   const stored = getProvider(mcId, idOf(input.id));
   return transaction(() => getProvider(mcId, saveForm(TABLE, mcId, { input, stored, columnsOf })));
 }

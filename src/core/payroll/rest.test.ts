@@ -55,6 +55,44 @@ describe('what is left of pay', { timeout: 120_000 }, () => {
     expect((await bridge.payrollRunsList(mcId))[0]?.payslips).toMatchObject([{ status: 'issued', paymentId: null }]);
   });
 
+  test('what was paid too little stays owed, unless it is as little as a bank keeps for itself', async () => {
+    const core = await startSignedIn({ companies: ['aurelia'] });
+    const { bridge, mcId, clock } = core;
+    const run = await hire(core, { monthlyAmount: 9600 });
+    await bridge.payrollPayslipIssue(mcId, 1);
+    await bridge.payrollRunApprove(mcId, run.id);
+    await connectBank(core);
+    const { draft } = await bridge.payrollPayslipPayDraft(mcId, 1);
+    const send = async (amount: number, told: string[] = []) => {
+      const part = { ...draft, amount, fromAccount: FUEL_PAYMENT.fromAccount };
+      expect(await pay(core, core, mcId, part, undefined, told)).toMatchObject({ status: 'executed' });
+      await clock.advance(MINUTE_MS);
+      await clock.run(bridge.bankSyncHistory(mcId));
+      return (await bridge.payrollRunsList(mcId))[0]?.payslips[0]?.status;
+    };
+    expect(await send(9400)).toBe('issued');
+    expect((await bridge.payrollPayslipPayDraft(mcId, 1)).draft.amount).toBe(200);
+    expect(await send(180, ['payment 1 executed'])).toBe('paid');
+  });
+
+  test('a month that an earlier version closed with a little too little stays closed', async () => {
+    const core = await startSignedIn({ companies: ['aurelia'] });
+    const { bridge, mcId } = core;
+    const run = await hire(core, { monthlyAmount: 9600 });
+    const { documentId } = await bridge.payrollPayslipIssue(mcId, 1);
+    await bridge.payrollRunApprove(mcId, run.id);
+    const wage = { id: 'by hand', date: '2026-06-28', amount: -9400, partnerAccount: MATE.employeeIban };
+    upsertTransactions(mcId, [bankTransaction(wage)]);
+    await bridge.docLinksCreate(documentId ?? 0, 'by hand');
+    const stands = async () => {
+      const [stored] = await bridge.payrollRunsList(mcId);
+      return [stored?.payslips[0]?.status, sentPay(mcId).map(({ owed }) => owed)];
+    };
+    expect(await stands()).toEqual(['issued', [20_000]]);
+    sql("UPDATE payroll_payslips SET status = 'paid', transfer_id = 'by hand'").run();
+    expect(await stands()).toEqual(['paid', [0]]);
+  });
+
   test('a salary that was sent by hand stays paid by that once a person says that nothing more is owed', async () => {
     const core = await startSignedIn({ companies: ['aurelia'] });
     const { bridge, mcId } = core;
@@ -147,5 +185,9 @@ describe('what is left of pay', { timeout: 120_000 }, () => {
     on('A');
     await pull();
     expect(await stands()).toEqual(['issued', 200_000]);
+
+    // Their own invoice may count the taxes a little differently.
+    upsertTransactions(mcId, [bankTransaction({ id: 'by hand', ...theirs, amount: -9800 })]);
+    expect(await stands()).toEqual(['paid']);
   });
 });

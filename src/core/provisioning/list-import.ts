@@ -1,8 +1,7 @@
 /** Bringing in a list from a spreadsheet. The service reads it, first as a check, and what it makes arrives in the log. */
 
-import { readFile, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
-import { unreadableWords } from '#core/base/files';
+import { readUpTo } from '#core/base/files';
 import { sha256Hex } from '#core/base/hash';
 import { host } from '#core/base/host';
 import { perRun } from '#core/base/lifecycle';
@@ -67,13 +66,9 @@ function importBytes(name: string, bytes: Uint8Array) {
 
 /** Throws a sentence for a file that cannot be taken. */
 async function importFile(path: string) {
-  const isTooLarge = await stat(path).then(({ size }) => size > MAX_FILE_BYTES, rejectUnreadable);
-  if (isTooLarge) throw new Error('That file is larger than 10 MB — split it into several.');
-  return importBytes(basename(path), await readFile(path).catch(rejectUnreadable));
-}
-
-function rejectUnreadable(cause: unknown): never {
-  throw new Error(unreadableWords(cause), { cause });
+  const bytes = await readUpTo(MAX_FILE_BYTES, path);
+  if (!bytes) throw new Error('That file is larger than 10 MB — split it into several.');
+  return importBytes(basename(path), bytes);
 }
 
 /** Null when the person cancels. */

@@ -17,7 +17,7 @@ import { txnKey } from '#shared/txn-key';
 import { isKeyOf, isOneOf } from '#shared/values';
 import { billingOf } from './billing';
 import { candidateFinder, type MatchCandidate } from './candidates';
-import { linkCombined } from './combined';
+import { type Bounds, linkCombined } from './combined';
 import { type Discrepancy, discrepanciesIn } from './document-check';
 import { type DocumentToMatch, documentsToMatch, isStillOpen } from './documents';
 import { guessedLinks, makeWay } from './near-links';
@@ -132,10 +132,13 @@ export function reconcileQueue(mcId: number, wanted?: number): Steps<QueueItem[]
 }
 
 /** What the automatic links of one run go by. */
-interface Ledger extends Held {
+interface Ledger extends Held, Bounds {
   distance: Distance;
-  /** Whether the model has been asked about the payments of exactly a document's amount. */
-  isJudged: boolean;
+}
+
+/** Whether the model has been asked about the payments of exactly the document's amount. It is not asked about a pro forma. */
+function wasJudged({ id, documentType }: DocumentToMatch): boolean {
+  return documentType !== 'proforma' && documentRow(id)?.strict_checked_at !== null;
 }
 
 function isClearlyNearer(rival: CompanyTransaction, nearest: CompanyTransaction, lead: number): boolean {
@@ -153,7 +156,7 @@ function strongMatch({ invoice, candidates, flags }: QueueItem, ledger: Ledger) 
       days: ledger.distance(invoice, txn),
     }))
     .filter(({ days, isExact }) => days <= (isExact ? Number.MAX_VALUE : UNEQUAL_WITHIN_DAYS))
-    .filter(({ txn, isExact }) => isFreeFor(invoice, txn, isExact, ledger));
+    .filter(({ txn, isExact }) => ledger.isInTime(invoice, txn) && isFreeFor(invoice, txn, isExact, ledger));
   const [first] = possible;
   if (!first) return null;
   const alike = possible.filter(({ txn }) => seriesOf(txn) === seriesOf(first.txn));
@@ -162,9 +165,7 @@ function strongMatch({ invoice, candidates, flags }: QueueItem, ledger: Ledger) 
     (other) => other !== best && !isClearlyNearer(other.txn, best.txn, other.days - best.days),
   );
   const isBeyondDoubt = best.score >= AUTO_THRESHOLD && rivals.every(({ score }) => best.score - score >= MARGIN);
-  // The model is not asked about a pro forma.
-  const isTurnedDown = ledger.isJudged && best.isExact && invoice.documentType !== 'proforma';
-  return isBeyondDoubt && !isTurnedDown ? best : null;
+  return isBeyondDoubt && !(best.isExact && wasJudged(invoice)) ? best : null;
 }
 
 function* linkStrongest(queue: readonly QueueItem[], ledger: Ledger): Steps<number> {
@@ -181,9 +182,11 @@ function* linkStrongest(queue: readonly QueueItem[], ledger: Ledger): Steps<numb
     if (!match || !isStillOpen(item.invoice.id)) return;
     const { txn, isExact } = match;
     const isProforma = item.invoice.documentType === 'proforma';
-    if (isExact && !isProforma) makeWay(txn.bankMc, String(txn.id));
-    if (!linkInvoice(item.invoice.id, String(txn.id), 'auto', txn.bankMc).ok) return;
-    linked++;
+    if (ledger.isWanted(item.invoice)) {
+      if (isExact && !isProforma) makeWay(txn.bankMc, String(txn.id));
+      if (!linkInvoice(item.invoice.id, String(txn.id), 'auto', txn.bankMc).ok) return;
+      linked++;
+    }
     if (isProforma) return;
     for (const held of [ledger.claims, ledger.firm]) held.set(txnKey(txn.bankMc, txn.id), item.invoice.id);
   });
@@ -196,21 +199,28 @@ function* lookAround(mcId: number): Steps<{ transactions: CompanyTransaction[]; 
   return { transactions, held, queue: yield* queueSteps(mcId, transactions, held) };
 }
 
-/** `isJudged` is for a run that follows the model's: what the model has turned down is not linked after all. */
+/**
+ * What the model has turned down is not linked after all. `only` names the documents to link, each with the last day on which
+ * it can have been paid. The others still choose their payments, and so keep them from these.
+ */
 export async function autoReconcile(
   mcId: number,
-  { isJudged = false } = {},
+  { only }: { only?: ReadonlyMap<number, string> } = {},
 ): Promise<{ ok: true; linked: number; queued: number }> {
   const { transactions, held, queue } = await promptly(fromSnapshot(lookAround(mcId)));
   if (transactions.length === 0) return { ok: true, linked: 0, queued: 0 };
   const ledger: Ledger = {
-    distance: distanceIn(transactions, billingOf(mcId, transactions)),
     ...held,
-    isJudged,
+    distance: distanceIn(transactions, billingOf(mcId, transactions)),
+    isWanted: ({ id }) => !only || only.has(id),
+    isInTime({ id }, { date }) {
+      const lastDay = only?.get(id);
+      return lastDay === undefined || (date ?? '') <= lastDay;
+    },
   };
   let linked = await promptly(linkStrongest(queue, ledger));
   const open = await promptly(listInSteps(unlinkedInvoices(mcId), 1));
-  linked += await promptly(linkCombined(mcId, open.flat(), transactions, ledger.claims));
+  linked += await promptly(linkCombined(mcId, open.flat(), transactions, ledger));
   emit('reconcileChanged', mcId);
   return { ok: true, linked, queued: queue.length - linked };
 }

@@ -5,6 +5,8 @@
 import type { Steps } from '#core/base/steps';
 import { totalAsPaid } from '#core/documents/as-paid';
 import { normVendor } from '#core/documents/consolidate/keys';
+import { tellsInvoice } from '#core/documents/invoice-numbers';
+import { NUMBERED_WITHIN } from '#core/documents/likely-copies';
 import { linkDocument } from '#core/documents/links';
 import { unlinkedPayments } from '#core/documents/links/decisions';
 import { otherPrimaryOn } from '#core/documents/links/lists';
@@ -13,6 +15,7 @@ import { range, sum, sumBy, unique } from '#shared/collections';
 import { addDays, daysBetween, hasDayShape } from '#shared/days';
 import { NEVER_PAID } from '#shared/document-kinds';
 import { toCents } from '#shared/money';
+import { joinPresent } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { isOneOf } from '#shared/values';
 import { scoreCurrency, scoreDirection } from './candidates';
@@ -25,6 +28,8 @@ const MOST_OPEN = 10;
 const MOST_CHANCE = 1 / 1000;
 const ROUND_CENTS = [1000, 100, 10];
 const LARGEST_TIP = 0.25;
+/** What a payment may come to beside its document after a discount or a fee. */
+export const LEAST_PAID_SHARE = 0.95;
 /** A slip's own payment has its day. A later one may be of the next visit. */
 const TIPPED_WITHIN = 3;
 /** What the right payment of a slip or an exchanged invoice takes to be shown. Until then a near one proves nothing. */
@@ -34,6 +39,13 @@ const PAID_WITHIN = 30;
 const NOT_COMBINED = ['proforma', 'credit_note', 'payslip', ...NEVER_PAID] as const;
 
 type Payment = CompanyTransaction;
+
+/** What a run may link. */
+export interface Bounds {
+  isWanted(document: Pick<DocumentToMatch, 'id'>): boolean;
+  /** Whether the document wasn't paid before that payment. */
+  isInTime(document: Pick<DocumentToMatch, 'id'>, txn: Pick<Payment, 'date'>): boolean;
+}
 
 /** Which documents which payments would settle. One of the two lists has a single member. */
 interface Reading {
@@ -49,7 +61,9 @@ interface Party {
   payments: Payment[];
   /** Every payment to the supplier. */
   paid: Payment[];
-  /** Whether the payment's day, currency and direction suit the document, and no person has kept them apart. */
+  /** Whether the money went the document's way, and no person has kept them apart. */
+  mayBelong(document: DocumentToMatch, txn: Payment): boolean;
+  /** Whether the payment's day and currency suit the document, too. */
   mayPay(document: DocumentToMatch, txn: Payment): boolean;
   /** The last day that the bank has shown. */
   shownTo: string;
@@ -81,17 +95,25 @@ function daysAfter({ issueDate }: DocumentToMatch, { date }: Payment): number {
   return days >= 0 ? days : Number.POSITIVE_INFINITY;
 }
 
-/** Whether the payment is near the document for a reason, and the bank has since shown all that could be nearer. */
+/** Whether the payment's own words are of that document, which was there before. */
+function isNamed(document: DocumentToMatch, txn: Payment): boolean {
+  const words = joinPresent([txn.narrative, txn.reference]);
+  return daysAfter(document, txn) <= NUMBERED_WITHIN && tellsInvoice(words, document.invoiceNumber);
+}
+
+/** Whether the payment is near the document for a reason, and names it or the bank has since shown all that could be nearer. */
 function isNear(document: DocumentToMatch, txn: Payment, shownTo: string): boolean {
   const { total, currency, issueDate, documentType } = document;
-  if (!total || !hasDayShape(issueDate) || shownTo < addDays(issueDate, SHOWN_WITHIN)) return false;
-  if (daysAfter(document, txn) > SHOWN_WITHIN) return false;
+  if (!total || !hasDayShape(issueDate)) return false;
+  const isTimely = daysAfter(document, txn) <= SHOWN_WITHIN && shownTo >= addDays(issueDate, SHOWN_WITHIN);
+  if (!isTimely && !isNamed(document, txn)) return false;
   const paid = Math.abs(txn.amount);
   if (scoreCurrency(document, txn) === 0) {
     return totalAsPaid({ total, currency, paid, paid_in: txn.currency, paid_on: txn.date }) === paid;
   }
-  const tip = paid / Math.abs(total) - 1;
-  return documentType === 'receipt' && tip > 0 && tip <= LARGEST_TIP;
+  const share = paid / Math.abs(total);
+  if (share < 1) return share >= LEAST_PAID_SHARE && isNamed(document, txn);
+  return documentType === 'receipt' && share > 1 && share <= 1 + LARGEST_TIP;
 }
 
 /** Whether the supplier's bills and payments before these two have found each other, so that only these can be for one another. */
@@ -113,6 +135,7 @@ function isOwn(document: DocumentToMatch, txn: Payment, party: Party): boolean {
   const { paid } = party;
   const isAlone = (within: number) =>
     paid.every((other) => other === txn || !(Math.abs(daysBetween(other.date ?? '', txn.date ?? '')) <= within));
+  if (isNamed(document, txn)) return true;
   if (scoreCurrency(document, txn) === 0) {
     return (
       !Number.isInteger(txn.amount) &&
@@ -123,7 +146,7 @@ function isOwn(document: DocumentToMatch, txn: Payment, party: Party): boolean {
 }
 
 function readingsOf(party: Party): Reading[] {
-  const { documents, payments, mayPay, shownTo } = party;
+  const { documents, payments, mayBelong, mayPay, shownTo } = party;
   const byPayment = payments.flatMap((txn) => {
     const possible = documents.filter((document) => mayPay(document, txn));
     const choices = choicesOf(possible, ({ total }) => centsOf(total), centsOf(txn.amount));
@@ -143,7 +166,7 @@ function readingsOf(party: Party): Reading[] {
   });
   const near = documents.flatMap((document) =>
     payments
-      .filter((txn) => isNear(document, txn, shownTo))
+      .filter((txn) => mayBelong(document, txn) && isNear(document, txn, shownTo))
       .map((txn) => ({ documents: [document], payments: [txn], isCertain: isOwn(document, txn, party) })),
   );
   return [...byPayment, ...inParts, ...near];
@@ -187,7 +210,7 @@ export function* linkCombined(
   mcId: number,
   documents: readonly DocumentToMatch[],
   transactions: readonly CompanyTransaction[],
-  claims: ReadonlyMap<string, number>,
+  { claims, isWanted, isInTime }: Bounds & { claims: ReadonlyMap<string, number> },
 ): Steps<number> {
   const open = documents.filter(({ total, documentType }) => total && !isOneOf(documentType, NOT_COMBINED));
   const byParty = Map.groupBy(open, ({ vendor }) => normVendor(vendor.name));
@@ -203,18 +226,17 @@ export function* linkCombined(
   const payments = Map.groupBy(transactions, partyOf);
   const shownTo = transactions.reduce((latest, { date }) => (date && date > latest ? date : latest), '');
   const unlinked = unlinkedPayments(mcId);
-  const isKeptOff = ({ id }: DocumentToMatch, txn: Payment) =>
-    unlinked.get(id)?.has(txnKey(txn.bankMc, txn.id)) ?? false;
-  const mayPay = (document: DocumentToMatch, txn: Payment) =>
-    scoreCurrency(document, txn) === 1 &&
+  const mayBelong = (document: DocumentToMatch, txn: Payment) =>
     scoreDirection(document, txn) === 1 &&
-    daysAfter(document, txn) <= PAID_WITHIN &&
-    !isKeptOff(document, txn);
+    isInTime(document, txn) &&
+    !unlinked.get(document.id)?.has(txnKey(txn.bankMc, txn.id));
+  const mayPay = (document: DocumentToMatch, txn: Payment) =>
+    scoreCurrency(document, txn) === 1 && daysAfter(document, txn) <= PAID_WITHIN && mayBelong(document, txn);
   let linked = 0;
   for (const [party, own] of byParty) {
     const paid = payments.get(party) ?? [];
-    const readings = readingsOf({ documents: own, payments: paid.filter(isFree), paid, mayPay, shownTo });
-    const certain = undisputed(readings).filter(({ isCertain }) => isCertain);
+    const readings = readingsOf({ documents: own, payments: paid.filter(isFree), paid, mayBelong, mayPay, shownTo });
+    const certain = undisputed(readings).filter((reading) => reading.isCertain && reading.documents.every(isWanted));
     linked += sumBy(certain, settle);
     yield;
   }

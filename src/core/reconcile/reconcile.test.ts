@@ -376,6 +376,16 @@ describe('the days of a payment', () => {
     await passes();
     expect([may, june].map(paymentsOf)).toEqual([[], ['june']]);
   });
+
+  test('months apart, a payment is for the invoice that it names, and not for one whose number that only begins with', async () => {
+    addPayment(mcId, 'p', 100, { ...PAID, date: '2026-06-10', narrative: 'Invoice RB 2026-171' });
+    const ids = [];
+    for (const number of ['RB-2026/17', 'RB-2026/171']) {
+      ids.push(await addSample({ number, date: '2026-02-10' }));
+      await passes();
+    }
+    expect(ids.map(paymentsOf)).toEqual([[], ['p']]);
+  });
 });
 
 describe('amounts that are no single document’s', () => {
@@ -439,13 +449,41 @@ describe('amounts that are no single document’s', () => {
     ['the same, while its own payment may be on its way', [slip], [[92, '2026-06-02']], [[]]],
     ['dollars paid in euros', [{ total: 540, currency: 'USD' }], [[500.8, '2026-06-04'], later], [['0']]],
     [
+      'dollars paid in euros when they are due, and at once, by the invoices’ numbers',
+      [
+        { total: 540, currency: 'USD', number: 'KM-6120' },
+        { total: 1080, currency: 'USD', number: 'KM-6121' },
+      ],
+      [
+        [500, '2026-07-02', { narrative: 'Invoice KM-6120' }],
+        [1000, '2026-06-04', { narrative: 'Invoice KM-6121' }],
+      ],
+      [['0'], ['1']],
+    ],
+    [
+      'a refund in euros that names the invoice in dollars',
+      [{ total: 540, currency: 'USD', number: 'KM-6120' }],
+      [[-500, '2026-06-04', { narrative: 'Refund KM-6120' }], later],
+      [[]],
+    ],
+    [
+      'what a discount leaves of an invoice that it names, and what is merely near',
+      [{ number: 'KM-6120' }, { total: 200, number: 'KM-6121' }],
+      [
+        [97, '2026-06-30', { narrative: 'Invoice KM-6120' }],
+        [194, '2026-06-30'],
+      ],
+      [['0'], []],
+    ],
+    [
       'dollars, and a payment that the day’s rate does not explain',
       [{ total: 540, currency: 'USD' }],
       [[440, '2026-06-04'], later],
       [[]],
     ],
   ])('%s', async (_name, papers, payments, expected) => {
-    keep({ latest: '2026-06-04', tables: { '2026-06-04': { USD: '1.087' } } });
+    const rates = { USD: '1.087' };
+    keep({ latest: '2026-07-02', tables: { '2026-06-04': rates, '2026-07-02': rates } });
     for (const [index, [amount, date, fields]] of payments.entries()) {
       addPayment(mcId, String(index), amount, { partnerName: VENDOR, date, ...fields });
     }

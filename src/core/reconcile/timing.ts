@@ -1,8 +1,9 @@
 /** Which payments a document's day allows. Likeness alone would put an unpaid invoice onto any payment of its sum. */
-import { normInvoiceNo } from '#core/documents/consolidate/keys';
+import { namesNumber, normInvoiceNo } from '#core/documents/invoice-numbers';
 import { partyName } from '#shared/bank-records';
 import { addMonths, daysBetween, hasDayShape } from '#shared/days';
 import { toCents } from '#shared/money';
+import { text } from '#shared/values';
 import type { Billing } from './billing';
 import type { MatchDocument, MatchTransaction } from './candidates';
 
@@ -56,8 +57,7 @@ function rhythmIn(transactions: readonly MatchTransaction[]): (txn: MatchTransac
 }
 
 function quotes({ narrative }: MatchTransaction, invoiceNumber: string | null): boolean {
-  const number = normInvoiceNo(invoiceNumber);
-  return number.length >= SHORTEST_QUOTED_NUMBER && normInvoiceNo(narrative).includes(number);
+  return normInvoiceNo(invoiceNumber).length >= SHORTEST_QUOTED_NUMBER && namesNumber(text(narrative), invoiceNumber);
 }
 
 /**

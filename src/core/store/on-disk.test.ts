@@ -84,6 +84,7 @@ test('a kept VAT run outlives a power cut from before the service files its bill
   const { mcId, bridge, clock } = core;
   const { added } = await clock.run(bridge.billAddFiles(mcId, [await sampleFile()]));
   await bridge.billPay(mcId, added[0]?.bill ?? '', { method: 'card' });
+  await clock.run(backgroundIdle());
   await bridge.billsList(mcId);
   const { preview } = succeeded(await clock.run(bridge.vatRunPrepare(mcId, '2026-04-01', '2026-06-30')));
   const found = lookBefore(core, [/^POST .*\/bills\/filed$/], 'SELECT run_id FROM vat_runs');

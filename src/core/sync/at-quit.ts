@@ -9,7 +9,7 @@ import { flushAll } from '#core/company/card/edits/sending';
 import { isOnline } from '#core/network/installation';
 import { withoutPacing } from '#core/network/vault/transport';
 import { memory } from '#core/sharing/memory';
-import { pendingCount } from '#core/sharing/outbox';
+import { pendingCount } from '#core/sharing/outbox/rows';
 import { withTimeout } from '#shared/async';
 import { mayCallService } from './engine/deps';
 import { sendTables, unsentTables } from './pass/companions/areas';

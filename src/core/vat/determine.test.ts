@@ -304,6 +304,11 @@ test('another company’s invoice matters only when this one paid it', () => {
 test.each<[string, Facts, object]>([
   ['a charter at home', { line: 'Yacht charter', rate: 18 }, { summary: 'Output VAT 180.00 EUR in the MT return.' }],
   [
+    'a charter from a state where the company is not registered',
+    { line: 'Yacht charter', rate: 20 },
+    { review: [expect.stringMatching(/^20% is not a VAT rate of MT .* add the company’s registration there/)] },
+  ],
+  [
     'goods to an EU business',
     { line: 'Diesel', rate: 0 },
     { status: 'output', ecSale: { country: 'DE', net: 1000, kind: 'goods' } },

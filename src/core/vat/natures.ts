@@ -77,6 +77,7 @@ const WORDS = [
     'tax',
     `customs…, (?<![ms]/[yv] )carin…, dogan…, aduan…, douane…, zoll…, import vat…, import duty…, import duties…,
     dua, c88, mrn`,
+    'house hotel, house restaurant, house bar, house inn',
   ),
   entry(
     'port_fee',

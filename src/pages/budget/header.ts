@@ -6,11 +6,9 @@ import { redraw } from '#pages/kit/screens/redraw';
 import { muted } from '#pages/kit/text';
 import type { Tone } from '#pages/kit/tone';
 import { SERVICE_NAME } from '#shared/addresses';
-import { monthsInto } from '#shared/budget/engine/calendar';
 import { moneyEditable } from '#shared/budget/plan/bodies';
 import type { PlanStatus } from '#shared/budget/plan/records';
 import { span0250, word0250 } from '#shared/budget/words/screen-formats';
-import { dayParts } from '#shared/days';
 import { capitalize } from '#shared/text';
 import { dayLong, monthName } from '#shared/written-days';
 import {
@@ -18,6 +16,7 @@ import {
   type BudgetView,
   type Head,
   hasReport,
+  isOver,
   isViewOnly,
   type YearContext,
 } from './frame/context';
@@ -136,12 +135,9 @@ function planActions(ctx: YearContext): Child[] {
     const label = status === 'draft' ? 'Propose to the owner…' : 'Propose the revision…';
     return [button(label, { kind: 'primary', onClick: () => openAside(ctx, { kind: 'propose' }) })];
   }
-  if (status !== 'approved' || isViewOnly(ctx) || !MOVE_VIEWS.includes(ctx.view)) return [];
-  const { year, month } = dayParts(ctx.st.today);
-  const isOver = monthsInto(ctx.report.plan, year, month) > 11;
+  if (status !== 'approved' || isOver(ctx) || isViewOnly(ctx) || !MOVE_VIEWS.includes(ctx.view)) return [];
   return [
-    !isOver &&
-      button(word0250('scope.move_money'), { onClick: () => openAside(ctx, { kind: 'move', from: ctx.openLine }) }),
+    button(word0250('scope.move_money'), { onClick: () => openAside(ctx, { kind: 'move', from: ctx.openLine }) }),
     ['overview', 'grid'].includes(ctx.view) && button('Revise…', { onClick: () => openAside(ctx, { kind: 'revise' }) }),
   ];
 }

@@ -36,7 +36,7 @@ export function chartView(panel: Panel): Child[] {
   const { report } = panel;
   return [
     totalsRow(report),
-    report.totals.annualCents === 0 && progressBlock(report),
+    report.totals.annualCents === 0 && progressBlock(panel),
     el('div', { class: 'b2-columns' }, yearCard(panel), periodCard(panel)),
     categoryCard(panel),
     note(notesSentence(report)),

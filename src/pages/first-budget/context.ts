@@ -13,6 +13,7 @@ interface TypedFigure {
 
 export interface Panel {
   readonly mcId: number;
+  readonly mayEdit: boolean;
   /** The newest report of the year on screen. */
   readonly report: Report;
   /** By category. */

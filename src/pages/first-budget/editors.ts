@@ -1,6 +1,6 @@
 /** The controls that change the plan: a category's figure, its note, its months and its menu. */
 import { button } from '#pages/kit/button';
-import { el, fill } from '#pages/kit/el';
+import { type Content, el, fill } from '#pages/kit/el';
 import { amountInput, field, onEscapeKey, textInput } from '#pages/kit/field';
 import { row, spacer } from '#pages/kit/layout';
 import { type MenuEntry, moreButton } from '#pages/kit/menu';
@@ -33,7 +33,7 @@ function reporting(input: HTMLInputElement, name: string, report: (text: string,
 }
 
 export function budgetInput(panel: Panel, { category }: CategoryFigures): HTMLInputElement {
-  const { typed } = panel;
+  const { typed, mayEdit } = panel;
   const planned = () => panel.report.categories.find((each) => each.category === category && each.budgeted);
   const atRest = () => {
     const line = planned();
@@ -42,7 +42,8 @@ export function budgetInput(panel: Panel, { category }: CategoryFigures): HTMLIn
 
   const input = amountInput({
     label: `Annual budget for ${category}`,
-    placeholder: 'Set…',
+    placeholder: mayEdit ? 'Set…' : '—',
+    readOnly: !mayEdit,
     value: atRest(),
     attributes: { 'aria-invalid': typed.get(category)?.state === 'refused' ? 'true' : undefined },
     onEnter: () => {
@@ -192,10 +193,9 @@ export function splitEditor(panel: Panel, figures: CategoryFigures): HTMLElement
   );
 }
 
-export function lineActions(panel: Panel, figures: CategoryFigures): HTMLElement {
-  return moreButton('Line actions', () =>
-    figures.budgeted ? lineMenu(panel, figures) : [addEntry(panel, figures.category)],
-  );
+export function lineActions(panel: Panel, figures: CategoryFigures): Content {
+  const entries = () => (figures.budgeted ? lineMenu(panel, figures) : [addEntry(panel, figures.category)]);
+  return panel.mayEdit && moreButton('Line actions', entries);
 }
 
 function lineMenu(panel: Panel, { category, monthlyCents, annualCents, note }: CategoryFigures): MenuEntry[] {

@@ -101,7 +101,7 @@ test('the CSV has 31 fields a line, and no category reaches a spreadsheet as a f
   expect(lines[3]).toMatch(/^"TOTAL",1000\.00,1234\.56,0\.00,-1234\.56,,0\.01,/);
 });
 
-test('the year in words', () => {
+test('the line under the year says how much of it has passed, and the note which currencies it leaves out', () => {
   expect(asOfWords(report())).toBe('1 Apr 2026 – 31 Mar 2027 · as of 5 Sep 2026 · 43% of the year elapsed');
   expect(notesSentence(report())).toMatch(
     /^Not counted \(other currencies, no conversion applied\): US\$50\.00\. Actuals/,

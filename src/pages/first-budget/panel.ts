@@ -2,6 +2,7 @@
 import '../budget/frame/frame.css';
 import '../budget/parts/parts.css';
 import './first.css';
+import { can } from '#pages/companies/access';
 import { followMoney } from '#pages/companies/money-news';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
@@ -50,6 +51,7 @@ export async function renderFirstBudget(surface: Surface, mcId: number, opening:
   const thisYear = dayParts(utcDay()).year;
   const { runningYear = thisYear, isRedrawn } = opening;
   const isSheet = kind === 'sheet';
+  const mayEdit = can(mcId, 'budget.edit');
   const [body, asOf] = [el('div', { class: 'fb-body' }), muted()];
   const status = el('span', { class: 'k-muted', role: 'status' });
 
@@ -77,7 +79,8 @@ export async function renderFirstBudget(surface: Surface, mcId: number, opening:
   const { suggestButton, addButton, copyButton } = planButtons(session);
 
   function offerChanges(): void {
-    for (const control of [suggestButton, addButton, copyButton]) control.disabled = !session.year().report;
+    copyButton.disabled = !session.year().report;
+    for (const control of [suggestButton, addButton]) control.disabled = copyButton.disabled || !mayEdit;
   }
 
   function settle(): void {
@@ -91,7 +94,7 @@ export async function renderFirstBudget(surface: Surface, mcId: number, opening:
     fill(asOf, asOfWords(report));
     const { save, remove } = session;
     const panel: Panel = {
-      ...{ mcId, typed, open, paint, save, remove, openLedger },
+      ...{ mcId, mayEdit, typed, open, paint, save, remove, openLedger },
       // A field that outlives this drawing reads the report after it.
       get report() {
         return session.year().report ?? report;

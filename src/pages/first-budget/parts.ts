@@ -7,6 +7,7 @@ import { type Column, table } from '#pages/kit/table';
 import { muted, toned } from '#pages/kit/text';
 import type { Pace } from '#shared/budget/by-category';
 import { pctOf } from '#shared/budget/words/formats';
+import { joinPresent } from '#shared/text';
 import { clamp } from '#shared/values';
 import type { Panel } from './context';
 import { noteEditor, splitEditor } from './editors';
@@ -19,11 +20,11 @@ import {
   PACE_LABEL,
   PACE_TITLE,
   PACE_TONE,
-  type Report,
 } from './model';
 
 const NO_BUDGET_TEXT =
-  'Add a category and type an annual figure, or let “Suggest from history” fill the lines from the previous 12 months. Actual spend already shows below.';
+  'Add a category and type an annual figure, or let “Suggest from history” fill the lines from the previous 12 months.';
+const SPENT_BELOW = 'Actual spend already shows below.';
 
 export const HINTS = {
   annual: 'Sum of all category budgets for the fiscal year',
@@ -57,10 +58,13 @@ export function track({ spent, budget, expected, title, tickTitle }: Track): HTM
   );
 }
 
-export function progressBlock({ totals, plan: { currency } }: Report): HTMLElement {
+export function progressBlock({ mayEdit, report }: Panel): HTMLElement {
+  const { totals, plan } = report;
+  const { currency } = plan;
   const { annualCents: annual, actualYtdCents: spent, expectedYtdCents: expected } = totals;
   if (annual === 0) {
-    const notice = emptyState({ compact: true, title: 'No budget set for this year yet', text: NO_BUDGET_TEXT });
+    const text = joinPresent([mayEdit && NO_BUDGET_TEXT, SPENT_BELOW], ' ');
+    const notice = emptyState({ compact: true, title: 'No budget set for this year yet', text });
     return el('div', { class: 'k-card' }, notice);
   }
   const left =

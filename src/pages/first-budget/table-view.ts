@@ -17,7 +17,7 @@ export function tableView(panel: Panel): Child[] {
   const { report } = panel;
   return [
     statsRow(report),
-    progressBlock(report),
+    progressBlock(panel),
     periodStrip(report),
     card({ flush: true }, categoryTable(panel, columnsOf(panel))),
     note(notesSentence(report)),

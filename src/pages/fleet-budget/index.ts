@@ -22,7 +22,7 @@ import { fleetScreen } from './page';
 import { newSet, type SetState, savedSet } from './set-sheet';
 
 async function openBudgetOf(uid: string, params?: RouteParams): Promise<void> {
-  const clients = await bridge.listManagedClients().catch(() => []);
+  const clients = await bridge.listManagedClients();
   const company = clients.find((client) => isCompanyRow(client) && companyUidOf(client) === normalizeCompanyUid(uid));
   if (company) navigate({ mcId: company.id, module: 'budget', params });
   else toast('This yacht is not on this Mac yet');

@@ -12,7 +12,19 @@ import { kindLabel } from './words/invoice';
 /** What a control of these screens asks for. The module's frame carries it out. */
 export type InvoicesAct =
   | {
-      a: 'noop' | 'menu' | 'back' | 'orders' | 'trips' | 'close' | 'add-line' | 'create' | 'send' | 'record' | 'cancel';
+      a:
+        | 'noop'
+        | 'menu'
+        | 'back'
+        | 'drop'
+        | 'orders'
+        | 'trips'
+        | 'close'
+        | 'add-line'
+        | 'create'
+        | 'send'
+        | 'record'
+        | 'cancel';
     }
   | { a: 'filter'; state: string }
   | { a: 'select' | 'open' | 'open-send' | 'pdf' | 'edit' | 'delete'; id: number }

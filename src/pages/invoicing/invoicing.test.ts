@@ -4,6 +4,7 @@ import { invoiceLine, invoicing, salesInvoice } from '#testing/fixtures/invoice-
 import { ctxOf, statusWords } from './context';
 import { apaFacts, cancelOf, effective, numberAfter } from './derived-facts';
 import { firstAct, withServerActs } from './journal';
+import { newView } from './module/state';
 import { deliveryWords } from './orders/facts';
 
 test.each([
@@ -13,6 +14,16 @@ test.each([
   [null, false, 'Reading…'],
 ])('data read at %s, offline: %s', (readAt, offline, words) => {
   expect(statusWords({ ...invoicing(), readAt, offline })).toBe(words);
+});
+
+test('an invoice that is taken up again is issued on that day, unless another was chosen', () => {
+  const unfinished = new Map();
+  const { form } = newView(unfinished, 'manual', '2026-10-20');
+  newView(unfinished, 'manual', '2026-10-22');
+  expect(form.issue).toBe('2026-10-22');
+  form.issue = '2026-10-31';
+  newView(unfinished, 'manual', '2026-11-02');
+  expect(form.issue).toBe('2026-10-31');
 });
 
 test('the service’s acts follow those of this Mac, each payment once and none that it matched itself', () => {

@@ -41,6 +41,8 @@ export function toast(text: string, { tone = 'info' }: { tone?: MessageTone } = 
   };
   element.addEventListener('pointerenter', () => clearTimeout(toastTimer));
   element.addEventListener('pointerleave', arm);
+  // In a small window it can lie on a button.
+  element.addEventListener('click', () => element.remove());
   arm();
 }
 
@@ -80,8 +82,8 @@ export function recentMessages(): RecentMessage[] {
   return [...recent];
 }
 
-export function keepRecent<Item>(list: readonly Item[], newest: Item, max = RECENT_MAX): Item[] {
-  return [newest, ...list].slice(0, max);
+export function keepRecent<Item>(list: readonly Item[], newest: Item): Item[] {
+  return [newest, ...list].slice(0, RECENT_MAX);
 }
 
 function liveRegion(tone: MessageTone): HTMLElement {

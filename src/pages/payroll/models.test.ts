@@ -44,13 +44,23 @@ test('a confidence mark takes its tone before it is rounded', () => {
 test('only what is missing keeps a contract from being activated', () => {
   const pack = { title: 'Croatia', version: '2026-01', requiresVerification: false, verified: null } as RulePackInfo;
   const provider = { name: 'Crew Pay', iban: 'DE89' };
-  const terms = { employeeName: 'Ana', monthlyAmount: 1, startDate: TODAY, employeeIban: '', pack, provider };
+  const terms = {
+    employeeName: 'Ana',
+    monthlyAmount: 1,
+    typedAmount: '1',
+    startDate: TODAY,
+    employeeIban: '',
+    pack,
+    provider,
+  };
   const gate = (changes: Partial<GateTerms>) => {
     const { mayActivate, lines } = gateOf({ ...terms, ...changes });
     return [mayActivate, ...lines.map(({ text }) => text)];
   };
   expect(gate({})).toEqual([true, 'Ready — payslips compute with Croatia 2026-01, settled via Crew Pay.']);
   expect(gate({ employeeName: ' ', pack: undefined })).toEqual([false, 'To activate, fill in: full name, rule pack.']);
+  const unread = 'To activate, fill in: monthly amount: write 3,100.00.';
+  expect(gate({ monthlyAmount: 0, typedAmount: '3.100,00' })).toEqual([false, unread]);
   expect(gate({ pack: { ...pack, requiresVerification: true }, provider: undefined })).toEqual([
     true,
     expect.stringContaining('is unverified'),
@@ -103,6 +113,8 @@ test('whoever changes a contract’s pay hears which months it changes, and whic
   const open = ['Contract active — it joins the next pay run', 'Contract ended — final pay in the June 2026 run'];
   const approved = run('2026-06', 'approved', 'computed');
   expect(told(approved)).toEqual([isClosed, isClosed]);
+  // The raise may as well be the next month's, as one that was put off until this month was approved.
+  expect(told(approved)[0]).toContain('if the new terms hold for it too');
   expect(told(run('2026-07', 'draft', 'computed'), run('2026-06', 'draft', 'issued'))).toEqual([isClosed, isClosed]);
   expect(told(run('2026-05', 'approved', 'paid'))).toEqual(open);
   // A raise from July, typed before May and June are approved, would be paid for them too.

@@ -159,7 +159,7 @@ test('the notes on heads of department and switches', () => {
   ]);
 });
 
-test('the limits of heads of department', () => {
+test('the limits of heads of department name each that differs, in the company’s currency', () => {
   expect(matrixRows(RULE_DEFAULTS)[0]?.orders).toBe('€1,000 (galley and interior €5,000), own department, within plan');
   const matrix = { hod_minor: '5', hod_dept_minor: { galley: 500_000, deck: 300_000 }, allowance_bp: 250 };
   expect(matrixRows({ matrix }, 'GBP')[0]).toMatchObject({

@@ -191,12 +191,7 @@ function summarySentence(upToDate: number, total: number, { one, many }: Noun, c
   return `${upToDate} of ${total} ${total === 1 ? `${one} is` : `${many} are`} up to date.`;
 }
 
-export function plainOverview(
-  overview: SyncOverview,
-  at: number,
-  bankOf: BankOf = () => null,
-  noun = COMPANIES,
-): PlainOverview {
+export function plainOverview(overview: SyncOverview, at: number, bankOf: BankOf = () => null): PlainOverview {
   const groups = groupsOf(overview);
   // A closed company only counts while it holds work of the person that nobody else has.
   const isShown = ({ closed, needs }: SyncAccount) => !closed || needs.length > 0;
@@ -206,7 +201,7 @@ export function plainOverview(
   const upToDate = companies.filter((company) => company.upToDate).length;
   const needYou = companies.filter(({ needs }) => needs.length > 0).length;
   const chip = needYou === 0 ? '' : `${plural(needYou, 'needs', 'need')} you`;
-  const sentence = summarySentence(upToDate, total, noun, groups.length - total);
+  const sentence = summarySentence(upToDate, total, COMPANIES, groups.length - total);
   return { companies, total, upToDate, needYou, sentence, chip };
 }
 

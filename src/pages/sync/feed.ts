@@ -70,10 +70,10 @@ export function syncPillFor(mcId: number): Pill {
   return plainPill(cachedSyncStatus(mcId), now());
 }
 
-/** A company's primary record shows the whole company unless `own` is set. Draw it again on each new overview. */
-export function syncDot(mcId: number, { own = false }: { own?: boolean } = {}): HTMLElement {
+/** A company's primary record shows the whole company. Draw it again on each new overview. */
+export function syncDot(mcId: number): HTMLElement {
   const account = cachedSyncStatus(mcId);
-  const shown = !own && account?.companyId === mcId ? cachedCompanyStatus(mcId) : account;
+  const shown = account?.companyId === mcId ? cachedCompanyStatus(mcId) : account;
   const pill = syncPillFor(mcId);
   // "Up to date" on the primary record would hide what is wrong with another of the company's banks.
   const text = shown && shown.level !== 'ok' && pill.tone === 'ok' ? shown.reason : pill.text;

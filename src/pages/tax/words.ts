@@ -1,5 +1,6 @@
 /** Words and formats that the VAT and tax screens share. */
 
+import { plural } from '#shared/text';
 import { dayAndMonth } from '#shared/written-days';
 import { moneyWord } from '#shared/written-money';
 
@@ -57,6 +58,10 @@ export function money(amount: number, currency?: string | null): string {
 /** 19 Oct. */
 export function shortDay(day: string | null): string {
   return day ? dayAndMonth(day) : '—';
+}
+
+export function billsToPayText(count: number): string {
+  return `${plural(count, 'bill')} still to be paid, whose VAT counts only then`;
 }
 
 export function fileNameOf(path: string): string {

@@ -226,6 +226,9 @@ export interface ImportFilePreview {
   base64: string;
 }
 
+/** Of a larger folder the rest is left out. */
+export const MOST_FOLDER_FILES = 5000;
+
 /** What came of matching or reading the files of a folder. */
 export interface FolderAnswer {
   folder: string;

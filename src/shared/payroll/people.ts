@@ -1,4 +1,5 @@
 /** Whose contract it is, going by what it says. */
+import { addDays } from '../days';
 import { compactIban } from '../iban';
 import { collapseSpaces, folded } from '../text';
 import { periodBounds } from './periods';
@@ -25,6 +26,12 @@ function haveSameDays(one: Term, other: Term): boolean {
 /** Whether two contracts pay one person for some of the same days. */
 export function areForSameDays(one: Term, other: Term): boolean {
   return isOfSamePerson(one, other) && haveSameDays(one, other);
+}
+
+/** Whether the person's next contract begins on the day after this one's last. */
+export function isRenewed(term: Term, contracts: readonly (Term & Pick<Contract, 'status'>)[]): boolean {
+  const next = term.endDate && addDays(term.endDate, 1);
+  return contracts.some((each) => each.startDate === next && each.status !== 'draft' && isOfSamePerson(each, term));
 }
 
 /**

@@ -14,8 +14,8 @@ export function docLanguagesOn(switchedOn = SWITCHED_ON): DocumentLanguage[] {
 }
 
 /** Whether there is more than one to choose from. */
-export function docLanguageChoice(switchedOn = SWITCHED_ON): boolean {
-  return docLanguagesOn(switchedOn).length > 1;
+export function docLanguageChoice(): boolean {
+  return docLanguagesOn().length > 1;
 }
 
 /** The language asked for when it is on, else English. */

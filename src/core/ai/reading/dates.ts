@@ -25,7 +25,11 @@ function monthNamed(abbreviation: string): number {
 /** A printed date as YYYY-MM-DD; null when it is no calendar day. The country decides what 03/04/2026 means. */
 export function nullableIsoDate(value: unknown, countryHint?: string | null): string | null {
   if (typeof value !== 'string') return null;
-  const printed = value.trim();
+  // Much of Europe ends it with a point, and leaves a space after each: 4. 9. 2027.
+  const printed = value
+    .trim()
+    .replace(/\.$/, '')
+    .replace(/\.\s+(?=\d)/g, '.');
 
   const yearFirst = partsOf(YEAR_FIRST, printed);
   if (yearFirst) return toIsoDate(yearFirst[0], Number(yearFirst[1]), Number(yearFirst[2]));

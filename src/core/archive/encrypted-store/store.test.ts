@@ -14,7 +14,7 @@ import { rotationCandidates, setLanternwickPassphrase } from './passphrases';
 const LOCATOR = 'a'.repeat(64);
 const ENVELOPE = encryptJsonWithKey(Buffer.alloc(32), { hello: 'owner' });
 
-test('addresses and time limits', () => {
+test('the store’s script is named once in its address, and a large file gets more time', () => {
   expect(remoteAddress('https://store.example/sync/', 'ab')).toBe('https://store.example/sync/enc.php?id=ab');
   expect(remoteAddress('https://store.example/Put.PHP', 'ab')).toBe('https://store.example/Put.PHP?id=ab');
   expect([0, 100_000, 100_001, 3e7].map(postTimeoutMs)).toEqual([60_000, 61_000, 62_000, 300_000]);

@@ -113,16 +113,13 @@ export async function publishDocumentNow(invoiceId: number): Promise<Publication
 }
 
 /** Of one company, or of all. */
-export async function publishPendingNow(
-  mcId: number | null = null,
-  limit = BATCH_SIZE,
-): Promise<{ published: number; failed: number }> {
+export async function publishPendingNow(mcId: number | null = null): Promise<{ published: number; failed: number }> {
   if (syncLogEnabled()) {
     const { sent, failed } = await pushPendingDocs(mcId === null ? null : companyUidOf(mcId));
     return { published: sent, failed };
   }
   const counts = { published: 0, failed: 0 };
-  for (const { id } of unpublishedDocuments(mcId === null ? null : entityMcIds(mcId), limit)) {
+  for (const { id } of unpublishedDocuments(mcId === null ? null : entityMcIds(mcId), BATCH_SIZE)) {
     const { ok, status, error } = await publishDocumentNow(id);
     if (ok) counts.published += 1;
     else if (status === 'failed') counts.failed += 1;

@@ -1,6 +1,6 @@
 /** The assistant's view of a company's bank lines: the whole history, at all its banks. Nothing here writes. */
 import { atOnce, mapInSteps, promptly, type Steps } from '#core/base/steps';
-import { keptOfReturned } from '#core/payments/earlier/ledger';
+import { keptOfReturned } from '#core/payments/returned';
 import { primaryOf, scopeIds, scopeSql } from '#core/store/companies';
 import { reportedKind } from '#core/store/companies/connections';
 import { fromSnapshot, sql } from '#core/store/db';

@@ -17,7 +17,6 @@ const MAX_ATTACHMENT_STEM = 40;
 const DOWNLOAD: Transport = {
   timeoutMs: DOWNLOAD_TIMEOUT_MS,
   timedOut: 'Bank: attachment download timed out',
-  notLoggedIn: 'Bank: not logged in',
 };
 
 const ATTACHMENT_MIME = {
@@ -90,13 +89,10 @@ function sniffExt(bytes: Buffer): Extension | undefined {
   return SIGNATURES.find(([, signature]) => start.startsWith(signature))?.[0];
 }
 
+const DOCUMENT_TYPE = 1;
+
 /** Uploads the file, then registers it with the transfer. */
-export async function uploadTransferAttachment(
-  mcId: number,
-  transferId: BankId,
-  filePath: string,
-  attachmentTypeId = 1,
-): Promise<void> {
+export async function uploadTransferAttachment(mcId: number, transferId: BankId, filePath: string): Promise<void> {
   const bytes = await readFile(filePath);
   const { name, contentType } = cleanAttachmentName(basename(filePath), bytes);
   const form = new FormData();
@@ -107,6 +103,6 @@ export async function uploadTransferAttachment(
   const id = numberOrNull(isRecord(answer) ? answer.id : answer);
   if (!id) throw new WebbankError('Bank: document upload returned no id', 0, 'NO_ATTACHMENT_ID');
   await write(mcId, 'PATCH', path, {
-    attachments: [{ id, name, file: {}, attachment_type_id: attachmentTypeId, attachment_size: bytes.length }],
+    attachments: [{ id, name, file: {}, attachment_type_id: DOCUMENT_TYPE, attachment_size: bytes.length }],
   });
 }

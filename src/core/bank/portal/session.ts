@@ -27,13 +27,11 @@ export interface PortalRequest {
 export interface Transport {
   timeoutMs: number;
   timedOut: string;
-  notLoggedIn: string;
 }
 
 const ORDINARY: Transport = {
   timeoutMs: REQUEST_TIMEOUT_MS,
   timedOut: 'Bank: request timed out after 30s',
-  notLoggedIn: 'Bank: not logged in (no token cookie yet)',
 };
 
 const state = perRun(() => ({
@@ -105,7 +103,7 @@ export async function send(
   request: PortalRequest,
   transport: Transport,
 ): Promise<{ response: Response; bytes: Buffer }> {
-  const token = await liveToken(mcId, transport.notLoggedIn);
+  const token = await liveToken(mcId);
   const base = bankHost(mcId);
   const headers = new Headers({ [TOKEN_HEADER]: token, ...pageHeaders(base) });
   for (const [name, value] of Object.entries(request.headers ?? {})) headers.set(name, value);

@@ -75,9 +75,9 @@ export async function moveSession(from: ManagedClient, to: ManagedClient): Promi
 }
 
 /** The token to send. One that the bank has refused is never sent again. */
-export async function liveToken(mcId: number, whenMissing: string): Promise<string> {
+export async function liveToken(mcId: number): Promise<string> {
   const token = await getToken(mcId);
-  if (!token) throw new WebbankError(whenMissing, 401, 'NO_COOKIE');
+  if (!token) throw new WebbankError('Bank: not logged in', 401, 'NO_COOKIE');
   if (isDead(mcId, token)) {
     throw new WebbankError('Bank session expired — reconnect to continue.', 401, 'SESSION_DEAD');
   }

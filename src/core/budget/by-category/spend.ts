@@ -1,6 +1,6 @@
 /** What the banks paid out by category and month, and the amounts that this suggests for a new year. */
 import { promptly, type Steps } from '#core/base/steps';
-import { allReturns } from '#core/payments/earlier/ledger';
+import { allReturns } from '#core/payments/returned';
 import { fromSnapshot } from '#core/store/db';
 import { UNCATEGORIZED } from '#shared/budget/by-category';
 import { isNonSpend } from '#shared/budget/heads';

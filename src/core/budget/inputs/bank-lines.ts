@@ -3,7 +3,7 @@ import type { Steps } from '#core/base/steps';
 import { formerTxnIds, walletQzids } from '#core/ledger/bank-ids';
 import { walletAccounts } from '#core/ledger/wallets';
 import { transferOfRow } from '#core/payments/booked';
-import { allReturns } from '#core/payments/earlier/ledger';
+import { allReturns } from '#core/payments/returned';
 import { qzid } from '#core/sharing/program-ids';
 import { scopeIds } from '#core/store/companies';
 import { networkTransferIds } from '#core/store/companies/connections';
@@ -175,6 +175,7 @@ function itemsOf(books: Books, payment: PaymentOut, known: Ids, { move, ofAnyYea
 export function* txnsOf(primary: number, given: Given): Steps<MoneyItem[]> {
   const { window, billPaidBy, wages } = given;
   const books = yield* booksOf(primary, given);
+  yield;
   const unseen = paymentsNamed(window, billPaidBy, wages);
   const into = (items: MoneyItem[], taking: Taking = {}) => {
     return (payment: PaymentOut) => {
@@ -187,20 +188,26 @@ export function* txnsOf(primary: number, given: Given): Steps<MoneyItem[]> {
 
   const paid: MoneyItem[] = [];
   yield* eachPaymentOut(primary, window, into(paid));
+  yield;
   // A bill or the wages of December may have been paid in January.
   for (const span of spansBeside(primary, window, [...unseen])) yield* eachPaymentOut(primary, span, into(paid));
 
   const refunds: MoneyItem[] = [];
   yield* eachPaymentOut(primary, { ...window, refunds: true }, into(refunds, { move: 'refund_in' }));
+  if (refunds.length === 0) return paid;
+  yield;
   const isPlaced = (refund: MoneyItem) => isPlacedWhole(books, refund);
-  const ofWindow = purchasesFor(refunds, paid);
+  const ofWindow = purchasesFor(refunds, paid, window);
   const earlier: MoneyItem[] = [];
-  const bought = yield* boughtYearBefore(primary, window, refundsBeyond(refunds, ofWindow, window));
+  const bought = yield* boughtYearBefore(primary, window, refundsBeyond(refunds, ofWindow));
   bought.forEach(into(earlier, { ofAnyYear: true }));
   // What was paid ahead for the window is known already.
   const before = earlier.filter((item) => !concerns(window, item));
-  const purchases = before.length > 0 ? purchasesFor(refunds, [...paid, ...before]) : ofWindow;
-  const tied = tieRefunds(refunds, purchases, window, isPlaced);
+  const purchases = before.length > 0 ? purchasesFor(refunds, paid.concat(before), window) : ofWindow;
+  const tied = tieRefunds(refunds, purchases, isPlaced);
   const refunded = new Set(tied.map(({ refunds: purchase }) => purchase));
-  return [...paid, ...before.filter(({ target }) => refunded.has(target)), ...tied];
+  return paid.concat(
+    before.filter(({ target }) => refunded.has(target)),
+    tied,
+  );
 }

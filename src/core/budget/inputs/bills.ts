@@ -2,7 +2,7 @@
 
 import { eachInSteps, type Steps } from '#core/base/steps';
 import { isWagesPaper } from '#core/documents/rights';
-import { billsOfDocuments } from '#core/payments/bills/filing/papers';
+import { billsOfDocuments, paidBillReader } from '#core/payments/bills/filing/papers';
 import { matchedTo, withoutOwn } from '#core/payments/earlier/ledger';
 import { type PaymentRow, wasReturned } from '#core/payments/records';
 import { type BillSums, sumsOfBills } from '#core/payments/to-pay/facts/rests';
@@ -20,7 +20,7 @@ import { toCents } from '#shared/money';
 import { bareBill } from '#shared/provisioning/ids';
 import type { Billed } from '#shared/provisioning/order/budget-money';
 import { joinPresent } from '#shared/text';
-import { integerOrNull, type JsonRecord, oneOf, record, text } from '#shared/values';
+import { integerOrNull, type JsonRecord, oneOf, record, records, text } from '#shared/values';
 import { inPlan } from '../network/rates';
 import { periodsOf } from '../store';
 import type { MoneyWindow } from './money';
@@ -55,6 +55,7 @@ interface LoggedBill {
   /** Its id in To Pay. */
   bill: string;
   state: string;
+  approvals: JsonRecord[];
   money: ReturnType<typeof moneyOf>;
   /** What it costs less than it asks, in hundredths. The goods of its order are billed all the same. */
   credited: number;
@@ -73,7 +74,8 @@ function loggedBills(primary: number): LoggedBill[] {
   const uid = companyUidOf(primary);
   const logged = (uid ? keptStates(uid, 'bill') : []).map(({ object, state: told }) => {
     const state = text(told.state) || 'received';
-    return { object, bill: bareBill(object), state, money: moneyOf(record(told.money)), credited: 0, told };
+    const approvals = records(told.approvals);
+    return { object, bill: bareBill(object), state, approvals, money: moneyOf(record(told.money)), credited: 0, told };
   });
   const sums = sumsOfBills(primary, logged);
   return logged.flatMap((bill) => {
@@ -131,14 +133,14 @@ function billItem(
 /** By bill, the transfers by which this app paid it, be it a part of it from Banking, which names only its document. */
 function transfersForBills(primary: number): Map<string, string[]> {
   const scope = scopeSql(primary);
-  const rows = sql<{ bill: string | null; document: number | null; transfer: string }>(`
-    SELECT bill_id AS bill, source_invoice_id AS document, bank_transfer_id AS transfer FROM outgoing_payments
+  const rows = sql<Pick<PaymentRow, 'bill_id' | 'source_invoice_id'> & { transfer: string }>(`
+    SELECT bill_id, source_invoice_id, bank_transfer_id AS transfer FROM outgoing_payments
     WHERE status IN ('executed', 'posted') AND bank_transfer_id NOTNULL AND ${scope.sql}
   `).all(...scope.args);
-  const billOf = billsOfDocuments(primary);
-  const ofBills = rows.flatMap(({ bill, document, transfer }) => {
-    const paid = bill ?? billOf.get(document ?? 0);
-    return paid ? [{ bill: paid, transfer }] : [];
+  const billOf = paidBillReader(primary);
+  const ofBills = rows.flatMap((row) => {
+    const bill = billOf(row);
+    return bill ? [{ bill, transfer: row.transfer }] : [];
   });
   const byBill = Map.groupBy(ofBills, ({ bill }) => bill);
   return new Map([...byBill].map(([bill, own]) => [bill, own.map(({ transfer }) => transfer)]));
@@ -192,6 +194,7 @@ export function* billsOf(
   };
   const { txn, cashMove, billDays, billedOrders } = billPaidBy;
   const paymentsOf = paymentReader(primary);
+  yield;
   const logged = loggedBills(primary);
   yield;
   yield* eachInSteps(logged, STATES_PER_STEP, (bill) => {

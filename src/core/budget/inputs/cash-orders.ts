@@ -4,13 +4,11 @@ import { type LoggedMove, postedMoves } from '#core/cash/book/logged-moves';
 import { cashPathId } from '#core/cash/book/records';
 import { programIdsOf } from '#core/documents/consolidate/identity';
 import { billsOfDocuments } from '#core/payments/bills/filing/papers';
-import { paperNamed } from '#core/payments/earlier/without-transfer';
-import { suppliersOf } from '#core/provisioning/store/records';
-import { isSupplier } from '#core/provisioning/supplier-names';
+import { paperNamed } from '#core/payments/earlier/sources/without-transfer';
+import { isSupplier, supplierReader } from '#core/provisioning/supplier-names';
 import { keptStates } from '#core/sharing/objects';
 import { companyUidOf } from '#core/store/managed-clients';
 import { untilWritten } from '#core/store/until-written';
-import { indexBy, minBy } from '#shared/collections';
 import { addDays } from '#shared/days';
 import { minorToHundredths } from '#shared/money';
 import { billQzid } from '#shared/provisioning/ids';
@@ -90,6 +88,16 @@ function purchasesAmong(orders: readonly OrderRow[], moves: readonly LoggedMove[
   return purchases.sort(byDay(({ from, order }) => [from, order.qzid]));
 }
 
+/** Those that a receipt may have paid, by its day and cost: the likeliest first, and closed orders last. */
+function purchasesNear({ date, currency, amountMinor }: LoggedMove, purchases: readonly Purchase[]): Purchase[] {
+  const spent = minorToHundredths(-amountMinor, currency);
+  const gapTo = ({ cost }: Purchase) => Math.abs(spent - cost) / cost;
+  const rankOf = (each: Purchase) => gapTo(each) + Number(each.order.body.state === 'closed');
+  return purchases
+    .filter((each) => each.from <= date && date <= each.to && each.currency === currency && gapTo(each) <= LIKELY_GAP)
+    .sort((one, other) => rankOf(one) - rankOf(other));
+}
+
 /**
  * What the crew buy at the market lands in the box from its photographed receipt, which names no order: it is taken for the one that
  * was placed there. Should it be for another purchase, the order's own will count by itself. Changes the moves.
@@ -98,7 +106,7 @@ function* tieReceipts(primary: number, moves: readonly PayingMove[], orders: rea
   const receipts = moves.filter(({ kind, doc, order, bill }) => kind === 'expense' && doc && !order && !bill);
   const purchases = receipts.length > 0 ? purchasesAmong(orders, moves) : [];
   if (purchases.length === 0) return;
-  const suppliers = indexBy(suppliersOf(primary), ({ qzid }) => qzid);
+  const supplierOf = supplierReader(primary);
   const papers = billsOfPapers(primary);
   const charterers = charterersBoxes(primary);
   const placed = allocsOf(primary);
@@ -106,23 +114,10 @@ function* tieReceipts(primary: number, moves: readonly PayingMove[], orders: rea
     charterers.has(box) || placed[id]?.parts?.some(({ funding }) => funding === 'apa');
   const tied = new Set<Purchase>();
   yield* eachInSteps(receipts.sort(byDay(({ date, id }) => [date, id])), RECEIPTS_PER_STEP, (move) => {
-    const { doc, date, currency } = move;
-    const spent = minorToHundredths(-move.amountMinor, currency);
-    const gapTo = ({ cost }: Purchase) => Math.abs(spent - cost) / cost;
-    const near = purchases.filter(
-      (each) =>
-        each.from <= date &&
-        date <= each.to &&
-        each.currency === currency &&
-        gapTo(each) <= LIKELY_GAP &&
-        !tied.has(each),
-    );
-    if (near.length === 0 || isCharterers(move) || papers.has(text(doc))) return;
-    const payee = paperNamed(primary, doc)?.vendor_name || move.what;
-    const there = near.filter(({ order: { body } }) =>
-      isSupplier(payee, suppliers.get(body.supplier ?? '')?.body.name ?? body.supplier_name),
-    );
-    const purchase = minBy(there, (each) => gapTo(each) + Number(each.order.body.state === 'closed'));
+    const near = purchasesNear(move, purchases).filter((each) => !tied.has(each));
+    if (near.length === 0 || isCharterers(move) || papers.has(text(move.doc))) return;
+    const payee = paperNamed(primary, move.doc)?.vendor_name || move.what;
+    const purchase = near.find(({ order }) => isSupplier(payee, supplierOf(order.body)));
     if (!purchase) return;
     Object.assign(move, { order: purchase.order.qzid, isLikely: true });
     tied.add(purchase);

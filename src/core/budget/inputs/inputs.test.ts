@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { rememberMeBanking } from '#core/bank/ownership/banking';
+import { signals } from '#core/base/signals';
 import { linkDocument } from '#core/documents/links';
 import { documentRow } from '#core/documents/rows';
 import { KEY_STEP_WORDS } from '#core/identity/payment-key';
@@ -12,6 +13,8 @@ import { recordShadow } from '#core/sync/vault/shadow';
 import type { BankTransaction } from '#shared/bank-records';
 import { newPlanBody } from '#shared/budget/plan/bodies';
 import type { Category } from '#shared/categories';
+import { MINUTE_MS } from '#shared/days';
+import { toCents } from '#shared/money';
 import type { OrderBody } from '#shared/provisioning/records';
 import type { JsonRecord } from '#shared/values';
 import { setUpPaymentKey } from '#testing/addon';
@@ -20,6 +23,7 @@ import { logForAurelia, startWithBudget } from '#testing/fixtures/budget';
 import { addDocument } from '#testing/fixtures/documents';
 import { orderBody } from '#testing/fixtures/order-rows';
 import { FUEL_PAYMENT } from '#testing/fixtures/payments';
+import { sampleFile } from '#testing/fixtures/sample-files';
 import { insertRow } from '#testing/fixtures/store';
 import type { SignedInCore } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
@@ -180,6 +184,34 @@ test('bills that were paid outside the app count once, be it less a discount or 
   expect(await core.bridge.budget2Report(mcId, 2026)).toMatchObject({ totals: { committed_minor: 60_000 + 70_000 } });
 });
 
+test.each([
+  ['less a discount, before it was marked as paid', 'EUR', 1144.6, 'before'],
+  ['from an account in another currency, after that', 'USD', 1000.5, 'after'],
+] as const)('a bill that was paid at the bank itself counts once: %s', async (_how, currency, paid, when) => {
+  const core = await startWithBudget(LINES);
+  const { bridge, clock, mcId } = core;
+  await setUpPaymentKey(core);
+  keepRates({ latest: null, tables: { '2026-06-15': { USD: '1.18' } } });
+  const { added } = await clock.run(bridge.billAddFiles(mcId, [await sampleFile({ number: 'KM-6120', currency })]));
+  const id = added[0]?.bill ?? '';
+  await clock.run(bridge.billAct(mcId, id, 'decide', { decision: 'approve' }));
+  const payAtBank = () => {
+    const to = { partnerName: 'Kalkara Marine Supplies Ltd', narrative: 'KM-6120' };
+    pay(core, 'by hand', REPAIRS, { amount: -paid, date: '2026-06-15', ...to });
+  };
+  if (when === 'before') payAtBank();
+  expect(await clock.run(bridge.billPay(mcId, id, { method: 'outside' }))).toMatchObject({ ok: true });
+  if (when === 'after') {
+    await clock.advance(MINUTE_MS);
+    payAtBank();
+    signals().historySynced(mcId);
+  }
+  await clock.advance(MINUTE_MS);
+  expect(await bridge.budget2Report(mcId, 2026)).toMatchObject({
+    totals: { paid_minor: toCents(paid), committed_minor: 0, unbudgeted_minor: 0 },
+  });
+});
+
 /** An order of 1,000 euros, of whose bill 600 are paid and may come back. */
 async function startWithSails() {
   const core = await startWithBudget(LINES);
@@ -214,6 +246,17 @@ test('a bill that was corrected to what a deposit has left stands for its whole 
   markGivenBack(id, 'The account is closed');
   giveBack('rest');
   expect(await totals()).toMatchObject({ paid_minor: 40_000, committed_minor: 60_000 });
+});
+
+test('a first half that was paid leaves the other half of its order, though its paper names the whole price', async () => {
+  const { core, mcId, budget, totals } = await startWithSails();
+  const money = { amount: '50000', currency: 'EUR', issue_date: '2026-06-01' };
+  pay(core, 'half', REPAIRS, { amount: -500 });
+  linkDocument(addDocument(mcId, { source: 'bill', external_ref: 'sails', total: 1000 }), 'half');
+  const approvals = [{ at: '2026-06-02T08:00:00Z', covers: true }];
+  logBill(core, 'sails', 'paid', '2026-06-01', { money, budget, approvals, payment: { txn: 'half' } });
+  await core.sync();
+  expect(await totals()).toMatchObject({ paid_minor: 50_000, committed_minor: 50_000 });
 });
 
 test('an order whose bill was paid less a credit note is billed whole, and owed less if that comes back', async () => {

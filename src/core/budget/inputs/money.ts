@@ -27,16 +27,21 @@ export interface MoneyWindow {
 }
 
 function* gather(primary: number, window: MoneyWindow, stored: StoredOrders): Steps<MoneyItem[]> {
+  // The rest of the report's input has just been read in this turn.
+  yield;
   const { bills, billPaidBy } = yield* billsOf(primary, window, orderDays(primary, stored.orders));
   const pay = sentPay(primary);
   const runs = payrollRunsOf(primary, window, pay);
   const cash = yield* cashMovesOf(primary, window, billPaidBy, stored.orders);
   const wages = paidWages(primary, window, pay);
   const bankLines = yield* txnsOf(primary, { window, billPaidBy, wages, boxed: cash.boxed });
-  costAsPaid([...bills, ...bankLines, ...cash.moves]);
-  const paid = settledOf([...bankLines, ...cash.moves]);
+  // In a function that runs in steps, spreading lists of this length takes several times as long.
+  const payments = bankLines.concat(cash.moves);
+  costAsPaid(bills.concat(payments));
+  const paid = settledOf(payments);
+  yield;
   const orders = yield* ordersIn(primary, window, stored, bills, cash.moves, { ...billPaidBy, paid });
-  return [...bills, ...runs, ...bankLines, ...cash.moves, ...orders];
+  return bills.concat(runs, payments, orders);
 }
 
 /** An order lies on a day of the company's zone, which may have become known since. Without a time of its own, on today. */

@@ -18,7 +18,7 @@ const item = (target: string, category: string, more: Partial<MoneyItem> = {}): 
 });
 
 const tied = (back: MoneyItem, purchases: MoneyItem[]) =>
-  tieRefunds([back], purchasesFor([back], purchases), YEAR, () => false);
+  tieRefunds([back], purchasesFor([back], purchases, YEAR), () => false);
 
 test.for([
   ['the sum of a cancelled order', 300_000, 'cancelled'],

@@ -6,6 +6,7 @@ import { globalOf } from '#shared/budget/report/placement';
 import type { MoneyItem } from '#shared/budget/report/records';
 import { refundedOf } from '#shared/budget/report/refunded';
 import { nameKey } from '#shared/budget/rules/default-placement';
+import { getOrCreate } from '#shared/collections';
 import { addDays, addMonths } from '#shared/days';
 import { isSpending } from '#shared/spending';
 import { compareText } from '#shared/text';
@@ -28,50 +29,71 @@ const supplierOf = ({ counterparty }: Pick<MoneyItem, 'counterparty'>) => nameKe
 /** A loan or an own transfer, and what has no exchange rate, is no cost that a refund could lower. */
 const isCost = (item: MoneyItem) => !globalOf(item) && !item.unconverted && isSpending(item);
 
-/** What was bought from a refund's supplier before it: the last payment first, each with its parts. */
-type BoughtBefore = (refund: MoneyItem) => MoneyItem[][];
+/** A payment to a supplier. All that it paid for was booked on its day and in its currency. */
+interface Purchase {
+  date: string;
+  /** Null for the plan's own. */
+  currency: string | null;
+  parts: MoneyItem[];
+  /** Of each part, as booked: a dollar that comes back is worth another sum than on the day on which it was spent. */
+  costs: number[];
+  isOfWindow: boolean;
+}
 
-export function purchasesFor(refunds: readonly MoneyItem[], purchases: readonly MoneyItem[]): BoughtBefore {
+const costAsBooked = ({ original, amount_minor }: MoneyItem) => original?.minor ?? amount_minor;
+const currencyOf = ({ original }: MoneyItem) => original?.currency ?? null;
+
+/** What was bought from a refund's supplier before it, the last payment first. */
+type BoughtBefore = (refund: MoneyItem) => Purchase[];
+
+export function purchasesFor(
+  refunds: readonly MoneyItem[],
+  purchases: readonly MoneyItem[],
+  window: MoneyWindow,
+): BoughtBefore {
   const known = new Set(refunds.map(supplierOf).filter(Boolean));
   // Those of one day are in the same order on every computer.
   const bought = purchases
     .filter((item) => known.has(supplierOf(item)) && isCost(item))
     .sort((one, other) => compareText(other.date, one.date) || compareText(one.target, other.target));
-  const payments = Map.groupBy(bought, ({ target }) => wholeOf(target)).values();
-  const bySupplier = Map.groupBy(payments, ([first]) => first && supplierOf(first));
-  return (refund) =>
-    (bySupplier.get(supplierOf(refund)) ?? []).filter((parts) => parts.some(({ date }) => date <= refund.date));
+  const bySupplier = new Map<string, Purchase[]>();
+  for (const parts of Map.groupBy(bought, ({ target }) => wholeOf(target)).values()) {
+    const [first] = parts;
+    if (!first) continue;
+    getOrCreate(bySupplier, supplierOf(first), () => []).push({
+      date: first.date,
+      currency: currencyOf(first),
+      parts,
+      costs: parts.map(costAsBooked),
+      isOfWindow: parts.some((part) => concerns(window, part)),
+    });
+  }
+  return (refund) => (bySupplier.get(supplierOf(refund)) ?? []).filter(({ date }) => date <= refund.date);
 }
 
-/** A dollar that comes back is worth another sum than on the day on which it was spent. */
-const asBooked = ({ original, amount_minor }: MoneyItem) => original?.minor ?? amount_minor;
-
-function givenBackBy(refund: MoneyItem, payments: readonly MoneyItem[][]): MoneyItem[] | undefined {
-  return refundedOf(asBooked(refund), payments, (parts) =>
-    parts.filter(({ original }) => original?.currency === refund.original?.currency).map(asBooked),
-  );
+function givenBackBy(refund: MoneyItem, purchases: readonly Purchase[]): Purchase | undefined {
+  const given = currencyOf(refund);
+  return refundedOf(costAsBooked(refund), purchases, ({ currency, costs }) => (currency === given ? costs : []));
 }
 
-const isOfWindow = (window: MoneyWindow) => (parts: MoneyItem[]) => parts.some((part) => concerns(window, part));
+const ofWindow = (purchases: readonly Purchase[]) => purchases.filter(({ isOfWindow }) => isOfWindow);
 
 /** The refunds of more than any purchase in the window cost. */
-export function refundsBeyond(refunds: readonly MoneyItem[], boughtBefore: BoughtBefore, window: MoneyWindow) {
-  return refunds.filter((refund) => !givenBackBy(refund, boughtBefore(refund).filter(isOfWindow(window))));
+export function refundsBeyond(refunds: readonly MoneyItem[], boughtBefore: BoughtBefore) {
+  return refunds.filter((refund) => !givenBackBy(refund, ofWindow(boughtBefore(refund))));
 }
 
 /** A purchase of the window comes before one of the year before, which only some refunds need. */
 export function tieRefunds(
   refunds: readonly MoneyItem[],
   boughtBefore: BoughtBefore,
-  window: MoneyWindow,
   isPlaced: (refund: MoneyItem) => boolean,
 ): MoneyItem[] {
   return refunds.flatMap((refund) => {
-    const payments = boughtBefore(refund);
-    const ofWindow = payments.filter(isOfWindow(window));
-    const parts = givenBackBy(refund, ofWindow) ?? givenBackBy(refund, payments) ?? payments[0];
-    if (!parts) return [refund];
-    return tiedTo(refund, isPlaced(refund) ? parts.slice(0, 1) : parts);
+    const purchases = boughtBefore(refund);
+    const given = givenBackBy(refund, ofWindow(purchases)) ?? givenBackBy(refund, purchases) ?? purchases[0];
+    if (!given) return [refund];
+    return tiedTo(refund, isPlaced(refund) ? given.parts.slice(0, 1) : given.parts);
   });
 }
 

@@ -186,7 +186,8 @@ function identityOf(mcId: number, fy: number, { from, to, amount_minor, reason }
 }
 
 /** The same move, pressed again within half a minute of the last press, has the same key. */
-export function moveKey(mcId: number, fy: number, ask: MoveAsk, at = now()): string {
+export function moveKey(mcId: number, fy: number, ask: MoveAsk): string {
+  const at = now();
   const keys = moveKeys();
   for (const [identity, { until }] of keys) if (until <= at) keys.delete(identity);
   const identity = identityOf(mcId, fy, ask);

@@ -4,6 +4,7 @@ import { randomUUID } from 'node:crypto';
 import { background } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { refusal } from '#core/base/refusal';
+import { promptly } from '#core/base/steps';
 import { accessOf, hasRole, mayStillRead } from '#core/identity/access';
 import { budgetParts } from '#core/identity/features';
 import { currentPersonUid } from '#core/identity/session-store';
@@ -14,6 +15,7 @@ import { getOrCreate, sumBy } from '#shared/collections';
 import { localDay } from '#shared/days';
 import { mayReadBudget, passesThrough } from '../access';
 import { approvedVersionOf, inputOf } from '../inputs';
+import { placementsOf } from '../inputs/placements';
 import { comment, knownCommentCounts, serverReport } from '../network/client';
 import { askPilot, pilotOn, pilotStale } from '../network/pilot';
 import { fetchedAt, refresh } from '../network/rates';
@@ -99,7 +101,7 @@ export async function planDetail(mcId: number, fiscalYear: number) {
 
 export async function movements(mcId: number, fiscalYear: number, line: string) {
   const input = await inputOf(mcId, fiscalYear);
-  const rows = input ? lineMovements(input, line) : [];
+  const rows = input ? lineMovements(input, line, await promptly(placementsOf(input))) : [];
   return { movements: rows, next: null, sums: movementSums(rows) };
 }
 

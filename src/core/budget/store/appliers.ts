@@ -1,7 +1,7 @@
 /** Writes the log's budget entries into the tables. One that makes no sense is passed over, so what stood before stays. */
 import type { LogEntry } from '#core/network/entry';
 import { loggedObject, priorState } from '#core/sharing/objects';
-import { queuedRows } from '#core/sharing/outbox';
+import { queuedRows } from '#core/sharing/outbox/rows';
 import { databaseNow, transaction } from '#core/store/db';
 import { isKeyOf, type JsonRecord } from '#shared/values';
 import { applyLoggedPlan, betaPlanOfBody } from '../by-category/plans';

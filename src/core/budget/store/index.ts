@@ -1,8 +1,8 @@
 /** Reads the budget's tables. Their rows lie under the company's primary; each reader takes any of its managed clients. */
 import { accountProfile } from '#core/company/account-profile';
 import { cursorOf } from '#core/sharing/cursors';
-import type { OutboxRow } from '#core/sharing/outbox';
 import { waitsForItsWriter } from '#core/sharing/outbox/batch';
+import type { OutboxRow } from '#core/sharing/outbox/rows';
 import { budgetLineQzid, budgetQzid } from '#core/sharing/program-ids';
 import { primaryOf } from '#core/store/companies';
 import { placeholders, sql } from '#core/store/db';

@@ -45,7 +45,7 @@ async function readForecast(mcId: number, query: JsonRecord): Promise<CashRead> 
   const copy = loadCopy(company, what);
   if (!isOnline()) return failedRead(OFFLINE, copy);
 
-  await flushQueue(mcId);
+  await flushQueue();
   const path = `budget/cash?${new URLSearchParams({ by, ...(cadence && { cadence }) })}`;
   const reply = await callService('GET', company.uid, path, { etag: query.force === true ? null : copy?.etag });
   const confirmed = reply.status === 304 ? copy : null;

@@ -1,12 +1,16 @@
-/** Drafts made without a network. They wait on this Mac, and every read offers them to the service first. */
+/** Drafts made without a network. They wait on this Mac, and go to the service with the next connection. */
+import { backgroundEvery } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
-import { currentPersonUid, serverNow } from '#core/identity/session-store';
+import { currentPersonUid, serverNow, sessionActive } from '#core/identity/session-store';
 import { mayPassLater } from '#core/network/client';
 import { isOnline } from '#core/network/installation';
+import { primaryIdForUid } from '#core/store/companies';
 import { bestEffort, jsonSetting } from '#core/store/settings';
 import { SingleFlights } from '#shared/async';
 import { type CashAnswer, type CashCall, type CashTopUp, callFor, isSameDues, isSameNeed } from '#shared/cash/forecast';
+import { unique } from '#shared/collections';
+import { MINUTE_MS } from '#shared/days';
 import { parseStamp } from '#shared/stamps';
 import { isRecord, list, record } from '#shared/values';
 import { parseCashCall } from '../forecast/records';
@@ -130,11 +134,16 @@ async function offer(draft: QueuedDraft): Promise<boolean> {
 }
 
 /** Those who ask while it runs wait for the same run. */
-export function flushQueue(mcId: number): Promise<void> {
+export function flushQueue(): Promise<void> {
   return flushes().run(null, async () => {
-    if (!isOnline()) return;
-    const left: boolean[] = [];
-    for (const draft of queued()) left.push(await offer(draft));
-    if (left.includes(true)) announceChange(mcId);
+    if (!isOnline() || !sessionActive()) return;
+    const left: string[] = [];
+    for (const draft of queued()) if (await offer(draft)) left.push(draft.uid);
+    for (const mcId of unique(left).flatMap((uid) => primaryIdForUid(uid) ?? [])) announceChange(mcId);
   });
+}
+
+/** Every read of Cash offers them first. This takes them along when nobody opens it, and lets an open page read anew. */
+export function startFundingDrafts(): void {
+  backgroundEvery(MINUTE_MS, '[cash] drafts made offline', flushQueue);
 }

@@ -87,7 +87,7 @@ export async function cashcalls(mcId: number, force: boolean): Promise<CashCalls
   const copy = loadCopy(company, STORED_AS);
   if (!isOnline()) return listed(uid, copy, OFFLINE);
 
-  await flushQueue(mcId);
+  await flushQueue();
   const reply = await callService('GET', uid, 'budget/cashcalls', { etag: force ? null : copy?.etag });
   const kept = reply.status === 304 ? copy : null;
   if (!kept && !reply.ok) return listed(uid, copy, wordsOf(reply));

@@ -5,7 +5,7 @@ import { mayStillRead } from '#core/identity/access';
 import { changesBeside } from '#core/ledger/past-balances';
 import type { TransactionRow } from '#core/ledger/transactions';
 import { loadWalletAccounts } from '#core/ledger/wallets';
-import { flowSizes } from '#core/payments/earlier/ledger';
+import { flowSizes } from '#core/payments/returned';
 import { companyBanks, primaryOf, scopeIds, scopeSql } from '#core/store/companies';
 import { reportedKind } from '#core/store/companies/connections';
 import { fromSnapshot, placeholders, sql } from '#core/store/db';
@@ -16,7 +16,6 @@ import type { Balances } from '#shared/balances';
 import { bankName } from '#shared/bank-kinds';
 import { NOT_CATEGORISED } from '#shared/categories';
 import type { ChartBank, ChartDay, ChartFacts, ChartSpend } from '#shared/chart-facts';
-import { now } from '#shared/clock';
 import { getOrCreate, maxBy } from '#shared/collections';
 import { addDays, addMonths, localDay, OPEN_END, startOfMonth } from '#shared/days';
 import type { ManagedClient } from '#shared/managed-client';
@@ -207,10 +206,10 @@ function* sumMoves(mcId: number, from: string, today: string): Steps<Pick<ChartF
 }
 
 /** Null for a company that is not on this Mac. Run it `fromSnapshot`. */
-export function* chartFactsOf(mcId: number, time = now()): Steps<ChartFacts | null> {
+export function* chartFactsOf(mcId: number): Steps<ChartFacts | null> {
   const banks = companyBanks(mcId);
   if (banks.length === 0) return null;
-  const today = localDay(time);
+  const today = localDay();
   const from = addDays(today, 1 - FACTS_DAYS);
   return { today, from, banks: banks.map(chartBank), ...(yield* sumMoves(mcId, from, today)) };
 }

@@ -117,7 +117,7 @@ test('a split is scaled to the payment, until a person chooses another category'
   expect(atOnce(chartFactsOf(mcId))?.spend).toMatchObject([{ k: 'Other', a: 100 }]);
 });
 
-test('the dashboard’s figures', () => {
+test('an account that two Macs know counts once, and what is coming stands by its day until that has passed', () => {
   const managed_client_id = mcId;
   // A colleague's Mac read the bank before, and the network's copy of the account is still in the list.
   saveWalletAccounts(mcId, [walletAccount(), walletAccount({ id: 'acct:40012345' })]);

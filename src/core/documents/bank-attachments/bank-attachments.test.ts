@@ -203,6 +203,15 @@ test.each([
   },
 );
 
+test('an invoice takes its place before the bank’s copy, in whose name the bank has dropped "Ltd"', async () => {
+  await startOfflineCore();
+  const mcId = addBank();
+  const copy = addDocument(mcId, { source: 'bank_attachment', vendor_name: 'HARBOUR SUPPLIES', invoice_number: null });
+  linkDocument(copy, addPayment(mcId, 't', 100, { date: '2026-06-10' }), { by: 'auto' });
+  addDocument(mcId);
+  expect(restoreUnlinkedTwins(mcId)).toBe(1);
+});
+
 test("the bank's file is not linked again once it was replaced or dismissed", async () => {
   const { core, mcId, transferId } = await startWithAttachment();
   await core.clock.run(core.bridge.bankSweepRun(mcId));

@@ -4,7 +4,8 @@ import { daysBetween } from '#shared/days';
 import { round6 } from '#shared/money';
 import { oneOf } from '#shared/values';
 import { isPaidTogether, type PaidSum } from '../as-paid';
-import { normInvoiceNo } from '../consolidate/keys';
+import { normVendor } from '../consolidate/keys';
+import { normInvoiceNo } from '../invoice-numbers';
 import { linkDocument } from '../links';
 import { otherPrimaryOn, RETIRED_DOCUMENTS } from '../links/lists';
 import { type DocumentRow, documentRow, type LinkRole, type LinkRow } from '../rows';
@@ -124,7 +125,9 @@ export function restoreUnlinkedTwins(mcId: number): number {
       AND coalesce(document_type, '') NOT IN ('proforma', 'credit_note')
     ORDER BY coalesce(invoice_number, '') = '', id DESC
   `).all(mcId);
-  const vendorKey = (row: Pick<DocumentRow, 'vendor_name'>) => row.vendor_name?.trim().toLowerCase() ?? '';
+  // Of a name in other letters nothing is left.
+  const vendorKey = ({ vendor_name: name }: Pick<DocumentRow, 'vendor_name'>) =>
+    normVendor(name) || (name?.trim().toLowerCase() ?? '');
   const byVendor = Map.groupBy(unlinked, vendorKey);
   const taken = new Set<number>();
 

@@ -154,7 +154,7 @@ test('a recomputation in turns stores nothing over what was decided while it ran
   expect(statusOf(late)).toBe('partial');
 });
 
-test('the lists of what is missing', () => {
+test('a payment without a document is asked about after some days, and is an exception of its period at once', () => {
   addPayment(mcId, 'week', 30, { date: '2026-06-08', walletKind: 'card' });
   addPayment(mcId, 'fresh', 40, { date: '2026-06-09' });
   recomputeCompliance(mcId);

@@ -78,7 +78,7 @@ function* loadActiveLinks(mcId: number): Steps<Map<string, Cover[]>> {
   const rows = sql<CoverRow>(`
     SELECT link.transfer_id, link.invoice_id, link.role, link.allocated_amount, link.verify_status,
       doc.total, doc.document_type, doc.fiscal_valid, doc.fiscal_verdict, doc.fiscal_flags,
-      doc.supplier_vat_id, doc.invoice_number, doc.ai_discrepancies, doc.currency,
+      doc.supplier_vat_id, doc.invoice_number, doc.vat_claim_status, doc.ai_discrepancies, doc.currency,
       txn.amount AS paid, txn.currency AS paid_in, txn.date AS paid_on
     FROM document_links AS link JOIN parsed_invoices AS doc ON doc.id = link.invoice_id
     LEFT JOIN bank_transactions AS txn USING (managed_client_id, transfer_id)

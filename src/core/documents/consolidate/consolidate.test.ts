@@ -1,5 +1,6 @@
 import { existsSync, readdirSync, writeFileSync } from 'node:fs';
 import { beforeEach, expect, test } from 'vitest';
+import { READER_VERSION, TYPED_VERSION } from '#core/ai/reading/version';
 import { backgroundIdle } from '#core/base/background';
 import { userDataPath } from '#core/base/files';
 import { sha256Hex } from '#core/base/hash';
@@ -11,6 +12,7 @@ import { FUEL_PAYMENT } from '#testing/fixtures/payments';
 import { addBank, addLocalBank, column, insertRow } from '#testing/fixtures/store';
 import { ensureCapabilities } from '../hosting';
 import { parseAndStore } from '../ingest';
+import { normInvoiceNo } from '../invoice-numbers';
 import { dismissDocument, linkDocument, unlinkDocument } from '../links';
 import { recordDecision } from '../links/decisions';
 import { listLinksForInvoice } from '../links/lists';
@@ -19,7 +21,7 @@ import { type DocumentColumns, documentRow } from '../rows';
 import { mergeDocumentInto } from './fold';
 import { paidCopyOf, resolveDocRef } from './identity';
 import { consolidateNow } from './index';
-import { normInvoiceNo, normTaxId, normVendor } from './keys';
+import { normTaxId, normVendor } from './keys';
 import { foldedPapers, undoFold } from './separate';
 
 let mcId: number;
@@ -124,6 +126,33 @@ test.each([
     expect(column('SELECT managed_client_id FROM vat_doc_overrides WHERE invoice_id = ?', kept)).toEqual([mcId]);
   },
 );
+
+test('a photograph of half a slip does not take the VAT away that its scan shows, but what was typed stands', async () => {
+  const scan = { supplier_vat_id: 'MT12345678', buyer_vat_id: 'MT26413737', vat_amount: 15.25 };
+  const kept = ['2026-17', '2026-18'].map((invoice_number, index) => {
+    addDocument(mcId, { invoice_number, ...scan });
+    const version = index === 0 ? {} : { reader_version: TYPED_VERSION };
+    return addDocument(mcId, { invoice_number, content_sha256: String(index).padStart(64, '0'), ...version });
+  });
+  expect((await consolidateNow()).merged).toBe(2);
+  expect(kept.map((id) => documentRow(id)?.vat_amount)).toEqual([15.25, null]);
+  expect(documentRow(kept[0] ?? 0)).toMatchObject(scan);
+
+  undoFold(kept[0] ?? 0, foldedPapers(kept[0] ?? 0)[0]?.foldId ?? 0);
+  expect(documentRow(kept[0] ?? 0)?.vat_amount).toBeNull();
+});
+
+test('what an import has noted of an invoice outlasts the reading of a fuller scan', () => {
+  const noted = { parsed_json: '{"total":100,"import":{"paid_with":"cash"}}', reader_version: READER_VERSION };
+  const keeper = addDocument(mcId, noted);
+  const scan = { parsed_json: '{"total":100,"vatAmount":18}', vat_amount: 18, reader_version: READER_VERSION };
+  mergeDocumentInto(keeper, addDocument(mcId, scan), 'the same invoice');
+  const reading = () => JSON.parse(documentRow(keeper)?.parsed_json ?? '');
+  expect(reading()).toEqual({ total: 100, vatAmount: 18, import: { paid_with: 'cash' } });
+  undoFold(keeper, foldedPapers(keeper)[0]?.foldId ?? 0);
+  expect(reading()).toEqual({ total: 100, import: { paid_with: 'cash' } });
+  expect(documentRow(keeper)?.vat_amount).toBeNull();
+});
 
 test('nothing is folded without a backup', async () => {
   for (const _copy of [1, 2]) addDocument(mcId, { invoice_number: '2026-17' });

@@ -5,6 +5,7 @@ import { sql, transaction } from '#core/store/db';
 import { unique } from '#shared/collections';
 import { type JsonRecord, parseJson, record, records } from '#shared/values';
 import { carryFigures } from '../ingest/figures';
+import { readingTaken } from '../ingest/write-reading';
 import { linksOf, syncAliasColumns } from '../links';
 import { type DecisionRow, liftContradicted } from '../links/decisions';
 import { type DocumentRow, documentRow, type LinkRow, READING_COLUMNS, roleRank, updateDocument } from '../rows';
@@ -29,6 +30,8 @@ export const DOCUMENT_REFERENCES = [
 
 const FILE_COLUMNS = ['file_path', 'file_name', 'mime_type', 'content_sha256', 'download_status'] as const;
 const HOSTING_COLUMNS = ['capability_id', 'capability_url', 'host_status', 'hosted_at'] as const;
+
+const VAT_FACTS = ['supplier_vat_id', 'buyer_vat_id', 'vat_amount'] as const;
 
 /** What the document that stays may take over from the other. */
 export const TAKEN_COLUMNS = [...FILE_COLUMNS, ...HOSTING_COLUMNS, ...READING_COLUMNS] as const;
@@ -118,6 +121,17 @@ function readingRank(row: DocumentRow): number {
   return row.reader_version === READER_VERSION ? 2 : 1;
 }
 
+/**
+ * A photograph may show half of a slip, and only the rest of it what makes its VAT deductible. What a person typed is not
+ * weighed: they left out what the paper does not show.
+ */
+export function isBetterReading(row: DocumentRow, than: DocumentRow): boolean {
+  const lead = readingRank(row) - readingRank(than);
+  if (lead !== 0 || row.reader_version === TYPED_VERSION) return lead > 0;
+  const told = (copy: DocumentRow) => VAT_FACTS.filter((name) => copy[name] !== null).length;
+  return told(row) > told(than);
+}
+
 /** The line of an export, or a bill, may have no file. One that is on its way has its path already. */
 function takeFile(keeper: DocumentRow, merged: DocumentRow): void {
   if (keeper.file_path || !merged.file_path) return;
@@ -133,9 +147,9 @@ function takeFile(keeper: DocumentRow, merged: DocumentRow): void {
 }
 
 function takeContent(keeper: DocumentRow, merged: DocumentRow): void {
-  if (readingRank(merged) > readingRank(keeper)) {
+  if (isBetterReading(merged, keeper)) {
     const reading = Object.fromEntries(READING_COLUMNS.map((column) => [column, merged[column]]));
-    updateDocument(keeper.id, { ...reading, fiscal_checked_at: null });
+    updateDocument(keeper.id, { ...reading, parsed_json: readingTaken(keeper, merged), fiscal_checked_at: null });
   }
   // The hash is that of the document's own file.
   if (!keeper.content_sha256 && !keeper.file_path) {

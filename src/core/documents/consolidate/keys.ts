@@ -4,6 +4,7 @@ import { docKeyOf } from '#core/sharing/outbox/hooks/documents';
 import { hasDayShape } from '#shared/days';
 import { toCents } from '#shared/money';
 import { isOneOf, parseJson, record, text } from '#shared/values';
+import { normInvoiceNo } from '../invoice-numbers';
 import { type DocumentRow, OPERATOR_SOURCES } from '../rows';
 
 const LEGAL_FORMS = new Set(
@@ -35,13 +36,6 @@ export function normTaxId(value: unknown): string {
     .replace(/[^A-Za-z0-9]/g, '')
     .toUpperCase();
   return /^[A-Z]{2}\d[A-Z0-9]{5,}$/.test(compact) ? compact.slice(2) : compact;
-}
-
-export function normInvoiceNo(value: unknown): string {
-  return text(value)
-    .toUpperCase()
-    .replace(/^(?:(?:INVOICE|RACUN|RAČUN|BROJ|NO|NR|N°|#)[\s.:]*)+/, '')
-    .replace(/[^A-Z0-9]/g, '');
 }
 
 /** "ACME d.o.o." and "Acme" give the same name. */

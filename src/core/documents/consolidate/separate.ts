@@ -6,6 +6,7 @@ import { unique } from '#shared/collections';
 import { isOneOf, isRecord, parseJson, record, records, text } from '#shared/values';
 import { ensureCapabilities, publishAgain, unlessTaken } from '../hosting';
 import { shareReading } from '../ingest/figures';
+import { readingTaken } from '../ingest/write-reading';
 import { syncAliasColumns } from '../links';
 import { type DecisionRow, recordDecision } from '../links/decisions';
 import {
@@ -70,10 +71,11 @@ export function foldedPapers(keeperId: number): FoldedPaper[] {
 
 /** What the keeper had taken over goes back, unless it has changed since. A reading goes back whole, or not at all. */
 function restoreKeeper(keeper: DocumentRow, before: DocumentRow, merged: DocumentRow): void {
-  const isReadingTaken = keeper.parsed_json === merged.parsed_json;
+  const given = { ...merged, parsed_json: readingTaken(before, merged) };
+  const isReadingTaken = keeper.parsed_json === given.parsed_json;
   const taken = TAKEN_COLUMNS.filter((name) => {
     if (!isReadingTaken && isOneOf(name, READING_COLUMNS)) return false;
-    return keeper[name] === merged[name] && before[name] !== merged[name];
+    return keeper[name] === given[name] && before[name] !== given[name];
   });
   if (taken.length === 0) return;
   const columns: DocumentColumns = Object.fromEntries(taken.map((name) => [name, before[name]]));

@@ -1,11 +1,10 @@
 /** What a person types of a document that the reader refuses, or read wrongly. */
-import { readFile } from 'node:fs/promises';
 import { emptyParsed } from '#core/ai/reading/validate';
 import { afterReading } from '#core/ai-jobs/reread/batch';
 import { isIssuedPayslip } from '#core/ai-jobs/reread/documents';
 import { background } from '#core/base/background';
-import { unreadableWords } from '#core/base/files';
 import { sha256Hex } from '#core/base/hash';
+import { readPaper } from '#core/documents/files';
 import { documentRow } from '#core/documents/rows';
 import { transaction } from '#core/store/db';
 import type { JsonRecord } from '#shared/values';
@@ -29,9 +28,7 @@ export function setFigures(invoiceId: number, given: unknown, now: JsonRecord | 
 /** Stores a file that was never read. One that is held already gets the figures. */
 export async function storeWithFigures(mcId: number, path: string, given: unknown): Promise<StoredDocument | null> {
   const figures = figuresFrom(given);
-  const bytes = await readFile(path).catch((cause) => {
-    throw new Error(unreadableWords(cause), { cause });
-  });
+  const bytes = await readPaper(path);
   keepReading(mcId, sha256Hex(bytes), readingWith(figures, emptyParsed()));
   // It finds the reading that was just kept, and so asks no model.
   const { id } = await parseAndStore(mcId, path);

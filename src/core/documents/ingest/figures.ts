@@ -136,18 +136,23 @@ function isTypedOtherwise({ managed_client_id }: DocumentRow, paper: string, sho
 }
 
 /** Tells the other devices what a document says, where they have heard otherwise of this file of it. */
-function tellOfFile(row: DocumentRow, sha: string, madeOn?: JsonRecord): void {
+function tellOfFile(row: DocumentRow, sha: string, madeOn?: JsonRecord, saidBy = shownFigures): void {
   if (countsAsUnread(row.reader_version) || !isSha(sha)) return;
   const key = { mcId: row.managed_client_id, task: 'read.doc', subject: docSubject(sha) } as const;
   const told = validate(parseJson(getResult(companyKeyOf(key.mcId), key.task, key.subject)?.out));
   const out = validate(readingOfRow(row));
-  if (differences(shownFigures(told), shownFigures(out)).length === 0) return;
+  if (differences(saidBy(told), saidBy(out)).length === 0) return;
   recordSuccess(key, { out, version: row.reader_version ?? undefined, madeOn });
+}
+
+/** Without these numbers the VAT is not deducted. */
+function withTaxNumbers(reading: ParsedDocument): JsonRecord {
+  return { ...shownFigures(reading), supplier: reading.vendor.vatId, buyer: reading.buyer.vatId };
 }
 
 export function shareReading(documentId: number, madeOn?: JsonRecord): void {
   const row = documentRow(documentId);
-  if (row) tellOfFile(row, docKeyOf(row), madeOn);
+  if (row) tellOfFile(row, docKeyOf(row), madeOn, withTaxNumbers);
 }
 
 /**
@@ -193,12 +198,18 @@ function typedOver(row: DocumentRow): JsonRecord | null {
 }
 
 /**
- * What a person typed of a paper is the invoice's once that is folded into the `keeper`, given as it was before. So it goes
+ * What a paper says better is the invoice's once that is folded into the `keeper`, given as it was before. So it goes
  * out as the keeper's own reading, whose generations come in the same order everywhere. Where both were typed, the device
  * on which the paper's were joins them.
  */
 export function carryFigures(keeper: DocumentRow, paper: DocumentRow): void {
-  if (paper.reader_version !== TYPED_VERSION || docKeyOf(paper) === docKeyOf(keeper)) return;
+  if (docKeyOf(paper) === docKeyOf(keeper)) return;
+  if (paper.reader_version !== TYPED_VERSION) {
+    // A device that never hears of the paper, or has folded it before it was read, would keep the invoice's first reading.
+    const isTaken = documentRow(keeper.id)?.parsed_json !== keeper.parsed_json;
+    if (isTaken && !countsAsUnread(keeper.reader_version)) shareReading(keeper.id);
+    return;
+  }
   if (keeper.reader_version !== TYPED_VERSION) {
     shareReading(keeper.id, shownFigures(validate(readingOfRow(keeper))));
     return;

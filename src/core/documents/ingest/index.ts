@@ -14,11 +14,11 @@ import { type Origin, once } from '#core/ai/results/once';
 import { forgetBlob } from '#core/archive/file-uploads/blobs';
 import { scheduleDocHostFlush } from '#core/archive/hosting';
 import { background } from '#core/base/background';
-import { removePath, unreadableWords, writeFileAtomic } from '#core/base/files';
+import { removePath, writeFileAtomic } from '#core/base/files';
 import { sha256Hex } from '#core/base/hash';
 import { scheduleConsolidate } from '#core/documents/consolidate';
 import { resolveDocRef } from '#core/documents/consolidate/identity';
-import { freeCopyPath, removeKeptFile } from '#core/documents/files';
+import { freeCopyPath, readPaper, removeKeptFile } from '#core/documents/files';
 import { linkDocument, unlinkAllForInvoice } from '#core/documents/links';
 import { type DocumentRow, documentRow, insertDocument, updateDocument } from '#core/documents/rows';
 import { withCompany } from '#core/identity/company-context';
@@ -121,9 +121,7 @@ function restoreFile(
 
 /** A file that the managed client already holds is answered as it is, read or not. A failed reading stores nothing. */
 export async function parseAndStore(mcId: number, path: string): Promise<StoredDocument> {
-  const bytes = await readFile(path).catch((cause) => {
-    throw new Error(unreadableWords(cause), { cause });
-  });
+  const bytes = await readPaper(path);
   const hash = sha256Hex(bytes);
   const held = heldDocument(mcId, hash);
   if (held) return existsSync(held.filePath) ? held : (restoreFile(held, path, bytes) ?? held);

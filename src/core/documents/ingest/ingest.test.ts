@@ -1,22 +1,28 @@
 import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
+import type { ParsedDocument } from '#core/ai/reading/record';
 import { validate } from '#core/ai/reading/validate';
 import { READER_VERSION, TYPED_VERSION } from '#core/ai/reading/version';
 import { sha256Hex } from '#core/base/hash';
+import { mergeDocumentInto } from '#core/documents/consolidate/fold';
+import { foldedPapers, undoFold } from '#core/documents/consolidate/separate';
+import { documentRow } from '#core/documents/rows';
 import { sql } from '#core/store/db';
 import { clientFolder } from '#core/store/managed-clients';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import { SUPPLIERS } from '#sandbox/model/samples/parties';
 import { now } from '#shared/clock';
+import { addDocument } from '#testing/fixtures/documents';
 import { sampleFile } from '#testing/fixtures/sample-files';
 import { addBank, column, insertRow } from '#testing/fixtures/store';
 import { temporaryFolder } from '#testing/folder';
 import { outboxRows } from '#testing/outbox';
 import { startSignedIn } from '#testing/sign-in';
+import { MOST_BYTES } from '../files';
 import { deleteInvoice, linkInvoice, parseAndStore, reparseRow } from './index';
 import { getInvoice } from './stored';
-import { writeReading } from './write-reading';
+import { readingColumns, writeReading } from './write-reading';
 
 let core: Awaited<ReturnType<typeof startSignedIn>>;
 const readings = (): number => core.sandbox.model.calls.filter((call) => call.name === 'reader').length;
@@ -72,6 +78,17 @@ test('a failed reading says why and stores nothing, and a person can always try 
   const letter = join(temporaryFolder(), 'letter.docx');
   writeFileSync(letter, 'Dear Sir');
   await expect(parseAndStore(core.mcId, letter)).rejects.toThrow('this file is neither');
+
+  // No figures typed by hand would bring these to a colleague.
+  const scan = join(temporaryFolder(), 'scan.pdf');
+  for (const [size, why] of [
+    [0, /^The file is empty(?!.*by hand)/],
+    [MOST_BYTES + 1, /^The file is too large(?!.*by hand)/],
+  ] as const) {
+    writeFileSync(scan, Buffer.alloc(size));
+    await expect(parseAndStore(core.mcId, scan)).rejects.toThrow(why);
+  }
+  expect(readings()).toBe(0);
 
   const path = await sampleFile();
   core.sandbox.dropNext('POST /v1/messages');
@@ -152,4 +169,26 @@ test('dropping a document again brings its lost file back, without a new reading
   expect(again).toMatchObject({ id, downloadStatus: 'ok' });
   expect(readFileSync(again.filePath).equals(readFileSync(path))).toBe(true);
   expect(readings()).toBe(1);
+});
+
+test('colleagues are told what a folded scan says of an invoice, of which they may never hear', async () => {
+  const { bridge, clock, mcId } = core;
+  const facts = { vendor: { name: 'Port Vauban' }, invoiceNumber: 'TWICE-1', total: 120, currency: 'EUR' };
+  const read = (vatId: string | null) =>
+    addDocument(mcId, readingColumns(validate({ ...facts, buyer: { vatId } }), READER_VERSION));
+  const photo = read(null);
+  const toldOfPhoto = () => {
+    const told = outboxRows('ai.read').map(({ state }) => state as { subject: string; out: ParsedDocument });
+    return told
+      .filter(({ subject }) => subject === `doc:${documentRow(photo)?.file_hash}`)
+      .map(({ out }) => out.buyer.vatId);
+  };
+  for (const scan of [read('MT26413737'), read(null)]) mergeDocumentInto(photo, scan, 'the same invoice');
+  expect(toldOfPhoto()).toEqual(['MT26413737']);
+
+  // Its own entry comes back to this device.
+  await clock.run(bridge.syncLogNow(null));
+  undoFold(photo, foldedPapers(photo)[0]?.foldId ?? 0);
+  expect(documentRow(photo)?.buyer_vat_id).toBeNull();
+  expect(toldOfPhoto()).toEqual(['MT26413737', null]);
 });

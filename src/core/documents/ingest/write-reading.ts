@@ -62,6 +62,13 @@ function pairCopyIds(invoiceId: number): number[] {
   return sql<number>(query).pluck().all(invoiceId, TYPED_VERSION);
 }
 
+/** The reading of another paper of the same invoice, as the document takes it over. */
+export function readingTaken({ parsed_json }: DocumentRow, { parsed_json: other }: DocumentRow): string {
+  const provenance = provenanceOf(parsed_json);
+  if (Object.keys(provenance).length === 0) return other;
+  return JSON.stringify({ ...record(parseJson(other)), ...provenance });
+}
+
 /**
  * Replaces the reading of a row and of its pair copies. Every other column stays as it is. A colleague's comes with the
  * time at which they had it read: of two readings the later wins, and none is news only because it arrives.

@@ -88,7 +88,7 @@ test('removing a link that the network service made retires its record and retur
   expect(column("SELECT reason FROM external_receipts WHERE match_status = 'review'")).toEqual([UNLINKED_REASON]);
 });
 
-test('the VAT verdict', () => {
+test('a pro forma is no VAT invoice, nor is a receipt without the supplier’s number, and what was not read stays open', () => {
   const receipt = { documentType: 'receipt', invoiceNumber: '17', supplierVatId: 'MT12345678' };
   expect(vatInvoiceVerdict({ documentType: 'Proforma', fiscalVerdict: 'valid' })).toBe('invalid');
   expect(vatInvoiceVerdict(receipt)).toBe('pending');

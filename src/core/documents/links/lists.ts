@@ -24,6 +24,8 @@ export interface LinkedDocument {
   vatUnread: boolean;
   /** What the failed fiscal checks say. */
   vatReason: string | null;
+  /** Only its payment is open to the person who looks. */
+  isClosed?: true;
 }
 
 export interface DocumentLinkDto {
@@ -60,6 +62,7 @@ const DOCUMENT_COLUMNS = [
   'fiscal_valid',
   'fiscal_verdict',
   'fiscal_checks',
+  'vat_claim_status',
 ] as const;
 
 type JoinedRow = LinkRow & Pick<DocumentRow, (typeof DOCUMENT_COLUMNS)[number]>;

@@ -10,6 +10,7 @@ export interface VatInvoiceFacts {
   fiscalValid?: boolean | null;
   supplierVatId?: string | null;
   invoiceNumber?: string | null;
+  vatClaimStatus?: string | null;
   /** The flags or the checks, as a list or as its stored JSON text. */
   fiscalFlags?: unknown;
 }
@@ -31,6 +32,8 @@ export function vatInvoiceVerdict(facts: VatInvoiceFacts): VatInvoiceVerdict {
   if (type === 'proforma') return 'invalid';
   // An unread document claims no VAT, and is never called invalid for what nobody has looked at.
   if (fiscalNotRead(facts.fiscalFlags)) return 'pending';
+  // What the VAT engine deducts supports its claim: customs' own paper bears no supplier's number, and a person may have looked.
+  if (facts.vatClaimStatus === 'claimable') return 'valid';
   const judged = oneOf(facts.fiscalVerdict, FISCAL_VERDICTS);
   if (judged) return judged;
   if (typeof facts.fiscalValid === 'boolean') return facts.fiscalValid ? 'valid' : 'invalid';
@@ -45,11 +48,12 @@ export function verdictOfRow(row: VerdictColumns, fiscalFlags: string | null): V
     fiscalValid: row.fiscal_valid === null ? null : row.fiscal_valid === 1,
     supplierVatId: row.supplier_vat_id,
     invoiceNumber: row.invoice_number,
+    vatClaimStatus: row.vat_claim_status,
     fiscalFlags,
   });
 }
 
 export type VerdictColumns = Pick<
   DocumentRow,
-  'document_type' | 'fiscal_verdict' | 'fiscal_valid' | 'supplier_vat_id' | 'invoice_number'
+  'document_type' | 'fiscal_verdict' | 'fiscal_valid' | 'supplier_vat_id' | 'invoice_number' | 'vat_claim_status'
 >;

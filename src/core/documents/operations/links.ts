@@ -6,6 +6,7 @@ import { clientFolder } from '#core/store/managed-clients';
 import { errorText } from '#shared/errors';
 import { clip } from '#shared/text';
 import { idOf, isOneOf, isPresent, list, numberOrNull, oneOf, text, trimmedOrNull } from '#shared/values';
+import { readPaper } from '../files';
 import { type LinkOptions, linkDocument, setAllocation, setRole, supersedeProforma, unlinkDocument } from '../links';
 import { listLinksForTransfer } from '../links/lists';
 import {
@@ -59,6 +60,7 @@ async function chooseAndAttach(
   const [path] = await host().dialogs.openFiles({ parent: sender, title: 'Attach file to this transaction' });
   if (!path) return { ok: false, error: 'cancelled' };
   try {
+    await readPaper(path);
     return { ok: true, link: attachLocalFile(mcId, transferId, path) };
   } catch (error) {
     return { ok: false, error: errorText(error) };

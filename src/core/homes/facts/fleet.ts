@@ -5,20 +5,19 @@ import { lastQuarter } from '#core/company/overview/needs';
 import { mayRead } from '#core/identity/access';
 import { WITHOUT_DOCUMENT } from '#core/ledger/transaction-filter';
 import type { TransactionRow } from '#core/ledger/transactions';
-import { stateOf, storedDecisions } from '#core/payments/approval/decisions';
 import type { PaymentRow } from '#core/payments/records';
 import { fromSnapshot, sql } from '#core/store/db';
 import { guarded, guardedSteps } from '#core/store/guarded';
 import { localDay } from '#shared/days';
 import { maxIso } from '#shared/stamps';
-import { parseJson, record, textOrNull } from '#shared/values';
+import { isOneOf, parseJson, record, textOrNull } from '#shared/values';
 import { homeExtraOf } from '../extras';
 import { addAmount } from '../extras/series';
 import { budgetLinesOf } from '../reads/budget';
 import { arrivalOf, bankAtOf, cashOf, homeCompanies } from '../reads/companies';
 import { renewalsOf } from '../reads/papers';
 import { type Payee, payeeHistories } from '../reads/payees';
-import { askedOfOwner } from '../reads/payments';
+import { askedOfOwner, ownerSaidOf, stateOfAsked } from '../reads/payments';
 import { payrollOf } from '../reads/payroll';
 import { ROWS_PER_STEP } from '../reads/transactions';
 import { vatOf } from '../reads/vat';
@@ -35,10 +34,9 @@ const RENEWAL_DAYS = 30;
 
 type UndocumentedRow = Pick<TransactionRow, 'date' | 'amount' | 'currency' | 'wallet_kind'>;
 
-/** A question does not decide, nor does an approval of what the payment was before it changed. */
-function isUndecided(payment: PaymentRow): boolean {
-  const state = guarded('the decision', () => stateOf(payment, storedDecisions(payment)));
-  return state !== 'approved' && state !== 'declined';
+/** An approval of what the payment was before it changed does not decide on it. */
+function isOwnersTurn(payment: PaymentRow): boolean {
+  return !isOneOf(stateOfAsked(payment), ['approved', 'declined', 'question']);
 }
 
 function holdersOf(ids: readonly number[]): Pick<FleetCompanyFacts, 'bankHolder' | 'holdsBank'> {
@@ -87,7 +85,7 @@ function waitingPayment(payment: PaymentRow, ibanSeen: number): WaitingForOwner 
 function* waitingByCompany(companies: readonly HomeCompany[]): Steps<Map<number, WaitingForOwner[]>> {
   const waiting = companies.flatMap(({ mcId, ids }) =>
     askedOfOwner(ids)
-      .filter(isUndecided)
+      .filter(isOwnersTurn)
       .map((payment) => {
         const payee: Payee = { paymentId: payment.id, ids, iban: payment.beneficiary_iban, name: null };
         return { mcId, payment, payee };
@@ -122,6 +120,7 @@ function* companyFacts(
     bankAt: bankAtOf(ids, localDay(time)),
     ...holdersOf(ids),
     ...given,
+    ownerSaid: ownerSaidOf(ids),
     undocumented: undocumented ?? { count: 0, byCurrency: {}, cards: 0, oldest: null },
     renewals: renewalsOf(ids, time, RENEWAL_DAYS),
     payroll: payrollOf(ids, time),

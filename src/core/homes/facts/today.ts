@@ -13,6 +13,7 @@ import { arrivalOf, bankAtOf, cashOf, homeCompanies } from '../reads/companies';
 import { openInvoices } from '../reads/invoices';
 import { renewalsOf } from '../reads/papers';
 import { firstTimesOf } from '../reads/payees';
+import { ownerSaidOf } from '../reads/payments';
 import { payrollOf } from '../reads/payroll';
 import { vatOf } from '../reads/vat';
 import type {
@@ -100,6 +101,7 @@ function* companyFacts(company: HomeCompany, time: number, since: number | null)
     label,
     ...arrivalOf(mcId),
     ...(!hasDeciderByRole(mcId) && { hasNoDecider: true }),
+    ownerSaid: ownerSaidOf(ids),
     toPay: yield* toPayOf(ids, today),
     crew: crewReceipts(ids, today),
     payroll: payrollOf(ids, time),

@@ -3,6 +3,8 @@
  * its questions at once and the ledger is read through a single time.
  */
 import { eachInSteps, type Steps } from '#core/base/steps';
+import { normVendor } from '#core/documents/consolidate/keys';
+import { namesMatch } from '#core/provisioning/supplier-names';
 import { placeholders, sql } from '#core/store/db';
 import { guarded, guardedSteps } from '#core/store/guarded';
 import { hasLeftSql } from '#core/store/has-left';
@@ -106,17 +108,6 @@ export function* payeeHistories(payees: readonly Payee[]): Steps<Map<Payee, Paye
   );
 }
 
-const LEGAL = /\b(?:d\.? ?o\.? ?o|ltd|limited|s\.?p\.?a|s\.?r\.?l|s\.?a|s\.?l|b\.?v|gmbh|llc|inc|plc|co)\b\.?/g;
-
-/** A party's name without its legal form and punctuation, so that "ACME d.o.o." is "Acme". */
-export function normName(name: string | null | undefined): string {
-  return (name ?? '')
-    .toLowerCase()
-    .replace(LEGAL, ' ')
-    .replace(/[^a-z0-9]+/g, ' ')
-    .trim();
-}
-
 export interface Bill {
   supplier: string | null;
   amount: number;
@@ -127,10 +118,16 @@ function isAmountOf({ amount }: Bill, paid: number): boolean {
   return Math.abs(paid - amount) <= Math.max(1, Math.abs(amount) / 100);
 }
 
-/** Whether each bill's supplier, or their amount, is new to the company. */
+/** A short name is a word of its own: "INA" is in "INA Industrija nafte", and not in "Marina". */
+function areOneParty(supplier: string, paid: string): boolean {
+  const holds = (name: string, part: string) => ` ${name} `.includes(` ${part} `);
+  return namesMatch(supplier, paid) || holds(supplier, paid) || holds(paid, supplier);
+}
+
+/** Whether each bill's supplier, or their amount, is new to the company. Banks don't write names in other letters. */
 export function* firstTimesOf(ids: readonly number[], bills: readonly Bill[]): Steps<FirstTime[]> {
-  const suppliers = new Map(bills.map((bill) => [bill, normName(bill.supplier)]));
-  const asked = bills.filter((bill) => suppliers.get(bill));
+  const suppliers = new Map(bills.map((bill) => [bill, normVendor(bill.supplier)]));
+  const asked = [...suppliers].filter(([, supplier]) => supplier);
   const known = new Set<Bill>();
   const sameAmount = new Set<Bill>();
   /** The bills that a written name may belong to. */
@@ -139,9 +136,8 @@ export function* firstTimesOf(ids: readonly number[], bills: readonly Bill[]): S
   const compare = ({ payee: name, amount }: NamedAmount) => {
     if (!name) return;
     const matching = getOrCreate(billsOfName, name, () => {
-      const paid = normName(name);
-      const isSupplier = (supplier = '') => paid !== '' && (supplier.includes(paid) || paid.includes(supplier));
-      return asked.filter((bill) => isSupplier(suppliers.get(bill)));
+      const paid = normVendor(name);
+      return asked.flatMap(([bill, supplier]) => (paid && areOneParty(supplier, paid) ? bill : []));
     });
     for (const bill of matching) {
       known.add(bill);

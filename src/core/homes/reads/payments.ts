@@ -1,9 +1,11 @@
 /** Payments that wait, for the owner or at the bank. */
 
 import { mayRead } from '#core/identity/access';
+import { type ApprovalState, stateOf, storedDecisions } from '#core/payments/approval/decisions';
 import type { PaymentRow } from '#core/payments/records';
 import { placeholders, sql } from '#core/store/db';
 import { guarded } from '#core/store/guarded';
+import type { OwnerSaid } from '../records';
 
 /** One of them is enough. */
 const SEES_PAYMENTS = ['txn.read', 'payments.draft', 'payments.execute', 'payments.approve'] as const;
@@ -20,6 +22,26 @@ function paymentsWhere(banks: readonly number[], condition: string): PaymentRow[
 /** Those that the owner was asked about, decided or not. */
 export function askedOfOwner(ids: readonly number[]): PaymentRow[] {
   return paymentsWhere(ids, `status = 'awaiting_owner' AND approval_request_json IS NOT NULL`);
+}
+
+export function stateOfAsked(payment: PaymentRow): ApprovalState | null {
+  return guarded('the decision', () => stateOf(payment, storedDecisions(payment)));
+}
+
+/** What nobody clears away for long is not to push out the day's work. */
+const MOST_SAID = 3;
+
+/** The newest, for whoever may answer the question, or cancel what was declined. */
+export function ownerSaidOf(ids: readonly number[]): OwnerSaid[] {
+  const prepared = ids.filter((id) => mayRead(id, 'payments.draft'));
+  const said = askedOfOwner(prepared).flatMap((payment) => {
+    const state = stateOfAsked(payment);
+    if (state !== 'declined' && state !== 'question') return [];
+    const { amount, currency, beneficiary_name: beneficiaryName, reference } = payment;
+    const words = storedDecisions(payment).findLast(({ decision }) => decision === state)?.note ?? null;
+    return { said: state, words, amount, currency, beneficiaryName, reference };
+  });
+  return said.slice(-MOST_SAID);
 }
 
 /** Those that lie prepared at a bank. */

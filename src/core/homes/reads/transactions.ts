@@ -5,7 +5,7 @@ import { historyFrom } from '#core/company/overview/chart-facts';
 import { mayRead } from '#core/identity/access';
 import { STORED_SPLIT, splitOf } from '#core/ledger/allocations/stored';
 import type { TransactionRow } from '#core/ledger/transactions';
-import { flowSizes } from '#core/payments/earlier/ledger';
+import { flowSizes } from '#core/payments/returned';
 import { sql } from '#core/store/db';
 import { guarded, guardedSteps } from '#core/store/guarded';
 import { hasLeftSql } from '#core/store/has-left';

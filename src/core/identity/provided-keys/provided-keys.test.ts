@@ -8,7 +8,7 @@ import { setConnectionUid } from '#core/store/managed-clients';
 import { loadConnectorSecrets, saveConnectorSecrets, updateConnectorSecrets } from '#core/store/secret-files';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { sealTo } from '#sandbox/network/crypto';
-import type { SetupKey } from '#sandbox/network/setup-keys';
+import type { SetupKey } from '#sandbox/network/keys/setup-keys';
 import { HOUR_MS } from '#shared/days';
 import { record } from '#shared/values';
 import { startDevice } from '#testing/device';

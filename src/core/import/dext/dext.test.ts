@@ -23,6 +23,13 @@ describe('reading an export', () => {
     expect(parseCsv('a\n')).toEqual([['a']]);
   });
 
+  test('a mark of inches swallows no receipts', () => {
+    expect(parseCsv('A,3/4" hose,5\nB,1" valve,6')).toEqual([
+      ['A', '3/4" hose', '5'],
+      ['B', '1" valve', '6'],
+    ]);
+  });
+
   test('amounts and types are read as they are written', () => {
     const index = columnIndex(['Type', 'Total', 'Tax']);
     const amounts = (total: string, tax = '') => {

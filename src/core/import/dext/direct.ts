@@ -1,14 +1,11 @@
 /** Takes every new row of a Dext export at once, and links none of them to a payment. */
-import { readFile } from 'node:fs/promises';
 import { background } from '#core/base/background';
-import { unreadableWords } from '#core/base/files';
 import { transaction } from '#core/store/db';
 import { get } from '#core/store/managed-clients';
 import { errorText } from '#shared/errors';
 import { announce, beginParsing, downloadPending, endParsing } from '../downloads';
-import { decodeText } from '../reading/table';
 import { heldReceipt, insertReceipt } from './documents';
-import { buildParsed, type ColumnIndex, cell, columnIndex, parseCsv } from './export';
+import { buildParsed, type ColumnIndex, cell, readExport } from './export';
 
 type DirectImport = { ok: true; total: number } | { ok: false; error: string };
 
@@ -26,17 +23,11 @@ function writeRows(mcId: number, rows: readonly string[][], index: ColumnIndex):
 }
 
 async function readAndWrite(mcId: number, path: string): Promise<number> {
-  const bytes = await readFile(path).catch((cause) => {
-    throw new Error(unreadableWords(cause), { cause });
-  });
-  const [header = [], ...rows] = parseCsv(decodeText(bytes).text);
+  const { columns, rows } = await readExport(path);
   if (rows.length === 0) throw new Error('CSV is empty or has no data rows.');
-  const index = columnIndex(header);
-  if (index.receiptId < 0 || index.image < 0) {
-    throw new Error('CSV is missing required columns (Receipt ID / Image).');
-  }
+  if (!columns) throw new Error('CSV is missing required columns (Receipt ID / Image).');
   announce(mcId, 'parsing');
-  return writeRows(mcId, rows, index);
+  return writeRows(mcId, rows, columns);
 }
 
 export async function importDextCsv(mcId: number, path: string): Promise<DirectImport> {

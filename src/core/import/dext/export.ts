@@ -2,11 +2,12 @@
 import { nullableIsoDate } from '#core/ai/reading/dates';
 import type { DocumentType, StoredReading } from '#core/ai/reading/record';
 import { emptyParsed, emptyParty } from '#core/ai/reading/validate';
-import { BYTE_ORDER_MARK } from '#shared/csv';
+import { readNamedFile } from '#core/base/files';
 import { round2 } from '#shared/money';
 import { joinPresent } from '#shared/text';
 import { oneOf } from '#shared/values';
-import { decimalOf } from '../reading/amounts';
+import { parseAmount } from '../reading/amounts';
+import { decodeText, parseDelimited } from '../reading/table';
 
 const HEADERS = {
   receiptId: 'Receipt ID',
@@ -37,50 +38,42 @@ type Column = keyof typeof HEADERS;
 /** The place of each column; -1 for one that the file lacks. */
 export type ColumnIndex = Record<Column, number>;
 
-/** Fields are parted by commas alone, and a quoted piece may stand anywhere in a field. */
+/** Fields are parted by commas alone. */
 export function parseCsv(text: string): string[][] {
-  const rows: string[][] = [];
-  let row: string[] = [];
-  let field = '';
-  let isQuoted = false;
-  for (let at = text.startsWith(BYTE_ORDER_MARK) ? 1 : 0; at < text.length; at++) {
-    const character = text.charAt(at);
-    if (character === '"' && isQuoted && text[at + 1] === '"') {
-      field += '"';
-      at++;
-    } else if (character === '"') {
-      isQuoted = !isQuoted;
-    } else if (isQuoted || !',\r\n'.includes(character)) {
-      field += character;
-    } else if (character !== '\r') {
-      row.push(field);
-      field = '';
-      if (character === ',') continue;
-      rows.push(row);
-      row = [];
-    }
-  }
-  if (field || row.length > 0) rows.push([...row, field]);
-  return rows;
+  return parseDelimited(text, ',');
 }
 
 export function columnIndex(header: readonly string[]): ColumnIndex {
   const names = header.map((name) => name.trim().toLowerCase());
   const places = Object.entries(HEADERS).map(([column, name]) => [column, names.indexOf(name.toLowerCase())]);
-  return Object.fromEntries(places) as ColumnIndex;
+  const columns = Object.fromEntries(places) as ColumnIndex;
+  const methodName = names.indexOf('payment method name');
+  return methodName < 0 ? columns : { ...columns, paymentMethod: methodName };
+}
+
+export interface DextExport {
+  /** Null for a file that is no such export. */
+  columns: ColumnIndex | null;
+  /** Without the header. */
+  rows: string[][];
+}
+
+/** Throws a sentence for a file that cannot be read. */
+export async function readExport(path: string): Promise<DextExport> {
+  const { text } = decodeText(await readNamedFile(path));
+  const [header = [], ...rows] = parseCsv(text);
+  const columns = columnIndex(header);
+  return { columns: columns.receiptId >= 0 && columns.image >= 0 ? columns : null, rows };
 }
 
 export function cell(row: readonly string[], place: number): string {
   return row[place]?.trim() ?? '';
 }
 
-/** A decimal comma counts where the amount itself shows one, and the point of an abbreviation ("Fr. 100") does not. */
+/** Brackets make no amount negative here: a credit note is told by its type. */
 function amountOf(written: string): number | null {
-  const text = written.replace(/(?<=\p{L})[.,]/gu, '');
-  const figures =
-    decimalOf(text) === 'comma' ? text.replace(/[^\d,-]+/g, '').replace(',', '.') : text.replace(/[^\d.-]+/g, '');
-  const amount = Number.parseFloat(figures);
-  return Number.isNaN(amount) ? null : amount;
+  const amount = parseAmount(written);
+  return amount !== null && !written.includes('-') ? Math.abs(amount) : amount;
 }
 
 function documentTypeOf(written: string): DocumentType {

@@ -2,10 +2,9 @@
  * Imports a Dext export in steps that the person watches: the preview and the scan only read, and the apply writes what
  * they chose.
  */
-import { readFile, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import type { StoredReading } from '#core/ai/reading/record';
-import { unreadableWords } from '#core/base/files';
 import { perRun } from '#core/base/lifecycle';
 import { assertRole } from '#core/identity/access';
 import { primaryOf } from '#core/store/companies';
@@ -14,9 +13,8 @@ import { now } from '#shared/clock';
 import { countBy, sumBy } from '#shared/collections';
 import { round2 } from '#shared/money';
 import { isPresent, text } from '#shared/values';
-import { decodeText } from '../reading/table';
 import { heldReceipt } from './documents';
-import { buildParsed, type ColumnIndex, cell, columnIndex, parseCsv } from './export';
+import { buildParsed, type ColumnIndex, cell, type DextExport, readExport } from './export';
 
 /** A row with a receipt id. Its index counts only such rows, from 0. */
 export interface WizardRow {
@@ -83,17 +81,10 @@ function parsedOrNull(row: readonly string[], index: ColumnIndex): StoredReading
   }
 }
 
-function rowsOf(csv: string): WizardRow[] {
-  const [header = [], ...data] = parseCsv(csv);
-  if (data.length === 0) throw new Error('That CSV has no data rows.');
-  const columns = columnIndex(header);
-  if (columns.receiptId < 0 || columns.image < 0) {
-    throw new Error('That file is not a Dext export — it has no “Receipt ID” and “Image” columns.');
-  }
-  const names = header.map((name) => name.trim().toLowerCase());
-  const methodName = names.indexOf('payment method name');
-  if (methodName >= 0) columns.paymentMethod = methodName;
-  return data
+function rowsOf({ columns, rows }: DextExport): WizardRow[] {
+  if (rows.length === 0) throw new Error('That CSV has no data rows.');
+  if (!columns) throw new Error('That file is not a Dext export — it has no “Receipt ID” and “Image” columns.');
+  return rows
     .filter((row) => cell(row, columns.receiptId))
     .map((row, index) => ({
       index,
@@ -114,10 +105,8 @@ function keepSession(session: WizardSession): string {
 export async function dextPreview(managedClientId: number, filePath: string): Promise<DextPreview> {
   if (!get(managedClientId)) throw new Error('Choose the company first.');
   const mcId = primaryOf(managedClientId);
-  const [{ size, mtimeMs }, bytes] = await Promise.all([stat(filePath), readFile(filePath)]).catch((cause) => {
-    throw new Error(unreadableWords(cause), { cause });
-  });
-  const rows = rowsOf(decodeText(bytes).text);
+  const rows = rowsOf(await readExport(filePath));
+  const { size, mtimeMs } = await stat(filePath);
   const readings = rows.map(({ parsed }) => parsed).filter(isPresent);
   const currencies = [...countBy(readings.map(({ currency }) => currency?.toUpperCase() ?? '—'))];
   const dates = readings

@@ -1,6 +1,7 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, test } from 'vitest';
+import { MOST_BYTES } from '#core/documents/files';
 import { documentRow } from '#core/documents/rows';
 import { sql } from '#core/store/db';
 import { invoicePdf } from '#sandbox/model/samples';
@@ -47,6 +48,8 @@ describe('the files of a line', () => {
     const empty = join(temporaryFolder(), 'empty.png');
     writeFileSync(empty, '');
     await expect(attachFile(id, 0, empty)).rejects.toThrow('That file is empty.');
+    writeFileSync(empty, Buffer.alloc(MOST_BYTES + 1));
+    await expect(attachFile(id, 0, empty)).rejects.toThrow('That file is too large (25 MB at most).');
     await expect(attachFile(id, 0, `${empty}.txt`)).rejects.toThrow('A receipt or invoice is a PDF or a photo');
     detachFile(id, 0);
     expect((await lineView(id, 0)).files).toEqual([]);

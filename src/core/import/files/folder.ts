@@ -10,7 +10,7 @@ import { dayGap } from '#core/reconcile/receipt-match';
 import { sql } from '#core/store/db';
 import { hashFile } from '#core/store/file-hash';
 import type { ImportLine } from '#shared/import/lines';
-import type { FolderAnswer, ImportProgress } from '#shared/import/sessions';
+import { type FolderAnswer, type ImportProgress, MOST_FOLDER_FILES } from '#shared/import/sessions';
 import { compareText } from '#shared/text';
 import { parseJson, record, text, texts } from '#shared/values';
 import { currenciesAgree, isSameAmount } from '../candidates/amounts';
@@ -21,7 +21,6 @@ import { filesOf, lineRows } from '../sessions/tables';
 import { attachFile, isDocumentFile } from './staging';
 
 const DEPTH = 2;
-const MOST_FILES = 5000;
 const LEAST_NUMBER = 2;
 const DAYS_APART = 3;
 
@@ -32,19 +31,19 @@ interface SessionFolder {
 }
 
 /** The document files of a folder and of what lies in it, at most two levels down. What cannot be read is passed over. */
-export async function listDocFiles(folder: string, depth = DEPTH): Promise<string[]> {
+export async function listDocFiles(folder: string): Promise<string[]> {
   const files: string[] = [];
   async function walk(path: string, levels: number): Promise<void> {
     const entries = await readdir(path, { withFileTypes: true }).catch(() => []);
     for (const entry of entries) {
-      if (files.length >= MOST_FILES) return;
+      if (files.length >= MOST_FOLDER_FILES) return;
       if (entry.name.startsWith('.')) continue;
       const inside = join(path, entry.name);
       if (entry.isDirectory() && levels > 0) await walk(inside, levels - 1);
       else if (entry.isFile() && isDocumentFile(inside)) files.push(inside);
     }
   }
-  await walk(folder, depth);
+  await walk(folder, DEPTH);
   return files.sort(compareText);
 }
 

@@ -1,9 +1,9 @@
 /** The files of an import's lines, which wait in the session's folder until the commit takes them over. */
 import { existsSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
-import { unreadableWords, writeFileAtomic } from '#core/base/files';
+import { readUpTo, writeFileAtomic } from '#core/base/files';
 import { sha256Hex } from '#core/base/hash';
+import { MOST_BYTES } from '#core/documents/files';
 import type { ImportFilePreview, StagedFile } from '#shared/import/sessions';
 import { integerOrNull, text } from '#shared/values';
 import { memoOf } from '../sessions/memo';
@@ -74,9 +74,8 @@ export async function attachFile(
   const path = text(sourcePath);
   const mime = DOC_EXT.get(extname(path).toLowerCase());
   if (!mime) throw new Error('A receipt or invoice is a PDF or a photo (JPEG, PNG, HEIC, WebP).');
-  const bytes = await readFile(path).catch((cause) => {
-    throw new Error(unreadableWords(cause), { cause });
-  });
+  const bytes = await readUpTo(MOST_BYTES, path);
+  if (!bytes) throw new Error('That file is too large (25 MB at most).');
   if (bytes.length === 0) throw new Error('That file is empty.');
   // The import may have been written while the file was read.
   const { session, line } = openLine(sessionId, lineIndex);

@@ -224,7 +224,7 @@ describe('values', () => {
     expect([parseAmount(written, 'dot'), parseAmount(written, 'comma')]).toEqual([withPoint, withComma]);
   });
 
-  test("a file's decimal mark, and why", () => {
+  test('amounts tell their decimal mark, and leave it in doubt where they can be read both ways', () => {
     expect([decimalOf('1,000'), decimalOf('1,00')]).toEqual([null, 'comma']);
     expect(detectDecimal(['1,000', '2,500'])).toMatchObject({ style: 'dot', ambiguous: true });
     expect(detectDecimal(['7', ' 12,50 '])).toEqual({
@@ -265,7 +265,7 @@ describe('values', () => {
     expect([parseDate(written, 'dmy'), parseDate(written, 'mdy')]).toEqual([dayFirst, monthFirst]);
   });
 
-  test("a file's date order, and why", () => {
+  test('dates tell their order, and leave it in doubt where no day is above 12', () => {
     expect(detectDateOrder(['02/03/2024', '13/01/2024'])).toMatchObject({
       order: 'dmy',
       ambiguous: false,
@@ -320,7 +320,7 @@ describe('values', () => {
     expect(kindOfType(type, platform)).toEqual({ side, docType });
   });
 
-  test('how it was paid', () => {
+  test('the words for a way of paying are known, and others say nothing', () => {
     const written = ['Petty cash card', 'Personal card', 'Bank card', 'Wire', 'SEPA credit transfer', 'espèces', ''];
     expect(written.map(paidWithOf)).toEqual(['cash', 'own', 'card', 'bank', 'bank', 'cash', null]);
   });

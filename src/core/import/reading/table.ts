@@ -43,8 +43,10 @@ export function decodeText(bytes: Uint8Array): { text: string; encoding: TextEnc
   }
 }
 
+const LINES_COUNTED = 30;
+
 /** The number of fields of each of the first lines. */
-export function fieldCounts(text: string, delimiter: string, maxLines = 30): number[] {
+export function fieldCounts(text: string, delimiter: string): number[] {
   const counts: number[] = [];
   let fields = 1;
   let inQuotes = false;
@@ -56,7 +58,7 @@ export function fieldCounts(text: string, delimiter: string, maxLines = 30): num
     else if (character === delimiter) fields++;
     else if (character === '\n') {
       counts.push(fields);
-      if (counts.length >= maxLines) return counts;
+      if (counts.length >= LINES_COUNTED) return counts;
       fields = 1;
     }
   }

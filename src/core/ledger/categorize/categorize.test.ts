@@ -123,6 +123,8 @@ test('the company that one funds is the client of another', async () => {
   const [holding, management, sister] = [addLocalBank(), addLocalBank(), addLocalBank()];
   // As an earlier release has learnt it for every company.
   setCached('BOREAS MARINE LTD in', 'Owner funding', 'ai');
+  // By its profile, a yacht's company lives on charters.
+  learnFromCounterparty('Aurelia Yachting Ltd', 'Charter & revenue');
   const from = (partnerName: string, narrative: string) =>
     bankTransaction({ id: partnerName, partnerName, narrative, amount: 7500 });
   upsertTransactions(holding, [

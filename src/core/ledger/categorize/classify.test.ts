@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { range } from '#shared/collections';
 import { startCore, type TestCore } from '#testing/core';
 import { bankTransaction } from '#testing/fixtures/bank-records';
-import { addLocalBank } from '#testing/fixtures/store';
+import { addLocalBank, insertRow } from '#testing/fixtures/store';
 import { countStored, getStoredOne } from '../transaction-lists';
 import { setCategory, upsertTransactions } from '../transactions';
 import { categorizeStored, pendingMerchantCount } from './index';
@@ -77,4 +77,18 @@ test('merchants about whom no model could be asked are asked about later', async
   for (const _ of [1, 2]) expect(await categorizeStored(bank)).toEqual({ classified: 0 });
   core.sandbox.setOffline(false);
   expect(await categorizeStored(bank)).toEqual({ classified: 41 });
+});
+
+test('a top-up from the owner is funding, though it bears nothing but her name', async () => {
+  const member = { body: { person: 'qz:person:owner', role: 'owner', name: 'Helena Voss' } };
+  const ids = { record_id: 'member', managed_client_id: bank, client_created_at: '2026-01-01' };
+  insertRow('records', { ...ids, kind: 'membership', body: JSON.stringify(member) });
+  const named = (partnerName: string) =>
+    bankTransaction({ id: partnerName, partnerName, narrative: 'QZ-905082', amount: 20_000 });
+  upsertTransactions(bank, [named('Helena Voss'), named('Hugo Weiss')]);
+  await categorizeStored(bank);
+  expect(['Helena Voss', 'Hugo Weiss'].map((id) => getStoredOne(bank, id)?.category)).toEqual([
+    'Owner funding',
+    'Other',
+  ]);
 });

@@ -8,6 +8,7 @@ import { merchantSubject } from '#core/ai/results/jobs';
 import { type Origin, onceBatch } from '#core/ai/results/once';
 import { log } from '#core/base/log';
 import { withCompany } from '#core/identity/company-context';
+import { peopleOf } from '#core/provisioning/members';
 import * as managed from '#core/store/managed-clients';
 import { type Category, isCategory } from '#shared/categories';
 import { chunk } from '#shared/collections';
@@ -38,9 +39,8 @@ const REQUEST_TIMEOUT_MS = 45 * SECOND_MS;
  * A batch that fails is skipped: the gate counts the failure for its merchants, and a later pass asks once more. Null
  * stands for a merchant about which no model could be asked, which is no failure.
  */
-async function classifyViaClaude(items: MerchantItem[], ownerName: string): Promise<Map<string, Category | null>> {
+async function classifyViaClaude(items: MerchantItem[], system: string): Promise<Map<string, Category | null>> {
   const categories = new Map<string, Category | null>();
-  const system = instructions(ownerName);
   for (const batch of chunk(items, BATCH)) {
     try {
       const answer = await runMessage({
@@ -69,13 +69,14 @@ export async function classifyMerchants(
   items: MerchantItem[],
   { origin = 'auto', force = false }: PassOptions,
 ): Promise<Classification> {
-  const ownerName = managed.get(mcId)?.legal_name?.trim() ?? '';
+  const owners = [...peopleOf(mcId).values()].flatMap(({ role, name }) => (role === 'owner' && name) || []);
+  const system = instructions(managed.get(mcId)?.legal_name?.trim() ?? '', owners);
   const outcome = await onceBatch(
     { mcId, task: TASK, origin, force },
     items.map(({ key }) => ({ subject: merchantSubject(key), fp: key })),
     async (subjects) => {
       const wanted = items.filter(({ key }) => subjects.includes(merchantSubject(key)));
-      const categories = await withCompany(mcId, () => classifyViaClaude(wanted, ownerName));
+      const categories = await withCompany(mcId, () => classifyViaClaude(wanted, system));
       return new Map(
         Array.from(categories, ([key, out]) => [merchantSubject(key), out && { out, model: servedModel('reader') }]),
       );

@@ -52,10 +52,15 @@ export function storedMerchants(mcId: number): Map<string, MerchantRow> {
   return indexBy(sql<MerchantRow>(merchantsWhere('TRUE')).all(mcId), (row) => row.norm_key);
 }
 
-/** For a pass over many transactions, by `directedKey`. An income under a plain key was learnt from money in. */
+/**
+ * For a pass over many transactions, by `directedKey`. An income under a plain key was learnt from money in, unless it is what the
+ * counterparty's profile says that it lives on: a yacht's company also lends money.
+ */
 export function knownMerchants(mcId: number): Map<string, MerchantRow> {
   const stored = storedMerchants(mcId);
-  const received = [...stored].filter(([, { category }]) => isOneOf(category, NOT_SPENDING));
+  const received = [...stored].filter(
+    ([, { category, source }]) => source !== 'counterparty' && isOneOf(category, NOT_SPENDING),
+  );
   return new Map([...received.map(([key, row]) => [directedKey(key, 'in', stored), row] as const), ...stored]);
 }
 

@@ -47,8 +47,10 @@ export function merchantItem(key: string, txn: BankTransaction, vendor: string |
   };
 }
 
-export function instructions(ownerName: string): string {
-  const aboutOwner = `The account owner is "${ownerName}". Money in from the owner, from the owner's own name or personal accounts, or from related holding companies is "Owner funding" (a top-up or capital injection), not "Charter & revenue".`;
+/** `people` are those to whom the company belongs: their own names are all that their top-ups bear. */
+export function instructions(ownerName: string, people: readonly string[] = []): string {
+  const belongsTo = people.length > 0 ? `, which belongs to ${people.map((name) => `"${name}"`).join(', ')}` : '';
+  const aboutOwner = `The account owner is "${ownerName}"${belongsTo}. Money in from the owner, from the owner's own name or personal accounts, or from related holding companies is "Owner funding" (a top-up or capital injection), not "Charter & revenue".`;
   return [
     `You categorise bank-account transactions for a yacht-management and business bookkeeping ledger. Give each item EXACTLY ONE category from this list: ${CLAUDE_CATEGORIES.join(', ')}.`,
     'Classify by the purpose of the payment, inferred from the counterparty or merchant name and from the narrative or reference. Most items are bank transfers to named people or companies. Do not lump these together: work out what each one is for.',

@@ -22,7 +22,7 @@ import type { PaymentDraft, PaymentType } from '#shared/payment-draft';
 import { OPEN_APPROVALS } from '#shared/payment-states';
 import { parseStamp } from '#shared/stamps';
 import { clippedOrNull, isOneOf, type JsonRecord, parseJson, record, records, text, textOrNull } from '#shared/values';
-import { currencyRefusal, validateDraft } from '../drafts';
+import { problemIn } from '../drafts';
 import { paidBefore } from '../earlier';
 import { companyPaymentRows, newIdempotencyKey, payingBankName, paymentRow, recordIntent } from '../intents';
 import { askerOf } from '../payers';
@@ -105,7 +105,7 @@ export function askOwner(
   if (!person || !personModeFor(mcId)) {
     return refused(`Sign in to Tolvik to ask the owner — the owner decides on ${SERVICE_NAME}.`);
   }
-  const refusal = denyReason(mcId, 'payments.draft') || validateDraft(draft).join(' ') || currencyRefusal(mcId, draft);
+  const refusal = denyReason(mcId, 'payments.draft') || problemIn(mcId, draft);
   if (refusal) return refused(refusal);
   const verdict = paidBefore({ ...draft, mcId }, told);
   if (verdict)

@@ -50,9 +50,15 @@ async function approvedBill(core: SignedInCore) {
   return bill;
 }
 
+/** By a colleague. */
+function markPaid({ sandbox: { network } }: SignedInCore, bill: Awaited<ReturnType<typeof addBill>>): void {
+  bill.body.payment = { method: 'card', paid_at: network.nowIso() };
+  network.bills.move(bill, 'pay', 'paid', null);
+}
+
 async function paidBill(core: SignedInCore, facts: SampleFacts = {}) {
   const bill = await addBill(core, facts);
-  await core.bridge.billPay(core.mcId, bill.id, { method: 'card' });
+  markPaid(core, bill);
   return bill;
 }
 
@@ -604,7 +610,7 @@ describe('filing', () => {
     const correct = async (money: object) => {
       expect(await clock.run(bridge.billAct(mcId, bill.id, 'reopen'))).toMatchObject({ ok: true });
       expect(await clock.run(bridge.billAct(mcId, bill.id, 'edit', { fields: { money } }))).toMatchObject({ ok: true });
-      await bridge.billPay(mcId, bill.id, { method: 'card' });
+      markPaid(core, bill);
       return bring();
     };
     expect(await correct({ amount: '4200', invoice_number: 'A-1' })).toEqual({ bills: 1, added: 1 });
@@ -629,6 +635,18 @@ describe('filing', () => {
     bill.body.vat = { lines: [{ rate: '25', base: '7200', vat: '1800' }] };
     bills.move(bill, 'edit', 'paid', null);
     expect(await bring()).toEqual({ bills: 1, added: 1 });
+  });
+
+  test('the proof of payment of a bill without a file is not taken for its document', async () => {
+    const core = await startSignedIn();
+    const { bills } = core.sandbox.network;
+    const money = { amount: '7000', currency: 'EUR', issue_date: '2026-06-01' };
+    const bill = bills.create(AURELIA, { source: { channel: 'api' }, payee: { name: 'Port office' }, money }, null);
+    bill.docs.push({ ...(await addBill(core)).docs[0], role: 'proof' } as (typeof bill.docs)[number]);
+    markPaid(core, bill);
+    await core.bridge.billsList(core.mcId);
+    expect(await core.clock.run(bringPaidBills(core.mcId))).toEqual({ bills: 1, added: 1 });
+    expect(await core.bridge.invoiceList(core.mcId)).toMatchObject([{ total: 70, downloadStatus: 'missing' }]);
   });
 
   test.each([

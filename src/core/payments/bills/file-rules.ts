@@ -2,6 +2,7 @@
 import { readFileSync, statSync } from 'node:fs';
 import { basename, extname, join } from 'node:path';
 import { sha256Hex } from '#core/base/hash';
+import { MOST_BYTES } from '#core/documents/files';
 import { isOnline } from '#core/network/installation';
 import { networkTransport } from '#core/network/vault/transport';
 import { clientFolder } from '#core/store/managed-clients';
@@ -19,7 +20,6 @@ export const BILL_MIME = new Map([
   ['.webp', 'image/webp'],
 ]);
 
-const MAX_BYTES = 25 * 1024 * 1024;
 const SHOWN_IMAGES = ['image/jpeg', 'image/png', 'image/webp'];
 const DIGITS_IN_NAME = 16;
 
@@ -51,7 +51,7 @@ export function fileForBill(path: string): CheckedFile | FileProblem {
   const mime = BILL_MIME.get(extname(name).toLowerCase());
   if (!mime) return { name, error: 'Add a PDF or a photo (JPEG, PNG, HEIC)' };
   try {
-    if (statSync(path).size > MAX_BYTES) return { name, error: 'The file is too large (25 MB at most)' };
+    if (statSync(path).size > MOST_BYTES) return { name, error: 'The file is too large (25 MB at most)' };
     const bytes = readFileSync(path);
     return bytes.length === 0 ? { name, error: 'The file is empty' } : { name, mime, bytes, sha256: sha256Hex(bytes) };
   } catch {
@@ -77,7 +77,7 @@ export function billFilePath(mcId: number, sha256: string, extension: string): s
 export function shownFile(mime: string, bytes: Buffer): ShownFile {
   if (mime !== PDF && !SHOWN_IMAGES.includes(mime)) return { mime, kind: 'other' };
   const kind = mime === PDF ? 'pdf' : 'image';
-  if (bytes.length > MAX_BYTES) return { mime, kind };
+  if (bytes.length > MOST_BYTES) return { mime, kind };
   return { mime, kind, dataUrl: `data:${mime};base64,${bytes.toString('base64')}` };
 }
 

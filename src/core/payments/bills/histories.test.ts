@@ -120,7 +120,15 @@ function makeBill(random: Random, mcId: number, id: string) {
 
   /** What the screens say of it. */
   const told = () => {
-    const bill = { bill: id, state: last, docs, vat: null, payee: payeeOf({ name }), money: moneyOf(asked) };
+    const bill = {
+      bill: id,
+      state: last,
+      approvals: [],
+      docs,
+      vat: null,
+      payee: payeeOf({ name }),
+      money: moneyOf(asked),
+    };
     const isAsked = (sourceInvoiceId: number | null) =>
       paidBefore({
         mcId,

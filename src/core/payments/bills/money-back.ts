@@ -22,14 +22,14 @@ import { isOneOf, text } from '#shared/values';
 import { inAnyCurrency } from '#shared/written-money';
 import { paidForDocuments } from '../earlier/find';
 import { returnedFor, withoutOwn } from '../earlier/ledger';
-import { LISTED_WITHIN } from '../earlier/marked';
-import { isLive } from '../earlier/own-payments';
 import { ofRow } from '../earlier/payment';
 import { restToPay, wholeOfBill } from '../earlier/rest';
+import { LISTED_WITHIN } from '../earlier/sources/marked';
+import { isLive } from '../earlier/sources/own-payments';
 import { payingBankName } from '../intents';
 import { isUnfounded } from '../payers';
 import { type PaymentRow, wasReturned } from '../records';
-import { billPaidAt, billSum, billsOfDocuments, isBillPaid } from './filing/papers';
+import { billPaidAt, billSum, billsOfDocuments, isBillPaid, paidBillReader } from './filing/papers';
 
 type BillDocument = Pick<DocumentRow, 'id' | 'total' | 'currency' | 'vendor_name'> & { bill: string };
 
@@ -83,31 +83,67 @@ function paidUnseen(whole: { amount: number; currency: string }, paidAt: string,
   return isSure ? restToPay(whole.amount, whole.currency, known) : 0;
 }
 
+type OwnPayment = Returned & { id: string; row: PaymentRow };
+
+/** The app's payments for bills, be they for a bill itself or for its document. */
+function ownForBills(primary: number): OwnPayment[] {
+  const scope = scopeSql(primary);
+  const billOf = paidBillReader(primary);
+  const rows = sql<PaymentRow>(`SELECT * FROM outgoing_payments WHERE ${scope.sql} ORDER BY created_at, id`);
+  return rows.all(...scope.args).flatMap((row) => {
+    const bill = billOf(row);
+    const { managed_client_id: mcId, source_invoice_id: documentId, amount, currency, beneficiary_name: payee } = row;
+    const begunAt = isoUtc(row.created_at);
+    const times = { begunAt, day: text(begunAt).slice(0, 10), backAt: wasReturned(row) ? failedAt(row) : null };
+    return bill ? [{ row, id: ofRow(row).id, mcId, bill, documentId, amount, currency, payee, ...times }] : [];
+  });
+}
+
+/** What came back of them, and of what was paid by hand. */
+function cameBackOf(own: readonly OwnPayment[], documents: ReadonlyMap<number, BillDocument>): Returned[] {
+  const returned = own.filter(({ row }) => wasReturned(row));
+  const byHand = withoutOwn(
+    returnedFor([...documents.keys()]),
+    [],
+    returned.map(({ row }) => row),
+  );
+  return [
+    ...returned,
+    ...byHand.flatMap((line) => {
+      const { bill, vendor_name: payee } = documents.get(line.documentId) ?? {};
+      const backOn = returnOf(line)?.backOn;
+      return bill && payee !== undefined ? [{ ...line, bill, payee, backAt: backOn ? `${backOn}T24` : null }] : [];
+    }),
+  ];
+}
+
+/** A bill of which money came back. */
+interface GivenBack {
+  paper: BillDocument | undefined;
+  /** When the service heard that the bill was paid. */
+  paidAt: string | null;
+  /** What came back since. */
+  back: [Returned, ...Returned[]];
+  /** What stayed paid, or is being paid anew. */
+  live: Paid[];
+}
+
+/** What is owed of a bill again. */
+function openOf(primary: number, { paper, paidAt, back, live }: GivenBack): Pick<Returned, 'amount' | 'currency'> {
+  const read = paper?.total && paper.currency ? { amount: paper.total, currency: paper.currency } : back[0];
+  const asked = billSum(primary, back[0].bill) ?? read;
+  const made = paidAt ? [...back, ...live] : live;
+  const whole = { ...asked, amount: wholeOfBill(asked, paper, made) };
+  const unseen = paidAt ? paidUnseen(whole, paidAt, made) : 0;
+  const left = restToPay(whole.amount, whole.currency, live) - unseen;
+  return { amount: roundMoney(Math.min(asked.amount, left), whole.currency), currency: whole.currency };
+}
+
 /** The bills of which a payment came back, each with what neither stayed paid nor is being paid anew. */
 const returnedBills = untilWritten((primary: number): readonly Returned[] => {
-  const scope = scopeSql(primary);
   const documents = documentsOfBills(primary);
-  const own = sql<PaymentRow>(`SELECT * FROM outgoing_payments WHERE ${scope.sql} ORDER BY created_at, id`)
-    .all(...scope.args)
-    .flatMap((row) => {
-      const bill = row.bill_id ?? documents.get(row.source_invoice_id ?? 0)?.bill;
-      const { managed_client_id: mcId, source_invoice_id: documentId, amount, currency, beneficiary_name: payee } = row;
-      const begunAt = isoUtc(row.created_at);
-      const times = { begunAt, day: text(begunAt).slice(0, 10), backAt: wasReturned(row) ? failedAt(row) : null };
-      return bill ? [{ row, id: ofRow(row).id, mcId, bill, documentId, amount, currency, payee, ...times }] : [];
-    });
-  const ownReturned = own.filter(({ row }) => wasReturned(row));
-  const lines = returnedFor([...documents.keys()]);
-  const byHand = withoutOwn(
-    lines,
-    [],
-    ownReturned.map(({ row }) => row),
-  ).flatMap((line) => {
-    const { bill, vendor_name: payee } = documents.get(line.documentId) ?? {};
-    const backOn = returnOf(line)?.backOn;
-    return bill && payee !== undefined ? [{ ...line, bill, payee, backAt: backOn ? `${backOn}T24` : null }] : [];
-  });
-  const returned = Map.groupBy<string, Returned>([...ownReturned, ...byHand], ({ bill }) => bill);
+  const own = ownForBills(primary);
+  const returned = Map.groupBy(cameBackOf(own, documents), ({ bill }) => bill);
   // Copies of one paper may not be folded yet.
   const papersOf = Map.groupBy(documents.values(), ({ bill }) => bill);
   const paid = paidForDocuments([...returned.keys()].flatMap((bill) => papersOf.get(bill) ?? []).map(({ id }) => id));
@@ -115,25 +151,23 @@ const returnedBills = untilWritten((primary: number): readonly Returned[] => {
   return [...returned].flatMap(([bill, all]) => {
     const paidAt = billPaidAt(primary, bill);
     // What came back before somebody marked the bill as paid was made good by then.
-    const back = all.filter(({ backAt }) => !paidAt || !backAt || backAt > paidAt);
-    const [first] = back;
+    const [first, ...others] = all.filter(({ backAt }) => !paidAt || !backAt || backAt > paidAt);
     if (!first) return [];
     const papers = papersOf.get(bill) ?? [];
     const paper = papers.find(({ id }) => id === first.documentId) ?? papers[0];
-    // Some name only the bill.
-    const live = own.filter((each) => each.bill === bill && isLive(each.row) && !isUnfounded(each.row));
-    const standing = uniqueBy<Paid & { id: string }>(
-      [...live, ...papers.flatMap(({ id }) => paid.get(id) ?? [])],
+    // Some name only the bill, which may have no document.
+    const ofBill = own.filter((each) => each.bill === bill && isLive(each.row) && !isUnfounded(each.row));
+    const live = uniqueBy<Paid & { id: string }>(
+      [...ofBill, ...papers.flatMap(({ id }) => paid.get(id) ?? [])],
       ({ id }) => id,
     );
-    const read = paper?.total && paper.currency ? { amount: paper.total, currency: paper.currency } : first;
-    const asked = billSum(primary, bill) ?? read;
-    const made = paidAt ? [...back, ...standing] : standing;
-    const whole = { ...asked, amount: wholeOfBill(asked, paper, made) };
-    const unseen = paidAt ? paidUnseen(whole, paidAt, made) : 0;
-    const left = restToPay(whole.amount, whole.currency, standing) - unseen;
-    const amount = roundMoney(Math.min(asked.amount, left), whole.currency);
-    return [{ ...first, documentId: paper?.id ?? null, amount, currency: whole.currency }];
+    return [
+      {
+        ...first,
+        documentId: paper?.id ?? null,
+        ...openOf(primary, { paper, paidAt, back: [first, ...others], live }),
+      },
+    ];
   });
 });
 

@@ -4,7 +4,7 @@ import { documentRow } from '#core/documents/rows';
 import { serverNow } from '#core/identity/session-store';
 import { issuedPaper } from '#core/payroll/payslips/issued-paper';
 import { type BillPaymentDraft, billPaymentDraft, paperTypeOf } from '#shared/bills/conversions';
-import type { BillDetail } from '#shared/bills/detail';
+import { approvedOn, type BillDetail } from '#shared/bills/detail';
 import { DROPPED_BILLS, UNDECIDED_BILLS } from '#shared/bills/vocabulary';
 import { billCodeSentence, DECIDED_MEANWHILE, payableFromWords } from '#shared/bills/words';
 import { DAY_MS } from '#shared/days';
@@ -13,8 +13,10 @@ import { isOneOf, text } from '#shared/values';
 import { cancelledBefore, paidBefore } from '../earlier';
 import { declinedRefusal } from '../earlier/declined';
 import { paidForDocuments } from '../earlier/find';
+import type { Owed } from '../earlier/owed';
 import { wholeOfBill } from '../earlier/rest';
 import { moneyWords } from '../earlier/words';
+import type { PaidBefore } from '../records';
 import { type Failure, failed } from './client/transport';
 import { tryFilingBillDocument } from './filing/documents';
 import { documentOfBill, invoiceOf } from './filing/papers';
@@ -28,12 +30,12 @@ const IF_WHOLE =
 const IF_PART = `If that was a part of this bill, ${PAY_REST}`;
 
 /** Whoever asked for the money may have taken off what has come already. */
-function ifPaidOf({ payreq }: BillDetail, { amount, currency }: BillPaymentDraft): string {
+function ifPaidOf({ payreq }: BillDetail, { amount, currency }: Owed): string {
   if (!payreq) return IF_PAID;
   return `If ${moneyWords(amount, currency)} is what that has left of what was asked for, pay it. If not, mark this bill as paid instead once none of it waits.`;
 }
 
-function ifPartOf({ payreq }: BillDetail, { amount, currency }: BillPaymentDraft): string {
+function ifPartOf({ payreq }: BillDetail, { amount, currency }: Owed): string {
   if (!payreq) return IF_PART;
   return `If that was a part of what was asked for, and ${moneyWords(amount, currency)} is not yet what is left of it, ${PAY_REST}`;
 }
@@ -56,8 +58,51 @@ function whyRestWaits({ state, trust, approvals, updatedAt }: BillDetail): strin
 function paperOf(bill: BillDetail, draft: BillPaymentDraft, documentId: number | null) {
   const known = documentId ? (paidForDocuments([documentId]).get(documentId) ?? []) : [];
   const paid = known.filter(({ standing }) => standing === 'paid');
-  const total = wholeOfBill(draft, documentId ? documentRow(documentId) : null, paid);
+  const total = wholeOfBill(
+    { ...draft, approvedOn: approvedOn(bill.approvals) },
+    documentId ? documentRow(documentId) : null,
+    paid,
+  );
   return { ...invoiceOf(bill), document_type: paperTypeOf(bill), total };
+}
+
+/** The service orders a bill only once and as a whole, so what is owed beyond that is paid from Banking. */
+type FromBanking = (amount: number, documentId?: number | null) => NonNullable<Failure['rest']>;
+
+/** What the owner said no to pays nothing, so the bill is put before them again. */
+async function declinedFailure(
+  bill: BillDetail,
+  owed: Owed,
+  told: readonly string[],
+  fromBanking: FromBanking,
+): Promise<Failure | null> {
+  const approvedAt = Math.max(...bill.approvals.map(({ at }) => parseStamp(at)));
+  const declined = await declinedRefusal(owed, approvedAt);
+  if (!declined) return null;
+  const waits = whyRestWaits(bill);
+  if (waits) return failed(`${declined}. ${waits}`);
+  return { ...failed(`${declined}.`), rest: fromBanking(owed.amount), told: [...told], isDeclined: true };
+}
+
+/** What was paid, and the way on: the rest where that is known, or else what the person takes it for. */
+async function earlierFailure(
+  bill: BillDetail,
+  owed: Owed,
+  { earlier, rest, mayBePart, mayBeLeft, told }: PaidBefore,
+  fromBanking: FromBanking,
+): Promise<Failure> {
+  const waits = whyRestWaits(bill);
+  if (rest > 0 && rest < owed.amount) {
+    const way = mayBePart ? 'Pay what is left, and then mark the bill as paid.' : IF_WHOLE;
+    if (waits) return failed(`${earlier} ${way} ${waits}`);
+    return { ...failed(`${earlier} ${way}`), rest: fromBanking(rest), told };
+  }
+  if (!mayBePart) return { ...failed(`${earlier} ${ifPaidOf(bill, owed)}`), told };
+  const ifPart = `${earlier} ${ifPartOf(bill, owed)}`;
+  if (waits) return { ...failed(`${ifPart} ${waits}`), told };
+  // By the bill and its invoice To Pay knows what is left, and the budget doesn't count the payment beside the bill.
+  const documentId = owed.sourceInvoiceId ?? (await tryFilingBillDocument(owed.mcId, bill));
+  return { ...failed(ifPart), told, part: fromBanking(mayBeLeft, documentId) };
 }
 
 export async function paidBeforeRefusal(
@@ -68,12 +113,12 @@ export async function paidBeforeRefusal(
   const draft = billPaymentDraft(bill);
   // Once it is ordered, only its payment can end that. The payment sheet asks before it sends it.
   if (!draft || bill.state === 'paying') return null;
-  // The service opens a bill again when its payment is cancelled, also when that came too late to stop the bank.
-  if (bill.history.some(({ from }) => from === 'paying')) await signals().syncWanted(primary);
+  // The service opens a bill again when its payment is cancelled, also when that came too late to stop the bank. One that was
+  // marked as paid by mistake is so in the log until that is read.
+  if (bill.history.some(({ from }) => isOneOf(from, ['paying', 'paid']))) await signals().syncWanted(primary);
   const fileId = documentOfBill(primary, bill);
   const sourceInvoiceId = issuedPaper(primary, bill.money.invoiceNumber) ?? fileId;
-  // The service orders a bill only once and as a whole, so what is owed beyond that is paid from Banking.
-  const fromBanking = (amount: number, documentId = sourceInvoiceId) => {
+  const fromBanking: FromBanking = (amount, documentId = sourceInvoiceId) => {
     const documentPath = documentRow(fileId ?? documentId ?? 0)?.file_path;
     return { ...draft, fromAccount: '', amount, sourceInvoiceId: documentId, documentPath, billId: bill.bill };
   };
@@ -83,35 +128,11 @@ export async function paidBeforeRefusal(
   // Of what a colleague has decided since it was shown, only the service would tell, and a rest is not paid by way of it.
   if (isOneOf(bill.state, ['paid', 'filed', ...DROPPED_BILLS]))
     return failed(billCodeSentence(DECIDED_MEANWHILE, 409), DECIDED_MEANWHILE);
-  const owed = {
-    ...draft,
-    mcId: primary,
-    billId: bill.bill,
-    ordered: bill.payment?.pay,
-    sourceInvoiceId,
-    paper: paperOf(bill, draft, sourceInvoiceId),
-  };
+
+  const [ordered, paper] = [bill.payment?.pay, paperOf(bill, draft, sourceInvoiceId)];
+  const owed: Owed = { ...draft, mcId: primary, billId: bill.bill, ordered, sourceInvoiceId, paper };
   const verdict = (await cancelledBefore(owed, told)) ?? paidBefore(owed, told);
-  if (verdict && 'refusal' in verdict) return failed(verdict.refusal);
-  const waits = whyRestWaits(bill);
-  if (!verdict) {
-    const approvedAt = Math.max(...bill.approvals.map(({ at }) => parseStamp(at)));
-    const declined = await declinedRefusal(owed, approvedAt);
-    if (!declined) return null;
-    if (waits) return failed(`${declined}. ${waits}`);
-    return { ...failed(`${declined}.`), rest: fromBanking(draft.amount), told: [...told], isDeclined: true };
-  }
-  const { earlier, rest: amount, mayBePart, mayBeLeft, told: nowTold } = verdict;
-  if (amount === 0 || amount >= draft.amount) {
-    if (!mayBePart) return { ...failed(`${earlier} ${ifPaidOf(bill, draft)}`), told: nowTold };
-    const ifPart = `${earlier} ${ifPartOf(bill, draft)}`;
-    if (waits) return { ...failed(`${ifPart} ${waits}`), told: nowTold };
-    // By the bill and its invoice To Pay knows what is left, and the budget doesn't count the payment beside the bill.
-    const invoiceId = sourceInvoiceId ?? (await tryFilingBillDocument(primary, bill));
-    return { ...failed(ifPart), told: nowTold, part: fromBanking(mayBeLeft, invoiceId) };
-  }
-  const way = mayBePart ? 'Pay what is left, and then mark the bill as paid.' : IF_WHOLE;
-  if (waits) return failed(`${earlier} ${way} ${waits}`);
-  const rest = fromBanking(amount);
-  return { ...failed(`${earlier} ${way}`), rest, told: nowTold };
+  if (!verdict) return declinedFailure(bill, owed, told, fromBanking);
+  if ('refusal' in verdict) return failed(verdict.refusal);
+  return earlierFailure(bill, owed, verdict, fromBanking);
 }

@@ -1,4 +1,5 @@
 /** Paying a bill. The service makes the payment's record and its key; this Mac keeps the row that goes to the bank. */
+import { background } from '#core/base/background';
 import { documentRow } from '#core/documents/rows';
 import { denyReason } from '#core/identity/access';
 import type { Confirmation } from '#core/identity/payment-key';
@@ -36,6 +37,7 @@ import { getBill, payBill } from './client';
 import { failed, type Result } from './client/transport';
 import { fileForBill, putInVault } from './file-rules';
 import { tryFilingBillDocument } from './filing/documents';
+import { matchMarkedNow } from './filing/marked';
 import { paidBeforeRefusal } from './paid-before';
 
 const FROM_AN_ACCOUNT = ['bank', 'own_money'];
@@ -209,6 +211,8 @@ export async function payFromMac(
     return paid;
   }
   const { state } = paid.moved;
+  if (ALREADY_PAID.includes(input.method))
+    background('[bills] matching what was marked', () => matchMarkedNow(primary));
   if (!paid.order) return { ok: true, state, payment: heldPayment(bill) };
 
   const fileId = await tryFilingBillDocument(primary, bill);

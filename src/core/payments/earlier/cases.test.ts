@@ -282,6 +282,67 @@ test.each<[expected: 'refused' | 'asked' | 'paid', name: string, earlier: Earlie
   ],
 
   [
+    'refused',
+    'a rent of which the last is still under way',
+    [
+      { paid: 91, words: 'Berth 12' },
+      { paid: 61, words: 'Berth 12' },
+      { paid: 31, words: 'Berth 12', isReady: true },
+    ],
+    { words: 'Berth 12' },
+  ],
+  [
+    'asked',
+    'an invoice after whose day its sum was paid, as in every month',
+    [91, 61, 31].map((paid) => ({ paid, by: 'hand', words: 'thanks' })),
+    { paper: paper('RB-1001', 35) },
+  ],
+  [
+    'asked',
+    'what was begun to another account of the payee',
+    [{ paid: 1, words: 'Inv RB 1001', isReady: true, payee: 'HARBOUR SUPPLIES' }],
+    { paper: INVOICE },
+  ],
+  [
+    'asked',
+    'the whole after a part to a former account that names it, and another invoice',
+    [
+      { paid: 40, by: 'hand', words: 'RB-1001, first half', amount: 500, to: FORMER_ACCOUNT },
+      { paid: 20, paper: paper('HP-1', 22, { total: 800 }) },
+    ],
+    { paper: paper('RB-1001', 45) },
+  ],
+  [
+    'asked',
+    'the whole after a deposit since the last invoice',
+    [
+      { paid: 44, paper: paper('HP-1', 45, { total: 800 }) },
+      { paid: 20, by: 'hand', words: 'Deposit', amount: 300 },
+    ],
+    { paper: paper('RB-1001', 2) },
+  ],
+  [
+    'asked',
+    'the whole after a deposit, on a day on which more is paid',
+    [
+      { paid: 20, by: 'hand', words: 'Deposit', amount: 300 },
+      { paid: 0, paper: paper('HP-1', 2, { total: 800 }) },
+    ],
+    { paper: paper('RB-1001', 2) },
+  ],
+  [
+    'asked',
+    'what another got, of which only a part is for an invoice of theirs',
+    [
+      {
+        ...{ paid: 5, by: 'hand', words: 'Purchase', payee: 'Port Vauban', amount: 640.27 },
+        matched: paper('PV-7', 7, { total: 300, vendor: 'Port Vauban' }),
+      },
+    ],
+    { paper: paper('RB-1001', 6, { total: 640.27 }) },
+  ],
+
+  [
     'paid',
     'a rent',
     [
@@ -357,6 +418,33 @@ test.each<[expected: 'refused' | 'asked' | 'paid', name: string, earlier: Earlie
     { paper: paper('CP-6', 8, { total: 1650 }) },
   ],
   ['paid', 'a weekly wage', [21, 14, 7].map((paid) => ({ paid, words: 'Cleaning' })), { words: 'Cleaning' }],
+  [
+    'paid',
+    'an invoice of the very sum that another got for theirs',
+    [
+      {
+        ...{ paid: 5, by: 'hand', words: 'Purchase', payee: 'Port Vauban', amount: 640.27 },
+        matched: paper('PV-7', 7, { total: 640.27, vendor: 'Port Vauban' }),
+      },
+    ],
+    { paper: paper('RB-1001', 6, { total: 640.27 }) },
+  ],
+  [
+    'paid',
+    'an invoice of the very sum that another got before its day',
+    [{ paid: 9, by: 'hand', words: 'Purchase', payee: 'Port Vauban', amount: 640.27 }],
+    { paper: paper('RB-1001', 6, { total: 640.27 }) },
+  ],
+  ['paid', 'an invoice of a sum that was paid a year ago', [{ paid: 310, words: 'Ropes' }], { paper: INVOICE }],
+  [
+    'paid',
+    'a settlement after what was paid in mere words, or to somebody else',
+    [
+      { paid: 9, words: 'Visas', amount: 300 },
+      { paid: 5, words: 'Purchase', payee: 'Port Vauban', amount: 1040.27 },
+    ],
+    { paper: { ...SETTLEMENT, total: 1040.27 } },
+  ],
   [
     'paid',
     'a round sum that somebody else got, too',

@@ -6,10 +6,10 @@ import { declinedAt } from '../approval/decisions';
 import type { PaymentRow } from '../records';
 import { earlierPayments } from './find';
 import type { Owed } from './owed';
-import { isCancelled } from './own-payments';
+import { isCancelled } from './sources/own-payments';
 import { earlierWords } from './words';
 
-type Declined = ReturnType<typeof earlierPayments>['declined'];
+export type Declined = ReturnType<typeof earlierPayments>['declined'];
 
 function wordsOf(declined: Declined, owed: Owed): string {
   const payments = declined.map(({ sent }) => sent);

@@ -442,6 +442,16 @@ test('a bill that was paid in part from Banking asks for the rest, and then for 
   expect(sent()).toEqual([600, 580]);
 });
 
+test('a part that names only its bill, since it was paid before its paper came, lowers it in To Pay, too', async () => {
+  const { core, id } = await startPaying();
+  const bill = await approvedBill(core);
+  recordIntent(id, { ...FUEL_PAYMENT, amount: 600, billId: bill.id }, 'part');
+  sql("UPDATE outgoing_payments SET status = 'executed'").run();
+  await core.clock.run(core.bridge.syncLogNow(null));
+  expect(await core.clock.run(core.bridge.toPayView(id))).toMatchObject({ open: [{ restMinor: 58_000 }] });
+  expect(await core.clock.run(core.bridge.billPay(id, bill.id, FROM_BANK))).toMatchObject({ rest: { amount: 580 } });
+});
+
 test('the rest of a bill is offered only once the service would let the bill be paid', async () => {
   const { core, id } = await startPaying();
   const { id: billId, invoiceId } = await approvedBill(core);
@@ -505,7 +515,8 @@ describe('a bill that was corrected after its file was read', () => {
     const { bills } = core.sandbox.network;
     const bill = bills.find(DEMO_COMPANIES.aurelia.uid, billId) ?? expect.unreachable();
     bill.body.money.amount = amount;
-    bills.move(bill, 'edit', 'approved', DEMO_PEOPLE.manager);
+    bills.move(bill, 'edit', 'to_review', DEMO_PEOPLE.manager);
+    await core.bridge.billAct(core.mcId, billId, 'decide', { decision: 'approve' });
     const shown = async () => (await core.clock.run(core.bridge.toPayView(id, true))).open[0]?.restMinor;
     return { id, invoiceId, shown, press: () => core.clock.run(core.bridge.billPay(id, billId, FROM_BANK)) };
   }
@@ -526,6 +537,16 @@ describe('a bill that was corrected after its file was read', () => {
     expect(answer).toMatchObject({ error: expect.stringContaining('€600.00 of €1,000.00 is still owed') });
     expect(answer).toMatchObject({ part: { amount: 600 } });
     expect(await shown()).toBeNull();
+  });
+
+  test.each([
+    ['paid before it was approved so, is a deposit', '2026-06-11', null, 'is still owed'],
+    ['paid since, is what it asks', '2026-06-16', 0, 'If that covers all of this bill'],
+  ])('to one half of what its file names: the half that was %s', async (_, date, restMinor, words) => {
+    const { id, invoiceId, shown, press } = await corrected(1000, '50000');
+    linkDocument(invoiceId, addPayment(id, 'half', 500, { date }));
+    expect(await shown()).toBe(restMinor);
+    expect(await press()).toMatchObject({ error: expect.stringContaining(words) });
   });
 
   test('is still owed where its deposit was paid in dollars', async () => {

@@ -1,23 +1,26 @@
-/** What has been paid, or is being paid, for one thing. "Paying once" in docs/payments.md lists the same rules. */
+/** What has been paid, or is being paid, for one thing. docs/one-purchase.md lists the same rules. */
 import type { DocumentRow } from '#core/documents/rows';
 import { matchedPayments } from '#core/payroll/sent';
+import { primaryOf } from '#core/store/companies';
 import { sql } from '#core/store/db';
-import { uniqueBy } from '#shared/collections';
-import { isOneOf, text } from '#shared/values';
+import { unique, uniqueBy } from '#shared/collections';
+import { isOneOf, isPresent, text } from '#shared/values';
 import { declinedAt, lastApprovedAt } from '../approval/decisions';
+import { billsOfDocuments } from '../bills/filing/papers';
 import { isUnfounded } from '../payers';
 import { type PaymentRow, wasReturned } from '../records';
-import { creditedBy, creditsWith, creditTakenOff, ofCredit } from './credits';
-import { returnedFor, withoutOwn } from './ledger';
-import { alikeLines, matchedLines } from './lines';
-import { loggedFor } from './logged';
+import { type LedgerPayment, returnedFor, withoutOwn } from './ledger';
+import { likelyFor } from './likelihood';
 import { type Owed, type Wanted, wantedBy } from './owed';
-import { isCancelled, isDeclined, isLive, isUndone, type Recorded, recordedFor } from './own-payments';
 import { type EarlierPayment, ofLedger, ofRow } from './payment';
 import { isSameSum } from './same-invoice';
-import { sentTo } from './to-payee';
-import { toldSince, unexplained } from './unexplained';
-import { otherwisePaid, paidInCash, spentInCash } from './without-transfer';
+import { type Sent, toldSince } from './sent';
+import { type Credit, creditedBy, creditsWith, creditTakenOff, ofCredit } from './sources/credits';
+import { alikeLines, matchedLines } from './sources/lines';
+import { loggedFor } from './sources/logged';
+import { isCancelled, isDeclined, isLive, isUndone, type Recorded, recordedFor } from './sources/own-payments';
+import { sentTo } from './sources/to-payee';
+import { otherwisePaid, paidInCash, spentInCash } from './sources/without-transfer';
 
 type Own = Recorded & Pick<EarlierPayment, 'isMerelyAlike'>;
 
@@ -29,82 +32,128 @@ interface Found {
   declined: Own[];
 }
 
-export function earlierPayments(given: Owed): Found {
-  const owed = wantedBy(given);
-  const { mcId, document } = owed;
-  const documents = document ? [document] : [];
-  const lines = owed.isPay ? [] : sentTo(mcId, owed, toldSince());
-  const own = recordedFor(owed, lines);
-  const logged = loggedFor(owed);
+/** What a paper, a bill or a person ties to one document. */
+interface Tied {
+  own: readonly PaymentRow[];
+  lines: readonly LedgerPayment[];
+  credits: readonly Credit[];
+  cash: readonly EarlierPayment[];
+}
 
-  const certain = [
-    ...own.filter((row) => row.isForIt && isLive(row)).map(ofRow),
-    ...matchedLines(owed, own, logged).map(ofLedger),
-    ...creditsWith(documents.map(({ id }) => id)).map(ofCredit),
-    ...[...paidInCash(documents).values()].flat(),
-  ];
-  const alike = [
-    ...own.filter(({ isForIt, status }) => !isForIt && status !== 'failed').map(({ sent }) => sent),
-    ...logged,
-    ...alikeLines(owed, lines, own, logged),
-    ...spentInCash(owed),
-    ...creditedBy(owed, own),
-  ];
+function certainOf({ own, lines, credits, cash }: Tied): EarlierPayment[] {
+  return [...own.map(ofRow), ...lines.map(ofLedger), ...credits.map(ofCredit), ...cash];
+}
+
+/** What nothing ties to it, and may have been for it all the same. */
+function likelyBeside(owed: Wanted, certain: readonly EarlierPayment[], sources: readonly Sent[]): Sent[] {
   const known = new Set(certain.map(({ id }) => id));
-  const others = uniqueBy(alike, ({ id }) => id).filter(({ id }) => !known.has(id));
-  const likely = unexplained(owed, others);
-  const sure = [
-    ...certain,
-    ...likely.filter((each) => !isOneOf(each.standing, ['unsure', 'declined']) && !each.isMerelyAlike),
-  ];
-  const credit = creditTakenOff(mcId, { ...owed, id: document?.id ?? null, amount: owed.whole }, sure);
+  return likelyFor(
+    owed,
+    uniqueBy(sources, ({ id }) => id).filter(({ id }) => !known.has(id)),
+  );
+}
 
-  const forIt = (row: Recorded): Own[] => {
+/** It is told apart, since it pays nothing, as far as its bank or the owner says. */
+function calledOffAmong(own: readonly Recorded[], likely: readonly Sent[]): Own[] {
+  const calledOff = own.filter((row) => isCancelled(row) || isDeclined(row));
+  return calledOff.flatMap((row) => {
     const found = likely.find(({ id }) => id === row.sent.id);
     return row.isForIt || found ? [{ ...row, isMerelyAlike: found?.isMerelyAlike }] : [];
-  };
-  const declined = own.filter(isDeclined).flatMap(forIt);
-  const cancelled = own.filter((row) => isCancelled(row) && !isDeclined(row)).flatMap(forIt);
-  const apart = new Set([...cancelled, ...declined].map(({ sent }) => sent.id));
-  const earlier = [...certain, ...credit, ...likely.filter(({ id }) => !apart.has(id))];
-  // Of what may be for something else, cancelling the request ends the question.
-  const stands = (no: Own) =>
-    !(isCancelled(no) && no.isMerelyAlike) &&
-    !own.some((other) => other.isSure && isSameSum(other, no) && lastApprovedAt(other) > text(declinedAt(no)));
-  const isSilent = !earlier.some(({ standing, isMerelyAlike }) => standing === 'paid' && !isMerelyAlike);
-  const said = isSilent && !cameBack(owed, own) ? documents.flatMap(otherwisePaid) : [];
-  return { earlier: uniqueBy([...earlier, ...said], ({ id }) => id), cancelled, declined: declined.filter(stands) };
+  });
+}
+
+/** The owner's no, unless they have said yes to the same since. Of what may be for something else, cancelling ends the question. */
+function isStillDeclined(declined: Own, own: readonly Recorded[]): boolean {
+  if (isCancelled(declined) && declined.isMerelyAlike) return false;
+  return !own.some(
+    (other) => other.isSure && isSameSum(other, declined) && lastApprovedAt(other) > text(declinedAt(declined)),
+  );
 }
 
 function cameBack({ document }: Wanted, own: readonly Recorded[]): boolean {
   return own.some((row) => row.isSure && wasReturned(row)) || returnedFor(document ? [document.id] : []).length > 0;
 }
 
+export function earlierPayments(given: Owed): Found {
+  const owed = wantedBy(given);
+  const { mcId, document } = owed;
+  const documents = document ? [document] : [];
+  const toPayee = owed.isPay ? [] : sentTo(mcId, owed, toldSince());
+  const own = recordedFor(owed, toPayee);
+  const logged = loggedFor(owed);
+
+  const certain = certainOf({
+    own: own.filter((row) => row.isForIt && isLive(row)),
+    lines: matchedLines(owed, own, logged),
+    credits: creditsWith(documents.map(({ id }) => id)),
+    cash: [...paidInCash(documents).values()].flat(),
+  });
+  const likely = likelyBeside(owed, certain, [
+    ...own.filter(({ isForIt, status }) => !isForIt && status !== 'failed').map(({ sent }) => sent),
+    ...logged,
+    ...alikeLines(owed, toPayee, own, logged),
+    ...spentInCash(owed),
+    ...creditedBy(owed, own),
+  ]);
+  const named = likely.filter(
+    ({ standing, isMerelyAlike }) => !isMerelyAlike && !isOneOf(standing, ['unsure', 'declined']),
+  );
+  const credit = creditTakenOff(mcId, { ...owed, id: document?.id ?? null, amount: owed.whole }, [
+    ...certain,
+    ...named,
+  ]);
+
+  const calledOff = calledOffAmong(own, likely);
+  const apart = new Set(calledOff.map(({ sent }) => sent.id));
+  const paid = [...certain, ...credit, ...likely.filter(({ id }) => !apart.has(id))];
+  const isKnownPaid = paid.some(({ standing, isMerelyAlike }) => standing === 'paid' && !isMerelyAlike);
+  const said = isKnownPaid || cameBack(owed, own) ? [] : documents.flatMap(otherwisePaid);
+  return {
+    earlier: uniqueBy([...paid, ...said], ({ id }) => id),
+    cancelled: calledOff.filter((row) => !isDeclined(row)),
+    declined: calledOff.filter((row) => isDeclined(row) && isStillDeclined(row, own)),
+  };
+}
+
+/** By document, the app's payments for it or its bill, which somebody may have paid before the document came. */
+function ownForDocuments(documents: readonly Pick<DocumentRow, 'id' | 'managed_client_id'>[]) {
+  const companies = Map.groupBy(documents, ({ managed_client_id: mcId }) => primaryOf(mcId));
+  const bills = new Map(
+    [...companies].flatMap(([primary, papers]) => {
+      const billOf = billsOfDocuments(primary);
+      return papers.map(({ id }) => [id, billOf.get(id)]);
+    }),
+  );
+  const rows = sql<PaymentRow>(
+    `SELECT * FROM outgoing_payments WHERE source_invoice_id IN (SELECT value FROM json_each(?))
+       OR bill_id IN (SELECT value FROM json_each(?)) ORDER BY id`,
+  ).all(JSON.stringify([...bills.keys()]), JSON.stringify([...bills.values()].filter(isPresent)));
+  const founded = rows.filter((row) => !isUnfounded(row));
+  const ofPaper = Map.groupBy(founded, (row) => row.source_invoice_id);
+  const ofBill = Map.groupBy(founded, (row) => row.bill_id);
+  return (id: number) => unique([...(ofPaper.get(id) ?? []), ...(ofBill.get(bills.get(id) ?? '') ?? [])]);
+}
+
 /** What is certain of that, for each of many documents. */
 export function paidForDocuments(documentIds: readonly number[]): Map<number, readonly EarlierPayment[]> {
-  const wanted = JSON.stringify(documentIds);
-  const rows = sql<PaymentRow & { source_invoice_id: number }>(
-    'SELECT * FROM outgoing_payments WHERE source_invoice_id IN (SELECT value FROM json_each(?))',
-  ).all(wanted);
-  const founded = rows.filter((row) => !isUnfounded(row));
-  const ownOf = Map.groupBy(founded, ({ source_invoice_id: documentId }) => documentId);
-  const matchedOf = Map.groupBy(matchedPayments(documentIds), ({ documentId }) => documentId);
-  const creditsOf = Map.groupBy(creditsWith(documentIds), ({ documentId }) => documentId);
   const documents = sql<Pick<DocumentRow, 'id' | 'managed_client_id' | 'total' | 'currency' | 'vendor_name'>>(
     'SELECT id, managed_client_id, total, currency, vendor_name FROM parsed_invoices WHERE id IN (SELECT value FROM json_each(?))',
-  ).all(wanted);
+  ).all(JSON.stringify(documentIds));
+  const ownOf = ownForDocuments(documents);
+  const matchedOf = Map.groupBy(matchedPayments(documentIds), ({ documentId }) => documentId);
+  const creditsOf = Map.groupBy(creditsWith(documentIds), ({ documentId }) => documentId);
   const cashOf = paidInCash(documents);
   return new Map(
     documents.map(({ id, managed_client_id: mcId, total, currency, vendor_name: beneficiaryName }) => {
-      const own = ownOf.get(id) ?? [];
+      const own = ownOf(id);
       const live = own.filter(isLive);
-      const known = [
-        ...live.map(ofRow),
-        ...withoutOwn(matchedOf.get(id) ?? [], live, own.filter(isUndone)).map(ofLedger),
-        ...(creditsOf.get(id) ?? []).map(ofCredit),
-        ...(cashOf.get(id) ?? []),
-      ];
-      const paid = known.filter(({ standing }) => standing !== 'unheard');
+      const certain = certainOf({
+        own: live,
+        lines: withoutOwn(matchedOf.get(id) ?? [], live, own.filter(isUndone)),
+        credits: creditsOf.get(id) ?? [],
+        cash: cashOf.get(id) ?? [],
+      });
+      const paid = certain.filter(({ standing }) => standing !== 'unheard');
       const document = { id, amount: total ?? 0, currency: text(currency), beneficiaryName };
       return [id, [...paid, ...creditTakenOff(mcId, document, paid)]];
     }),

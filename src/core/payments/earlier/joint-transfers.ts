@@ -1,5 +1,5 @@
 /** One transfer that pays several invoices. */
-import { normInvoiceNo } from '#core/documents/consolidate/keys';
+import { normInvoiceNo } from '#core/documents/invoice-numbers';
 import { sumBy, unique, uniqueBy } from '#shared/collections';
 import { roundMoney } from '#shared/money';
 import { compareText, joinPresent } from '#shared/text';

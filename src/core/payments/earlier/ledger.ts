@@ -1,19 +1,13 @@
 /** What the banks show as paid for an invoice, by this app or by hand. */
-import { eachInSteps, type Steps } from '#core/base/steps';
-import { type Return, returnOf, type Sent } from '#core/ledger/returned';
-import { primaryOf, scopeSql } from '#core/store/companies';
+import { returnOf } from '#core/ledger/returned';
+import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
-import { guardedSteps } from '#core/store/guarded';
-import { untilWrittenInSteps } from '#core/store/until-written';
 import { type BankTransaction, isVoidState } from '#shared/bank-records';
-import { unique, uniqueBy } from '#shared/collections';
-import { txnKey } from '#shared/txn-key';
+import { unique } from '#shared/collections';
 import { isPresent, parseJson, record, text } from '#shared/values';
 import { ledgerIdsOf } from '../booked';
-import { type PaymentRow, wasReturned } from '../records';
+import type { PaymentRow } from '../records';
 import { shareOut } from './joint-transfers';
-
-const ROWS_PER_STEP = 250;
 
 export interface LedgerRow {
   mcId: number;
@@ -125,62 +119,4 @@ export function withoutOwn<Payment extends LedgerPayment & { isHere?: boolean }>
   const isOwn = ({ key, txn, isHere = true }: Payment) =>
     ownIds.has(key) || ownIds.has(text(txn.bankReference)) || (!isHere && own.length > 0);
   return paid.filter((each) => !isOwn(each));
-}
-
-/**
- * Of the company's payments that are wages, have a paper or were sent from here, those that came back. Any other settles
- * nothing, and costs nothing beside its refund.
- */
-function* returnsOf(mcId: number): Steps<Return[]> {
-  const banks = scopeSql(mcId);
-  const returns: Return[] = [];
-  const take = (payment: Sent) => {
-    const cameBack = returnOf(payment);
-    if (cameBack) returns.push(cameBack);
-  };
-  const matched = sql<LedgerRow>(
-    `SELECT ${COLUMNS} FROM (
-       SELECT managed_client_id, transfer_id FROM document_links
-       WHERE ${banks.sql} AND status = 'active' AND role <> 'payment_proof'
-       UNION ALL SELECT managed_client_id, transfer_id FROM bank_transactions
-       WHERE ${banks.sql} AND category = 'Payroll & crew'
-     ) JOIN bank_transactions AS txn USING (managed_client_id, transfer_id) WHERE txn.direction = 'out'`,
-  );
-  yield* eachInSteps(matched.iterate(...banks.args, ...banks.args), ROWS_PER_STEP, (row) => take(asPayment(row)));
-  const own = sql<PaymentRow>(`SELECT * FROM outgoing_payments WHERE status = 'failed' AND ${banks.sql}`);
-  for (const row of own.all(...banks.args).filter(wasReturned)) {
-    const { managed_client_id, amount, currency, created_at, beneficiary_name, beneficiary_iban } = row;
-    const txn = { partnerName: beneficiary_name, partnerAccount: beneficiary_iban, state: 'returned' };
-    const key = row.bank_transfer_id ?? row.bank_ref;
-    if (key) take({ mcId: managed_client_id, key, amount, currency, day: created_at.slice(0, 10), txn });
-  }
-  return uniqueBy(returns, ({ payment }) => payment);
-}
-
-/** The payments that came back. They are of all years, and all that adds up money asks for them. */
-export const allReturns = untilWrittenInSteps(returnsOf);
-
-interface Move {
-  managed_client_id: number;
-  transfer_id: string;
-  /** Without its sign. */
-  amount: number;
-}
-
-type FlowSize = (move: Move) => number;
-
-/**
- * What counts as money in or out of the company's payments that came back, and of the lines by which they did, by `txnKey`: what
- * the banks kept, and else nothing. Balances need all of them. Run it `fromSnapshot`.
- */
-export function* keptOfReturned(mcId: number): Steps<ReadonlyMap<string, number>> {
-  const returns = (yield* guardedSteps('what came back', () => allReturns(primaryOf(mcId)))) ?? [];
-  return new Map(returns.flatMap(({ payment, back, fee }) => [[payment, fee] as const, [back, 0] as const]));
-}
-
-/** How much of each of the company's moves is money in or out. */
-export function* flowSizes(mcId: number): Steps<FlowSize> {
-  const kept = yield* keptOfReturned(mcId);
-  if (kept.size === 0) return ({ amount }) => amount;
-  return ({ managed_client_id, transfer_id, amount }) => kept.get(txnKey(managed_client_id, transfer_id)) ?? amount;
 }

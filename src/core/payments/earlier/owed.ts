@@ -9,7 +9,7 @@ import { billsOfDocuments } from '../bills/filing/papers';
 import { paymentRowOfKey } from '../intents';
 import type { PaymentRow } from '../records';
 import type { Paying } from './same-invoice';
-import { PAPER_TYPE } from './to-payee';
+import { PAPER_TYPE } from './sources/to-payee';
 
 /** What a payment is to pay. */
 export interface Owed extends Paying {

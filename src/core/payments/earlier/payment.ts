@@ -13,9 +13,9 @@ export interface EarlierPayment {
   /**
    * "asked" waits for the owner, who has said no to what was "declined"; "unsure" was cancelled, and may have been made all
    * the same; "unheard" was begun on another device, from which nothing has come since, or by the word of people who may
-   * not pay; "requested" is what these ask of the owner.
+   * not pay; "requested" is what these ask of the owner; "kept" is what the payee owes us and may have set off.
    */
-  standing: 'paid' | 'open' | 'asked' | 'declined' | 'unsure' | 'unheard' | 'requested';
+  standing: 'paid' | 'open' | 'asked' | 'declined' | 'unsure' | 'unheard' | 'requested' | 'kept';
   amount: number;
   currency: string;
   /** The payee has credited it. */

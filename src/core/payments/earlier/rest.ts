@@ -60,18 +60,19 @@ function comeTo(sum: number, currency: string, paid: readonly Paid[]): boolean {
 
 /**
  * What a bill comes to. People may have corrected what was read on its paper, also to just what its first payments had left of that.
- * Then these are taken off already.
+ * Then these are taken off already. Of two equal halves, the one that was paid since the bill was approved so is its own.
  */
 export function wholeOfBill(
-  { amount: asked, currency }: Pick<Paid, 'amount' | 'currency'>,
+  { amount: asked, currency, approvedOn }: Pick<Paid, 'amount' | 'currency'> & { approvedOn?: string | null },
   paper: Pick<DocumentRow, 'total' | 'currency'> | null | undefined,
   payments: readonly Paid[],
 ): number {
   const read = paper?.currency === currency ? numberOr(paper.total, 0) : 0;
   const placeOf = ({ isCredit, day }: Paid) => `${isCredit ? 1 : 0} ${text(day)}`;
   const inOrder = payments.toSorted((one, other) => compareText(placeOf(one), placeOf(other)));
+  const isOwn = approvedOn && comeTo(asked, currency, payments) && payments.every(({ day }) => text(day) >= approvedOn);
   const isRest =
-    read > asked && inOrder.some((_, index) => comeTo(read - asked, currency, inOrder.slice(0, index + 1)));
+    !isOwn && read > asked && inOrder.some((_, index) => comeTo(read - asked, currency, inOrder.slice(0, index + 1)));
   return isRest ? read : asked;
 }
 

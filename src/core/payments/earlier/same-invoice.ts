@@ -1,6 +1,6 @@
 /** Whether two payments are for one invoice, although no document or bill of theirs says so. */
-import { normInvoiceNo, normVendor } from '#core/documents/consolidate/keys';
-import { TELLING_NUMBER } from '#core/documents/likely-copies';
+import { normVendor } from '#core/documents/consolidate/keys';
+import { namesNumber, normInvoiceNo, TELLING_NUMBER } from '#core/documents/invoice-numbers';
 import { type Parties, scoreCounterparty } from '#core/reconcile/candidates';
 import { compactIban } from '#shared/iban';
 import { toCents } from '#shared/money';
@@ -20,44 +20,11 @@ export interface Paying {
   invoiceNumber?: string | null;
 }
 
-/** Four digits alone may be a year. */
-const TELLING_SERIES = 5;
 /** What is left of a shorter name may stand in any other. */
 const TELLING_NAME = 5;
 /** One name holds the other, as where a bank has cut it off. */
 const ONE_NAME = 0.7;
 const LETTERS = '\\p{L}\\p{N}';
-
-function partsOf(number: string | null | undefined): string[] {
-  const parts = text(number)
-    .toUpperCase()
-    .split(new RegExp(`[^${LETTERS}]+`, 'u'))
-    .filter(Boolean);
-  return parts.some((part) => /\d/.test(part)) ? parts : [];
-}
-
-/** Banks drop and replace the marks between a number's parts, so "2026/17" also stands in "Invoice 2026 17, fuel". */
-function holdsParts(words: string, parts: readonly string[]): boolean {
-  const pattern = `(?<![${LETTERS}])${parts.join(`[^${LETTERS}]*`)}(?![${LETTERS}])`;
-  return parts.length > 0 && new RegExp(pattern, 'u').test(words.toUpperCase());
-}
-
-export function namesNumber(words: string, number: string | null | undefined): boolean {
-  return holdsParts(words, partsOf(number));
-}
-
-/** Whether the words name another invoice of the same series, as "2026-118" is beside "2026-117". */
-export function namesSibling(words: string, number: string | null | undefined): boolean {
-  const series = partsOf(number).map((part) => part.replace(/\d/g, '\\d'));
-  return normInvoiceNo(number).length >= TELLING_SERIES && holdsParts(words, series) && !namesNumber(words, number);
-}
-
-/** Whether the words name the invoice by a number that hardly stands there for anything else. */
-export function tellsInvoice(words: string | null | undefined, number: string | null | undefined): boolean {
-  const digits = partsOf(number).filter((part) => /\d/.test(part));
-  const isTold = namesNumber(text(words), number) || namesNumber(text(words), digits.join(' '));
-  return normInvoiceNo(digits.join('')).length >= TELLING_NUMBER && isTold;
-}
 
 export function isSameSum(one: Paying, other: Paying): boolean {
   return toCents(one.amount) === toCents(other.amount) && one.currency === other.currency;

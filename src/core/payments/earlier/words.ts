@@ -14,6 +14,7 @@ const VERBS: Record<EarlierPayment['standing'], string> = {
   unsure: 'was cancelled and may have been paid',
   unheard: 'was begun and may have been paid',
   requested: 'waits for the owner',
+  kept: 'may have been kept back',
 };
 /** A list of more would not be read. */
 const MOST_TOLD = 4;

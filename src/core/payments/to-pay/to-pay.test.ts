@@ -5,7 +5,8 @@ import { sql } from '#core/store/db';
 import { DEMO_PEOPLE } from '#sandbox/demo/people';
 import type { Bill, NewBill } from '#sandbox/network/bills/bills';
 import { lockRows } from '#sandbox/network/budget/locks';
-import { DAY_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
+import { now } from '#shared/clock';
+import { DAY_MS, HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
 import { inKeychain, setUpPaymentKey } from '#testing/addon';
 import { connectBank } from '#testing/fixtures/bank';
 import { logPlan } from '#testing/fixtures/budget';
@@ -81,6 +82,11 @@ describe('the view', () => {
     await core.restart();
     expect(await core.clock.run(core.bridge.toPayView(mcId))).toMatchObject({ seat: { offline: true }, error: null });
     core.setOnline(true);
+
+    // When a new payee can be paid goes by the service's clock.
+    sandbox.network.clockSkewMs = HOUR_MS;
+    const { seat } = await core.clock.run(core.bridge.toPayView(mcId, true));
+    expect(Date.parse(seat?.now ?? '') - now()).toBeGreaterThan(HOUR_MS / 2);
 
     // Another person on this Mac is shown nothing of it.
     await signIn(core, sandbox, 'captain');

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { writeFileAtomic } from '#core/base/files';
 import { contractPdf } from '#sandbox/model/samples/contract';
-import type { ContractInput } from '#shared/payroll/records';
+import type { ContractInput, EmployeeInput } from '#shared/payroll/records';
 import { CREW_AGENCY, MATE } from '#testing/fixtures/payroll';
 import { temporaryFolder } from '#testing/folder';
 import { type SignedInCore, startSignedIn } from '#testing/sign-in';
@@ -71,7 +71,20 @@ test('a refused contract leaves nothing behind', async () => {
   for (const [change, sentence] of refusals) {
     await expect(bridge.payrollContractSave(mcId, { ...MATE, ...change })).rejects.toThrow(sentence);
   }
+  const mistyped = { fullName: 'Ana Horvat', name: 'Crew Pay Ltd', iban: 'HR12 1001 0051 8630 0016 1' };
+  await expect(bridge.payrollEmployeeSave(mcId, mistyped)).rejects.toThrow('The IBAN is mistyped');
+  await expect(bridge.payrollProviderSave(mcId, mistyped)).rejects.toThrow('The IBAN is mistyped');
   expect(await bridge.payrollEmployeesList(mcId)).toEqual([]);
+});
+
+test('a mistyped IBAN that somebody has corrected meanwhile keeps nobody from saving what else they changed', async () => {
+  const { bridge, mcId } = await startSignedIn({ companies: ['aurelia'] });
+  const iban = 'HR1210010051863000161';
+  await bridge.payrollContractSave(mcId, { ...MATE, employeeIban: iban });
+  const [opened] = await bridge.payrollEmployeesList(mcId);
+  const save = (changes: EmployeeInput) => bridge.payrollEmployeeSave(mcId, { ...opened, ...changes, opened });
+  await save({ iban: MATE.employeeIban });
+  expect(await save({ phone: '+385 91 555' })).toMatchObject({ iban: MATE.employeeIban, phone: '+385 91 555' });
 });
 
 test('a contract is normalised, takes its provider’s pack, and only fills what its employee lacks', async () => {

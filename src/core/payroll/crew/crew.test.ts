@@ -47,6 +47,7 @@ describe('certificates', () => {
     const core = await startSignedIn({ companies: ['aurelia'] });
     const { bridge, mcId } = core;
     const employeeId = await hire(core);
+    await expect(scan(core, Buffer.alloc(0))).rejects.toThrow('The file is empty');
     expect(await scan(core, Buffer.from('%PDF-1.4 smudged'))).toMatchObject({
       fields: { type: 'other', name: '' },
       error: 'Could not read it (The reader returned nothing to fill in) — type the details in.',

@@ -366,6 +366,12 @@ describe('issuing and paying', { timeout: 120_000 }, () => {
     expect(sent()).toEqual([4500]);
     const scans = (await bridge.invoiceList(id)).filter(({ withoutPayment }) => withoutPayment === 'scan');
     expect(scans.map((each) => each.id)).toEqual([bill.invoiceId]);
+
+    // As an earlier version paid it, or a Mac that the payslip had not reached.
+    sql('UPDATE outgoing_payments SET source_invoice_id = ?').run(bill.invoiceId);
+    sql('UPDATE document_links SET invoice_id = ?').run(bill.invoiceId);
+    sql("UPDATE payroll_payslips SET status = 'issued', payment_id = NULL, transfer_id = NULL").run();
+    expect(await bridge.payrollRunsList(id)).toMatchObject([{ payslips: [{ status: 'paid' }] }]);
   });
 
   test('To Pay knows that Payroll has paid the payslip that somebody scanned', async () => {

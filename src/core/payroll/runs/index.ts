@@ -6,6 +6,7 @@ import { nowIso } from '#shared/clock';
 import { indexBy } from '#shared/collections';
 import { errorText } from '#shared/errors';
 import { round2 } from '#shared/money';
+import { isRenewed } from '#shared/payroll/people';
 import { isPeriod } from '#shared/payroll/periods';
 import type { BlockedContract, Contract, FinalPay, PayRun, Payslip, Settlement } from '#shared/payroll/records';
 import { computeFor } from '../computation';
@@ -157,7 +158,6 @@ function payslipColumns(run: RunRow, contract: Contract, computation: Computatio
     rule_pack: computation.packId,
     rule_version: computation.packVersion,
     computation_json: JSON.stringify(computation),
-    is_final: Number(isFinalPeriod(contract, run.period)),
   };
 }
 
@@ -175,11 +175,14 @@ function computePayslips(run: RunRow, asked: number | null): void {
   const outdated = indexBy(ofRun.all(runId), ({ contractId }) => contractId);
   const items = Map.groupBy(storedItems(mcId, period), (item) => item.contractId);
   const isOthers = ({ id }: Contract) => run.status === 'approved' && asked !== null && id !== asked;
-  for (const contract of listContracts(mcId)) {
+  const contracts = listContracts(mcId);
+  for (const contract of contracts) {
     const payslip = outdated.get(contract.id);
     if ((payslip && !isOpen(payslip)) || isOthers(contract) || !activeInPeriod(contract, period)) continue;
     try {
-      const columns = payslipColumns(run, contract, computeFor(mcId, contract, period, items.get(contract.id)));
+      const computation = computeFor(mcId, contract, period, items.get(contract.id));
+      const isFinal = isFinalPeriod(contract, period) && !isRenewed(contract, contracts);
+      const columns = { ...payslipColumns(run, contract, computation), is_final: Number(isFinal) };
       if (payslip) updateRow('payroll_payslips', mcId, payslip.id, columns);
       else insertRow('payroll_payslips', mcId, columns);
       outdated.delete(contract.id);

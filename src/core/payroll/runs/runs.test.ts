@@ -50,6 +50,9 @@ test('an ended contract counts to its last month, which suggests the final pay',
     { payslips: [{ isFinal: true }], finalPay: [{ suggestions }] },
     { payslips: [{ isFinal: false }], finalPay: [] },
   ]);
+  await bridge.payrollContractSave(mcId, { ...MATE, startDate: '2026-07-01', monthlyAmount: 5000 });
+  const renewed = await bridge.payrollRunCompute(mcId, '2026-06');
+  expect(renewed).toMatchObject({ payslips: [{ isFinal: false }], finalPay: [] });
 });
 
 test('a month is approved only with the pay that was seen', async () => {

@@ -1,6 +1,8 @@
 import { describe, expect, test } from 'vitest';
 import { paidBefore } from '#core/payments/earlier';
+import { peopleOf } from '#core/provisioning/members';
 import { sql } from '#core/store/db';
+import type { JsonRecord } from '#shared/values';
 import { logOf } from '#testing/fixtures/log';
 import { startPaying, toldOf } from '#testing/fixtures/paying';
 import { pay } from '#testing/fixtures/payments';
@@ -61,20 +63,27 @@ describe('nobody is paid for days that are not owed without a word', { timeout: 
     expect(sent()).toEqual([1500]);
   });
 
+  test('by the gross that a scan of the payslip was read with', async () => {
+    const { core, id } = await startPaying();
+    await hire(core, {});
+    await core.bridge.payrollPayslipIssue(id, 1);
+    const { draft } = await core.bridge.payrollPayslipPayDraft(id, 1);
+    const told = async (changes: object) => core.bridge.paymentEarlier(id, { ...draft, ...changes });
+    expect(await told({})).toBeNull();
+    expect(await told({ amount: 5200 })).toBe(`QZY-${id}-202606-1 asks for only €4,500.00.`);
+    expect(await told({ amount: 5200, currency: 'USD' })).toBeNull();
+  });
+
   test('that were paid in cash on board, unless a payslip takes it off', async () => {
     const { core, id } = await startPaying();
     const { bridge } = core;
     await hire(core, { employeeName: 'Ana van Horvat' });
-    const spent = (amount: number, what: string, category?: string) => {
-      const move = {
-        kind: 'expense',
-        state: 'posted',
-        currency: 'EUR',
-        date: '2026-06-12',
-        amount_minor: -amount * 100,
-      };
-      logOf(AURELIA).receive('cash.move', `qz:cash:${amount}`, { ...move, what, category });
+    const moved = (amount: number, changes: JsonRecord) => {
+      const move = { state: 'posted', currency: 'EUR', date: '2026-06-12', amount_minor: -amount * 100 };
+      logOf(AURELIA).receive('cash.move', `qz:cash:${amount}`, { ...move, ...changes });
     };
+    const spent = (amount: number, what: string, category?: string) =>
+      moved(amount, { kind: 'expense', what, category });
     spent(1500, 'Half of June, Ana');
     spent(1600, 'Half of June, Bo');
     spent(40, 'Taxi for Ana');
@@ -90,6 +99,14 @@ describe('nobody is paid for days that are not owed without a word', { timeout: 
     sql('DELETE FROM payroll_pay_items').run();
     const told = 'Ana van Horvat seems to have had €1,500.00 in cash on 12 Jun 2026 (“Half of June, Ana”)';
     expect(await earlier()).toBe(`${told}, which no payslip takes off.`);
+
+    const [[person, { name }] = ['', { name: '' }]] = peopleOf(id);
+    sql("UPDATE records SET body = replace(body, ?, 'Ana Horvat') WHERE kind = 'membership'").run(name);
+    moved(900, { kind: 'advance', person });
+    moved(-120, { kind: 'advance_back', person });
+    expect(await earlier()).toContain('still has €780.00 of an advance in cash, which no payslip takes off');
+    await bridge.payrollItemSave(id, { contractId: 1, period: '2026-07', kind: 'advance', label: 'Cash', amount: 780 });
+    expect(await earlier()).not.toContain('of an advance');
   });
 
   test('twice, by a payroll company into whose settlement one Mac put them while another issued their payslip', async () => {

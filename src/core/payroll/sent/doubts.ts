@@ -2,6 +2,7 @@
  * What an issued payslip or settlement pays and should not. Contracts may overlap or be ended later, and one device may have put
  * somebody into a payroll company's settlement whom another paid directly.
  */
+import { moneyWords } from '#core/payments/earlier/words';
 import { primaryOf } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { round2 } from '#shared/money';
@@ -17,7 +18,7 @@ import { slipsForRun } from '../payslips/store';
 import { settlementsForRun } from '../settlements/store';
 import { wagesInCash } from './in-cash';
 
-type Paid = Pick<PaymentDraft, 'amount' | 'payslipId' | 'settlementId' | 'sourceInvoiceId'>;
+type Paid = Pick<PaymentDraft, 'amount' | 'currency' | 'payslipId' | 'settlementId' | 'sourceInvoiceId'>;
 type Paper = Payslip | Settlement;
 
 const isPayslip = (paper: Paper): paper is Payslip => 'net' in paper;
@@ -58,6 +59,13 @@ function paidWithAnother(paper: Paper, papers: readonly Paper[], payslips: reado
     });
 }
 
+/** A scan of a payslip may have been read with its gross. */
+function paidBeyond(paper: Paper, { amount, currency }: Paid): string[] {
+  const asked = isPayslip(paper) ? paper.net : paper.toPay;
+  if (currency !== paper.currency || round2(amount) <= round2(asked)) return [];
+  return [`${paper.ref} asks for only ${moneyWords(asked, currency)}`];
+}
+
 /** More than is due by a last day that was entered once the payslip was closed. A settlement pays the whole. */
 function paidPastTheirEnd(payslip: Payslip, amount: number): string[] {
   const { daysWorked, net, employeeName, endDate, period, documentId } = payslip;
@@ -93,6 +101,7 @@ export function doubtsOfPay(payerId: number, paid: Paid): string[] {
   if (!paper) return [];
   const theirs = peopleOf(paper, payslips).flatMap(({ payslip }) => payslip ?? []);
   return [
+    ...paidBeyond(paper, paid),
     ...paidWithAnother(paper, papers, payslips),
     ...theirs.flatMap((payslip) => paidPastTheirEnd(payslip, payslip === paper ? paid.amount : payslip.net)),
     ...theirs.flatMap((payslip) => wagesInCash(mcId, payslip)),

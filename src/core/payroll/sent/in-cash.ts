@@ -1,34 +1,73 @@
+import { type LoggedMove, postedMoves } from '#core/cash/book/logged-moves';
 import { expensesOf } from '#core/cash/book/spent';
 import { moneyWords } from '#core/payments/earlier/words';
+import { everybodyOf } from '#core/provisioning/members';
+import { untilWritten } from '#core/store/until-written';
+import { sumBy } from '#shared/collections';
 import { addMonths, endOfMonth } from '#shared/days';
 import { fromMinor } from '#shared/money';
 import { isDeductionKind } from '#shared/payroll/pay-items';
 import type { Payslip } from '#shared/payroll/records';
+import { bareUid } from '#shared/provisioning/ids';
 import { folded } from '#shared/text';
 import { shortDayText } from '#shared/written-days';
 import { storedItems } from '../runs/stored-items';
 import { LEAST_PART } from './by-likeness';
 
-const namesIn = (words: string): string[] => folded(words).match(/\p{L}{3,}/gu) ?? [];
+/** The first name and the last. A "van" may be hired. */
+function calledIn(fullName: string) {
+  const names: string[] = folded(fullName).match(/\p{L}+/gu) ?? [];
+  return [names[0], names.at(-1)];
+}
+
+/** What cash boxes gave people of the crew as advances, and what came back of it. */
+const advancesOf = untilWritten((primary: number) => {
+  const people = everybodyOf(primary);
+  return [...postedMoves(primary)].flatMap((move) => {
+    const name = people.get(bareUid(move.person))?.name;
+    return name ? { ...move, called: calledIn(name).join() } : [];
+  });
+});
+
+/** Some advances are for the market, so a little that is still out says nothing of wages. */
+function advanceLeft(
+  mcId: number,
+  payslip: Payslip,
+  isNear: (move: LoggedMove) => boolean,
+  takenOff: number,
+): string[] {
+  const { employeeName, currency, net } = payslip;
+  const called = calledIn(employeeName).join();
+  const theirs = advancesOf(mcId).filter(
+    (move) => isNear(move) && move.currency === currency && move.called === called,
+  );
+  const left = -sumBy(theirs, ({ amountMinor }) => fromMinor(amountMinor, currency)) - takenOff;
+  if (left <= net * LEAST_PART) return [];
+  return [`${employeeName} still has ${moneyWords(left, currency)} of an advance in cash, which no payslip takes off`];
+}
 
 /**
  * What was paid from a cash box in somebody's name, from the payslip's month to the end of the next, and no payslip of theirs takes
  * off. Whoever pays cash on board seldom runs payroll. What has a paper or a category of its own is for that, and less is for a
  * taxi.
  */
-export function wagesInCash(mcId: number, { contractId, employeeName, period, net }: Payslip): string[] {
+export function wagesInCash(mcId: number, payslip: Payslip): string[] {
+  const { contractId, employeeName, period, net } = payslip;
   const until = endOfMonth(addMonths(`${period}-01`, 1));
-  const names = namesIn(employeeName);
-  // A "van" may be hired.
-  const called = [names[0], names.at(-1)];
+  const isNear = ({ date }: LoggedMove) => period <= date && date <= until;
+  const called = calledIn(employeeName);
   const items = storedItems(mcId).filter((item) => item.contractId === contractId && isDeductionKind(item.kind));
-  return expensesOf(mcId).flatMap(({ amountMinor, currency, date, what, doc, bill, order, category }) => {
+  const spent = expensesOf(mcId).flatMap((move) => {
+    const { amountMinor, currency, date, what, doc, bill, order, category } = move;
     const amount = -fromMinor(amountMinor, currency);
     const isOther = doc || bill || order || (category && category !== 'Payroll & crew');
-    const isTheirs = !isOther && namesIn(what).some((name) => called.includes(name));
-    const isNear = period <= date && date <= until;
-    if (!isTheirs || !isNear || amount <= net * LEAST_PART || items.some((item) => item.amount === amount)) return [];
+    const words: string[] = folded(what).match(/\p{L}{3,}/gu) ?? [];
+    const isTheirs = !isOther && words.some((word) => called.includes(word));
+    const isWages = isTheirs && isNear(move) && amount > net * LEAST_PART;
+    if (!isWages || items.some((item) => item.amount === amount)) return [];
     const had = `${employeeName} seems to have had ${moneyWords(amount, currency)} in cash on ${shortDayText(date)}`;
     return [`${had} (“${what}”), which no payslip takes off`];
   });
+  const takenOff = sumBy(items, (item) => (item.period >= period ? item.amount : 0));
+  return [...spent, ...advanceLeft(mcId, payslip, isNear, takenOff)];
 }

@@ -4,9 +4,9 @@
  * owed, the oldest first, and none of it twice. Pay is certain to be paid only once the app, a person or the paper's own
  * number says so.
  */
+import { namesNumber } from '#core/documents/invoice-numbers';
 import { ledgerIdsOf, transferOfRow } from '#core/payments/booked';
 import { type LedgerPayment, matchedTo } from '#core/payments/earlier/ledger';
-import { namesNumber } from '#core/payments/earlier/same-invoice';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { sumBy } from '#shared/collections';

@@ -7,6 +7,7 @@ import { restToPay } from '#core/payments/earlier/rest';
 import { isUnfunded } from '#shared/bank-records';
 import { toCents } from '#shared/money';
 import { numberOr } from '#shared/values';
+import { restOfSalary } from '../left-to-pay';
 import type { Pay, SentPay } from './pay';
 
 export const lineCents = ({ txn, amount }: LedgerPayment) => toCents(Math.abs(numberOr(txn.amount, amount)));
@@ -37,9 +38,16 @@ export function isOfSum(pay: SentPay, line: LedgerPayment): boolean {
   return asked !== null && canBePaidBy({ amount: asked / 100, currency, beneficiaryIban: null }, booked);
 }
 
-/** What a bank has kept as its fee is not owed. */
-function restAfter({ cents, owed, currency }: SentPay, paid: number): number {
-  return toCents(restToPay(cents / 100, currency, [{ amount: (cents - owed + paid) / 100, currency }]));
+/**
+ * A payroll company's invoice may differ a little from its settlement. So may what paid a salary of a month that is closed, as by
+ * an earlier version: that stays closed.
+ */
+function restAfter({ table, status, cents, owed, currency }: SentPay, paid: number): number {
+  const [total, amount] = [cents / 100, (cents - owed + paid) / 100];
+  const isOpenSalary = table === 'payroll_payslips' && status === 'issued';
+  return toCents(
+    isOpenSalary ? restOfSalary(total, currency, amount) : restToPay(total, currency, [{ amount, currency }]),
+  );
 }
 
 /** Hands out the money of each line once. */

@@ -3,9 +3,9 @@
  * that was cancelled meanwhile would wait for approval here for good, and a refused receipt would count in the budget.
  */
 import { loggedObject, priorState } from '#core/sharing/objects';
-import type { OutboxRow } from '#core/sharing/outbox';
 import { waitsForItsWriter } from '#core/sharing/outbox/batch';
 import { dropOutboxRow } from '#core/sharing/outbox/refused';
+import type { OutboxRow } from '#core/sharing/outbox/rows';
 import { primaryIdForUid } from '#core/store/companies';
 import { sql, transaction } from '#core/store/db';
 import { readOrder } from '#shared/provisioning/bodies';

@@ -1,6 +1,6 @@
 /** Reads provisioning's tables. Their rows lie under the company's primary; each reader takes any of its managed clients. */
-import type { OutboxRow } from '#core/sharing/outbox';
 import { waitsForItsWriter } from '#core/sharing/outbox/batch';
+import type { OutboxRow } from '#core/sharing/outbox/rows';
 import { primaryOf } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { companyUidOf } from '#core/store/managed-clients';

@@ -182,7 +182,8 @@ export function approve(mcId: number, qzid: string, choice: Partial<ApproveChoic
     const refused = whyNot(approving);
     if (refused) return refused;
 
-    const given = { ...grounds, fingerprint: text(choice.seen), at };
+    const move = isRecord(grounds.move) && { move: { ...grounds.move, amount_minor } };
+    const given = { ...grounds, ...move, fingerprint: text(choice.seen), at };
     const sent = { ...given, ...(lines.length > 0 && { lines }) };
     const isQueueable = isApprovedHere(mcId, data, qzid, edited);
     const answer = isOnline() || !isQueueable ? await orderStep(mcId, qzid, 'approve', sent) : null;

@@ -30,6 +30,7 @@ import { isOneOf } from '#shared/values';
 import { autoReconcile } from '../auto';
 import { scoreCurrency } from '../candidates';
 import { CONFIDENCE_MIN, NO_API_KEY } from '../check-gate';
+import { LEAST_PAID_SHARE } from '../combined';
 import { type DocumentToMatch, documentsToMatch } from '../documents';
 import { hasKnownLink, makeWay, NEAR_LINKS } from '../near-links';
 import { NAME_GOOD, nameScore } from '../receipt-match';
@@ -41,8 +42,7 @@ const MAX_AI_PER_RUN = 100;
 const CONCURRENCY = 4;
 const DOCUMENTS_AT_ONCE = 20;
 const TRANSACTIONS_AT_ONCE = 500;
-/** What a payment may come to beside its document: a discount or a fee taken off, a tip or a fee added. */
-const LEAST_PAID_SHARE = 0.95;
+/** What a payment may come to beside its document after a tip or a fee. */
 const MOST_PAID_SHARE = 1.25;
 const NEVER_MATCHED = ['proforma', ...NEVER_PAID] as const;
 
@@ -271,7 +271,7 @@ async function reconcile(mcId: number, options: StrictOptions): Promise<StrictRe
   for (const answer of await askModel(run, questions, options)) applyAnswer(run, answer);
   // What no payment agrees with exactly is looked at once the others have theirs.
   const isEnd = options.only === undefined && pendingStrictCount(mcId) === 0;
-  if (isEnd) counts.linked += (await autoReconcile(mcId, { isJudged: true })).linked;
+  if (isEnd) counts.linked += (await autoReconcile(mcId)).linked;
 
   emit('reconcileChanged', mcId);
   defer('[reconcile] VAT pass', () => runVatPass(mcId));

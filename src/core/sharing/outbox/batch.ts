@@ -5,8 +5,9 @@ import { sql } from '#core/store/db';
 import { OUTBOX_ORDER_SQL } from '#core/store/migrations/sync-log';
 import { getOrCreate, sumBy } from '#shared/collections';
 import { SYNC_TYPES, syncType, writeAbilities } from '#shared/log-types';
-import { type OutboxRow, SYNC_LIMITS } from './index';
+import { SYNC_LIMITS } from './index';
 import { type Lane, stoppedLanesSql } from './lanes';
+import type { OutboxRow } from './rows';
 import { currentPersonSpid, isOwnWords } from './signing';
 
 /** What an entry weighs beside its body. */

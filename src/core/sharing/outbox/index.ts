@@ -1,21 +1,17 @@
 /**
- * The outbox: the sync-log entries that this Mac still has to share, and what became of each. An entry is
- * queued in the transaction of the change that it describes, so neither exists without the other.
+ * Queues what this Mac has to share, as entries for the sync log. An entry is queued in the transaction of the change that it
+ * describes, so neither exists without the other.
  */
-
-import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { bodySha, canonicalBody, type EntryOp, entryAt } from '#core/network/entry';
 import { syncLogEnabled } from '#core/network/registry';
 import { sql } from '#core/store/db';
 import { companyUidOf } from '#core/store/managed-clients';
-import { now } from '#shared/clock';
-import { DAY_MS } from '#shared/days';
-import { errorText } from '#shared/errors';
-import { type SyncType, syncType } from '#shared/log-types';
+import { type ConflictRule, type SyncType, syncType } from '#shared/log-types';
 import { type JsonRecord, parseJson, recordOrNull } from '#shared/values';
 import { tellLost } from '../lost-changes';
 import { loggedObject, wasRead } from '../objects';
+import { nextRev, type OutboxRow, queuedRows, tellQueued } from './rows';
 import { currentPersonSpid, isOwnWords } from './signing';
 
 export const SYNC_LIMITS = {
@@ -24,38 +20,6 @@ export const SYNC_LIMITS = {
   entriesPerCall: 200,
   bytesPerCall: 2 * 1024 * 1024,
 } as const;
-
-export type OutboxStatus = 'queued' | 'sent' | 'duplicate' | 'stale' | 'refused';
-
-export interface OutboxRow {
-  id: number;
-  company_uid: string;
-  object: string;
-  type: string;
-  op: EntryOp;
-  rev: number;
-  body: string | null;
-  body_sha: string;
-  blob: string | null;
-  at: string;
-  actor: string | null;
-  device: string | null;
-  /** Null while the row is unsigned. A signed row is never rewritten, so that sending it again is a duplicate. */
-  evt: string | null;
-  sig: string | null;
-  created_offline: number;
-  status: OutboxStatus;
-  seq: number | null;
-  code: number | null;
-  error: string | null;
-  attempts: number;
-  created_at: string;
-  /** When the service last answered. */
-  sent_at: string | null;
-  /** The revision that the change was made on, where the latest wins, and the state, as JSON text where it is known. */
-  made_on: number | null;
-  base: string | null;
-}
 
 export interface EntryInput extends EntryChange {
   mcId: number;
@@ -86,38 +50,6 @@ interface Known {
 }
 
 type Content = Pick<OutboxRow, 'op' | 'body' | 'body_sha' | 'blob' | 'created_offline'>;
-type Origin = Pick<OutboxRow, 'made_on' | 'base'>;
-type QueuedListener = (companyUid: string) => void;
-
-const listeners = perRun<{ queued: QueuedListener | null }>(() => ({ queued: null }));
-
-/** Replaces the one listener that hears of every row queued or put back. */
-export function onQueued(listener: QueuedListener | null): void {
-  listeners().queued = listener;
-}
-
-export function tellQueued(companyUid: string): void {
-  try {
-    listeners().queued?.(companyUid);
-  } catch (error) {
-    log.warn(`[sync] queued listener failed — ${errorText(error, 200)}`);
-  }
-}
-
-/** The highest revision that the log holds or that is on its way there. */
-export function currentRev(companyUid: string, object: string): number {
-  const own = sql<number | null>(
-    `SELECT max(rev) FROM entries_outbox INDEXED BY idx_entries_outbox_object
-     WHERE company_uid = ? AND object = ? AND status NOT IN ('stale', 'refused')`,
-  )
-    .pluck()
-    .get(companyUid, object);
-  return Math.max(own ?? 0, loggedObject(companyUid, object)?.rev ?? 0);
-}
-
-export function nextRev(companyUid: string, object: string): number {
-  return currentRev(companyUid, object) + 1;
-}
 
 /**
  * The revision of a change that is made now. It says what the change is made on, so a change that is made again before
@@ -128,22 +60,6 @@ export function revOfChange(companyUid: string, object: string, storedRev = 0): 
   const newest = newestQueued(companyUid, object);
   if (newest?.evt === null && storedRev <= newest.rev) return newest.rev;
   return Math.max(nextRev(companyUid, object), storedRev + 1);
-}
-
-/** An object's queued rows, the newest first. */
-export function queuedRows(companyUid: string, object: string): OutboxRow[] {
-  return sql<OutboxRow>(
-    `SELECT * FROM entries_outbox INDEXED BY idx_entries_outbox_object
-     WHERE company_uid = ? AND object = ? AND status = 'queued' ORDER BY id DESC`,
-  ).all(companyUid, object);
-}
-
-/** What this Mac last queued of an object, whatever became of it. */
-export function newestRow(companyUid: string, object: string): OutboxRow | undefined {
-  return sql<OutboxRow>(
-    `SELECT * FROM entries_outbox INDEXED BY idx_entries_outbox_object
-     WHERE company_uid = ? AND object = ? ORDER BY id DESC LIMIT 1`,
-  ).get(companyUid, object);
 }
 
 /** The service has not taken it, as far as is known here, and only the colleague who signed it could send it now. */
@@ -162,15 +78,6 @@ function newestQueued(companyUid: string, object: string): OutboxRow | undefined
   if (!newest || !isLeftSigned(newest)) return newest;
   sql('UPDATE entries_outbox SET evt = NULL, sig = NULL, device = NULL WHERE id = ?').run(newest.id);
   return { ...newest, evt: null, sig: null, device: null };
-}
-
-/** What this Mac last wrote of an object, whatever became of it. Deletes say nothing and are passed over. */
-export function lastOwnBody(companyUid: string, object: string): string | null {
-  const find = sql<string>(
-    `SELECT body FROM entries_outbox INDEXED BY idx_entries_outbox_object
-     WHERE company_uid = ? AND object = ? AND body NOTNULL ORDER BY id DESC`,
-  );
-  return find.pluck().get(companyUid, object) ?? null;
 }
 
 /** The key of `sync_state` under which stands what was last queued for an object. */
@@ -212,36 +119,6 @@ export function rewriteUnsigned(row: OutboxRow, change: Partial<Content & Pick<O
   return row.id;
 }
 
-export function withdrawUnsigned(row: OutboxRow): void {
-  sql("DELETE FROM entries_outbox WHERE id = ? AND status = 'queued' AND evt IS NULL").run(row.id);
-}
-
-const NO_ORIGIN: Origin = { made_on: null, base: null };
-
-/** What a change is made on: the one that went out before it, whose answer has not come, or else what the log holds. */
-function originOf(companyUid: string, object: string, rev: number, sentBefore: OutboxRow | undefined): Origin {
-  if (sentBefore) return { made_on: sentBefore.rev, base: sentBefore.body };
-  const logged = loggedObject(companyUid, object);
-  return { made_on: rev - 1, base: logged?.deleted ? null : (logged?.state ?? null) };
-}
-
-function insertRow(
-  companyUid: string,
-  { object, type }: EntryChange,
-  rev: number,
-  content: Content,
-  origin = NO_ORIGIN,
-): number {
-  const { lastInsertRowid } = sql(
-    `INSERT INTO entries_outbox
-       (company_uid, object, type, op, rev, body, body_sha, blob, at, created_offline, made_on, base)
-     VALUES
-       (@companyUid, @object, @type, @op, @rev, @body, @body_sha, @blob, @at, @created_offline, @made_on, @base)`,
-  ).run({ companyUid, object, type, rev, at: entryAt(), ...content, ...origin });
-  tellQueued(companyUid);
-  return Number(lastInsertRowid);
-}
-
 /** Whether an entry can carry the body. One that cannot is warned of. */
 export function fitsInEntry(type: string, object: string, body: string | null): boolean {
   if (Buffer.byteLength(body ?? '') <= SYNC_LIMITS.inlineBodyBytes) return true;
@@ -272,62 +149,57 @@ function contentOf(input: EntryChange, rules: SyncType, canonical?: HashedBody):
   return { op, ...hashed, blob: input.blob ?? null, created_offline: input.offline ? 1 : 0 };
 }
 
-/** `queueEntry` for a caller that knows the sharing company. */
+/** What the change is made on: the one that went out before it, whose answer has not come, or else what the log holds. */
+function originOf(
+  companyUid: string,
+  { object, type, madeOn }: EntryChange,
+  rev: number,
+  sentBefore: OutboxRow | undefined,
+): Pick<OutboxRow, 'made_on' | 'base'> {
+  if (syncType(type)?.conflict !== 'lww') return { made_on: null, base: madeOn ? JSON.stringify(madeOn) : null };
+  if (sentBefore) return { made_on: sentBefore.rev, base: sentBefore.body };
+  const logged = loggedObject(companyUid, object);
+  return { made_on: rev - 1, base: logged?.deleted ? null : (logged?.state ?? null) };
+}
+
+/** Of these types every entry counts, so none takes the place of another. */
+const EACH_COUNTS: readonly ConflictRule[] = ['append', 'immutable'];
+
+/**
+ * `queueEntry` for a caller that knows the sharing company. What becomes of the change depends on what waits of its object:
+ *
+ * - Nothing: it has a row of its own.
+ * - A row that is not signed yet: it takes that row's place and revision, as both are made on the same state.
+ * - A signed row, which the service may have: it follows that one, unless it says the same.
+ */
 export function queueForCompany(
   companyUid: string,
-  input: EntryChange,
+  change: EntryChange,
   { canonical, unseen }: Known = {},
 ): number | null {
-  const { object } = input;
-  const rules = syncType(input.type);
-  const content = rules && contentOf(input, rules, canonical);
+  const { object, type } = change;
+  const rules = syncType(type);
+  const content = rules && contentOf(change, rules, canonical);
   if (!content) return null;
-  const givenRev = input.rev === undefined ? null : Math.trunc(input.rev);
-  if (unseen) return insertRow(companyUid, input, Math.max(1, givenRev ?? 1), content);
-  const coalesces = rules.conflict !== 'append' && rules.conflict !== 'immutable';
-  const latestWins = rules.conflict === 'lww';
-  const newest = coalesces ? newestQueued(companyUid, object) : undefined;
-  if (newest) {
-    const rev = latestWins && newest.evt === null ? newest.rev : Math.max(givenRev ?? 0, newest.rev);
-    if (newest.body_sha === content.body_sha && rev === newest.rev) return newest.id;
-    if (newest.evt === null) {
-      tellReplaced(newest);
-      return rewriteUnsigned(newest, { ...content, rev });
-    }
+
+  const waiting = unseen || EACH_COUNTS.includes(rules.conflict) ? undefined : newestQueued(companyUid, object);
+  const saysTheSame = waiting?.body_sha === content.body_sha;
+  if (waiting?.evt === null) {
+    if (saysTheSame) return waiting.id;
+    tellReplaced(waiting);
+    return rewriteUnsigned(waiting, content);
   }
-  const rev = Math.max((newest?.rev ?? 0) + 1, givenRev ?? nextRev(companyUid, object));
-  const given = { ...NO_ORIGIN, base: input.madeOn ? JSON.stringify(input.madeOn) : null };
-  return insertRow(companyUid, input, rev, content, latestWins ? originOf(companyUid, object, rev, newest) : given);
-}
+  // Where the writer's table has gone on to a further revision, that has to reach the log too.
+  if (waiting && saysTheSame && (change.rev ?? 0) <= waiting.rev) return waiting.id;
 
-function countOf(status: OutboxStatus, companyUid?: string | null): number {
-  const query = 'SELECT count(*) FROM entries_outbox WHERE status = ?';
-  const count = companyUid
-    ? sql<number>(`${query} AND company_uid = ?`).pluck().get(status, companyUid)
-    : sql<number>(query).pluck().get(status);
-  return count ?? 0;
-}
-
-/** The queued rows of one company, or of all. */
-export function pendingCount(companyUid?: string | null): number {
-  return countOf('queued', companyUid);
-}
-
-export function refusedCount(companyUid?: string | null): number {
-  return countOf('refused', companyUid);
-}
-
-export function companiesWithQueued(): string[] {
-  return sql<string>("SELECT DISTINCT company_uid FROM entries_outbox WHERE status = 'queued'").pluck().all();
-}
-
-/** Forgets rows that were settled long ago. Queued and refused rows stay, however old. */
-export function pruneOutbox(keepDays = 7): void {
-  const cutoff = new Date(now() - Math.max(1, keepDays) * DAY_MS).toISOString();
-  sql("DELETE FROM entries_outbox WHERE status IN ('sent', 'duplicate', 'stale') AND sent_at < ?").run(cutoff);
-}
-
-/** For a company that leaves this Mac. What has yet to be sent still goes out. */
-export function forgetSettled(companyUid: string): void {
-  sql("DELETE FROM entries_outbox WHERE company_uid = ? AND status IN ('sent', 'duplicate', 'stale')").run(companyUid);
+  const next = unseen ? 1 : (change.rev ?? nextRev(companyUid, object));
+  const rev = Math.max(next, (waiting?.rev ?? 0) + 1);
+  const { lastInsertRowid } = sql(
+    `INSERT INTO entries_outbox
+       (company_uid, object, type, op, rev, body, body_sha, blob, at, created_offline, made_on, base)
+     VALUES
+       (@companyUid, @object, @type, @op, @rev, @body, @body_sha, @blob, @at, @created_offline, @made_on, @base)`,
+  ).run({ companyUid, object, type, rev, at: entryAt(), ...content, ...originOf(companyUid, change, rev, waiting) });
+  tellQueued(companyUid);
+  return Number(lastInsertRowid);
 }

@@ -9,10 +9,11 @@ import { answerBatch, outboxRows, signBatch } from '#testing/outbox';
 import { startSignedIn } from '#testing/sign-in';
 import { loggedObject, noteSentObject } from '../objects';
 import { takeBatch } from './batch';
-import { type EntryInput, onQueued, pendingCount, pruneOutbox, queueEntry } from './index';
+import { type EntryInput, queueEntry } from './index';
 import { requeueStoppedLane } from './lanes';
 import { refuseStale } from './receipts';
 import { dropOutboxRow, listRefused, requeueRefused, requeueRefusedAiReads } from './refused';
+import { onQueued, pendingCount, pruneOutbox } from './rows';
 import { entryIdentity, signRows } from './signing';
 
 const OTHER_UID = '0b1f6a52-3c0e-4d5a-9a51-6f2f0c1d7e33';
@@ -48,6 +49,37 @@ describe('with nobody signed in', () => {
     queue();
     expect(() => signRows(takeBatch())).toThrow(NotSignedIn);
     expect(outboxRows()).toMatchObject([{ status: 'queued', evt: null }]);
+  });
+
+  /** An object's rows, each as its revision and text. A star marks one that the service may have. */
+  function rowsOf(type: string): string[] {
+    return outboxRows(type).map(({ rev, evt, state }) => `${rev} ${state.text}${evt ? '*' : ''}`);
+  }
+
+  test.each<[waiting: string, latestCounts: string, eachCounts: string]>([
+    ['', '1 b', '1 b'],
+    ['a', '1 b', '1 a, 2 b'],
+    ['b', '1 b', '1 b, 2 b'],
+    ['a*', '1 a*, 2 b', '1 a*, 2 b'],
+    ['b*', '1 b*', '1 b*, 2 b'],
+    ['a* c', '1 a*, 2 b', '1 a*, 2 c, 3 b'],
+  ])('with "%s" waiting, a change to "b" leaves %s, or %s where each entry counts', (waiting, latest, each) => {
+    for (const type of ['rec.asset', 'txn', 'pay', 'stmt', 'cash.move']) {
+      const change = (text: string) => queue({ type, object: type, state: { text } });
+      for (const text of waiting.split(' ').filter(Boolean)) {
+        change(text.charAt(0));
+        if (text.endsWith('*')) signBatch();
+      }
+      change('b');
+      expect([type, rowsOf(type).join(', ')]).toEqual([type, ['stmt', 'cash.move'].includes(type) ? each : latest]);
+    }
+  });
+
+  test('a further revision of the writer’s table goes out, although it says the same', () => {
+    queue({ type: 'rec.asset' });
+    signBatch();
+    queue({ type: 'rec.asset', rev: 2 });
+    expect(rowsOf('rec.asset')).toEqual(['1 first*', '2 first']);
   });
 
   test('edits merge into an unsigned row, and follow a signed one', async () => {

@@ -9,8 +9,9 @@ import { isJoined, joinRulesOf } from '../join-rules';
 import { type LostChange, lostOf, takeLost, tellLost } from '../lost-changes';
 import { loggedObject, type SyncObjectRow, wasRead } from '../objects';
 import { LOG_KINDS } from '../records/kinds';
-import { fitsInEntry, type OutboxRow, queuedRows, queueForCompany, revOfChange, tellQueued } from './index';
+import { fitsInEntry, queueForCompany, revOfChange } from './index';
 import { CHANGED_ELSEWHERE } from './receipts';
+import { type OutboxRow, queuedRows, tellQueued } from './rows';
 import { currentPersonSpid, isOwnWords } from './signing';
 
 /** What the tables must hold from now on. */
@@ -51,44 +52,65 @@ function carry(row: OutboxRow, state: Row, change: Pick<OutboxRow, 'rev' | 'made
   tellQueued(row.company_uid);
 }
 
-/**
- * Joins what waits to be sent with what others have written since it was made. Call it once their entry is noted. Null
- * when nothing is to be written to the tables. An entry that this Mac did not take is passed over.
- */
-export function rejoinWaiting(companyUid: string, object: string, wasTaken: boolean): Standing | null {
+/** What waits here to be sent of an object, made before the log got a newer entry of it. */
+interface Overtaken {
+  logged: SyncObjectRow;
+  /** The newest first. */
+  rows: OutboxRow[];
+  newest: OutboxRow;
+  oldest: OutboxRow;
+}
+
+function findOvertaken(companyUid: string, object: string): Overtaken | null {
   const logged = loggedObject(companyUid, object);
   const isInLog = ({ evt }: OutboxRow) => evt !== null && (evt === logged?.evt || wasRead(companyUid, evt));
-  const waiting = queuedRows(companyUid, object).filter((row) => !isInLog(row));
-  const [newest, oldest] = [waiting[0], waiting.at(-1)];
-  if (!logged || !newest || !oldest || logged.rev <= (oldest.made_on ?? oldest.rev - 1)) return null;
+  const rows = queuedRows(companyUid, object).filter((row) => !isInLog(row));
+  const [newest, oldest] = [rows[0], rows.at(-1)];
+  if (!logged || !newest || !oldest) return null;
+  const madeOn = oldest.made_on ?? oldest.rev - 1;
+  return logged.rev > madeOn ? { logged, rows, newest, oldest } : null;
+}
 
+/**
+ * Joins what waits to be sent with what others have written since it was made. Call it once their entry is noted. Answers what
+ * the tables must hold now; null when they hold it. An entry that this Mac did not take (`wasTaken`) is passed over.
+ *
+ * - What can't be joined gives way whole, and the person is told.
+ * - Where nothing but theirs is left, there is nothing more to send.
+ * - Otherwise the joined row goes out above theirs, in place of all that waited.
+ */
+export function rejoinWaiting(companyUid: string, object: string, wasTaken: boolean): Standing | null {
+  const overtaken = findOvertaken(companyUid, object);
+  if (!overtaken) return null;
+  const { logged, rows, newest, oldest } = overtaken;
   const { type } = newest;
   const actor = isOwnWords(newest) ? (newest.actor ?? currentPersonSpid()) : null;
+  const change = { companyUid, kind: type, object, actor };
+
   // What somebody wrote there as an easier type is no older state of this thing.
   const isSameThing = wasTaken && logged.type === type;
-  const base = isSameThing ? loggedBody(logged) : oldest.base;
-  const [seen, mine, theirs] = [rowOf(oldest.base), rowOf(newest.body), rowOf(base)];
-  const { row, wished, lost } = joinRows({ seen, mine, theirs }, joinRulesOf(type));
+  const theirBody = isSameThing ? loggedBody(logged) : oldest.base;
+  const [seen, mine, theirs] = [rowOf(oldest.base), rowOf(newest.body), rowOf(theirBody)];
   // The service withholds what the person may no longer see.
-  const isHidden = isSameThing && base === null && !logged.deleted;
-  if (!isJoined(type) || isHidden || !fitsInEntry(type, object, row && canonicalBody(row))) {
-    settle(waiting);
-    tellLost({ companyUid, kind: type, object, stands: seen, wished: mine, actor });
-    return isHidden ? null : { type, state: theirs, rev: logged.rev, seq: logged.seq };
+  const isWithheld = isSameThing && theirBody === null && !logged.deleted;
+  const { row, wished, lost } = joinRows({ seen, mine, theirs }, joinRulesOf(type));
+
+  if (isWithheld || !isJoined(type) || !fitsInEntry(type, object, row && canonicalBody(row))) {
+    settle(rows);
+    tellLost({ ...change, stands: seen, wished: mine });
+    return isWithheld ? null : { type, state: theirs, rev: logged.rev, seq: logged.seq };
   }
-  if (lost.length > 0 && !TOLD_BY_VAULT.includes(type)) {
-    tellLost({ companyUid, kind: type, object, stands: row, wished, actor });
-  }
+  if (lost.length > 0 && !TOLD_BY_VAULT.includes(type)) tellLost({ ...change, stands: row, wished });
   // A table that holds a later revision already would pass over theirs, so that goes out once more, above it.
   if (row === theirs && newest.rev <= logged.rev) {
-    settle(waiting);
+    settle(rows);
     return null;
   }
-  settle(waiting.slice(1));
+  settle(rows.slice(1));
   const rev = Math.max(newest.rev, logged.rev + 1);
   // Whoever else undoes the deletion has also changed what was there before it.
   const isUndeleted = row !== null && theirs === null;
-  carry(newest, row, { rev, made_on: logged.rev, base: isUndeleted ? oldest.base : base });
+  carry(newest, row, { rev, made_on: logged.rev, base: isUndeleted ? oldest.base : theirBody });
   return { type, state: row, rev, seq: null };
 }
 

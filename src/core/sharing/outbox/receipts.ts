@@ -10,7 +10,7 @@ import { errorText } from '#shared/errors';
 import { syncType } from '#shared/log-types';
 import { confirmNote } from '../annotations';
 import { noteSentObject, recordIdOf } from '../objects';
-import type { OutboxRow, OutboxStatus } from './index';
+import type { OutboxRow, OutboxStatus } from './rows';
 
 /** The signature was not recognised, or the device is not known yet. Both can pass. */
 const RESIGN_CODES = [2171, 2172];

@@ -5,8 +5,8 @@ import { sql, transaction } from '#core/store/db';
 import { nowIso } from '#shared/clock';
 import { mayWriteType } from '../records/kinds';
 import { syncState } from '../state';
-import { companiesWithQueued, nextRev, type OutboxRow, tellQueued } from './index';
 import { CHANGED_ELSEWHERE, tellSent } from './receipts';
+import { companiesWithQueued, nextRev, type OutboxRow, tellQueued } from './rows';
 import { currentPersonSpid, isOwnWords } from './signing';
 
 export const REFUSED_LISTED = 50;

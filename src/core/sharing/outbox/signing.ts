@@ -6,7 +6,7 @@ import { NotSignedIn } from '#core/network/errors';
 import { sql, transaction } from '#core/store/db';
 import { isOneOf } from '#shared/values';
 import { deviceQzid, personQzid } from '../program-ids';
-import type { OutboxRow } from './index';
+import type { OutboxRow } from './rows';
 
 export interface EntryIdentity {
   actor: string;

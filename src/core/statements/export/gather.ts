@@ -13,7 +13,7 @@ import { getStatementKeyId, signStatementMessage } from '#core/identity/statemen
 import { getIssuer } from '#core/identity/statement-keys/issuer';
 import { balanceAtEndOf } from '#core/ledger/past-balances';
 import { loadWalletAccounts } from '#core/ledger/wallets';
-import { keptOfReturned } from '#core/payments/earlier/ledger';
+import { keptOfReturned } from '#core/payments/returned';
 import { entityMcIds } from '#core/store/companies';
 import { fromSnapshot, sql } from '#core/store/db';
 import { crossBankOwnTransfers } from '#core/store/own-transfers';
@@ -239,8 +239,7 @@ async function signingOf({
   return { signer: INSTALLATION_SIGNER, delegation: null, ...certified };
 }
 
-/** `issuedAt` is the stamp to print: the local time, as in "21/12/2025, 19:16:03", unless given. */
-export async function gatherExportData(request: StatementRequest, issuedAt?: string): Promise<StatementData> {
+export async function gatherExportData(request: StatementRequest): Promise<StatementData> {
   const { managedClientId, from, to } = request;
   const signing = await signingOf(request);
   const docsByTransfer = loadOrNull('the documents', () => loadDocsByTransfer(request)) ?? new Map();
@@ -260,7 +259,7 @@ export async function gatherExportData(request: StatementRequest, issuedAt?: str
     vatReturn: worksheetOf(request, vat),
     issuer: getIssuer(),
     logoB64: logoB64(),
-    issuedAt: issuedAt ?? new Date(now()).toLocaleString('en-GB'),
+    issuedAt: new Date(now()).toLocaleString('en-GB'),
     refClientId: managedClientId,
     ...(isCompany(request) && { ownTransfers: [...crossBankOwnTransfers(managedClientId, from, to)] }),
     signedAt: text(isoUtc(now())),

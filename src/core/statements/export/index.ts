@@ -65,9 +65,9 @@ export function exportToPath(
 }
 
 /** The page that the request's PDF is printed from. Nothing is written or recorded. */
-export async function renderStatementHtml(asked: StatementRequest, issuedAt?: string): Promise<string> {
+export async function renderStatementHtml(asked: StatementRequest): Promise<string> {
   const request = asBooked({ ...asked, format: 'pdf' });
-  const artifact = await buildStatementArtifacts(request, await gatherExportData(request, issuedAt));
+  const artifact = await buildStatementArtifacts(request, await gatherExportData(request));
   if (artifact.kind !== 'pdf-html') throw new Error('expected pdf-html artifact');
   return artifact.html;
 }

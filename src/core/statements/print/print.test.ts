@@ -168,9 +168,15 @@ test('an invoice with two rates is one invoice', async () => {
     { rate: 20, taxable: 200, tax: 40 },
   ];
   const reading = { subtotal: 300, vatAmount: 50, vatLines, issueDate: '2025-03-05' };
+  const tables = () => {
+    const { summary, rows } = vatSummary(mcId, '2025-03-01', '2025-03-31', { p: 'out' });
+    return wordsOf(toMarkup(renderVatCountryTables(summary, rows)));
+  };
   addDocument(mcId, { parsed_json: JSON.stringify(reading), linked_transfer_id: 'p' });
-  const { summary, rows } = vatSummary(mcId, '2025-03-01', '2025-03-31', { p: 'out' });
-  expect(wordsOf(toMarkup(renderVatCountryTables(summary, rows)))).toContain('Input total EUR 300.00 50.00 1');
+  expect(tables()).toContain('Input total EUR 300.00 50.00 1');
+  const inFrancs = { parsed_json: JSON.stringify({ ...reading, currency: 'CHF' }), currency: 'CHF' };
+  addDocument(mcId, { ...inFrancs, linked_transfer_id: 'p' });
+  for (const currency of ['CHF', 'EUR']) expect(tables()).toContain(`Input total ${currency} 300.00 50.00 1`);
 });
 
 test('reclaimable VAT in two currencies is never added up', async () => {

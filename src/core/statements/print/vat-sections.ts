@@ -155,10 +155,8 @@ function bucketCells(
 
 function flowRows(group: CountryVatGroup, side: Side): Html[] {
   const { name } = FLOWS[side];
-  const currencies = byCurrency(group[side].buckets, vatCurrency);
-  // An invoice with two rates stands in two rows, and is still one.
-  const documents = currencies.length === 1 ? group[side].invoiceCount : undefined;
-  return currencies.flatMap(([currency, buckets]) => [
+  const { buckets: all, invoicesIn } = group[side];
+  return byCurrency(all, vatCurrency).flatMap(([currency, buckets]) => [
     ...buckets
       .sort((left, right) => left.rate - right.rate)
       .map(
@@ -166,7 +164,8 @@ function flowRows(group: CountryVatGroup, side: Side): Html[] {
           <td>${name}</td><td>${fmtNum(bucket.rate)}%</td><td>${currency}</td>${bucketCells(currency, [bucket], side)}
         </tr>`,
       ),
-    html`<tr class="total"><td colspan="2">${name} total</td><td>${currency}</td>${bucketCells(currency, buckets, side, documents)}</tr>`,
+    // An invoice with two rates stands in two rows, and is still one.
+    html`<tr class="total"><td colspan="2">${name} total</td><td>${currency}</td>${bucketCells(currency, buckets, side, invoicesIn[currency])}</tr>`,
   ]);
 }
 

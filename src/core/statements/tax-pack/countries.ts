@@ -1,7 +1,6 @@
 /** Which jurisdiction a document or a bank movement belongs to. Nothing is guessed without saying so. */
 
 import { lookupVatCountry, normalizeCountryCode } from '#core/vat/law/countries';
-import { supplierVatCountry, type VatRow } from '#core/vat/summary/compute';
 import type { BankTransaction } from '#shared/bank-records';
 import { compactIban } from '#shared/iban';
 import { joinPresent } from '#shared/text';
@@ -92,10 +91,4 @@ export function inferTxnCountry(movement: CountryClues): TxnCountry {
   const named = words.split(/[^A-Z]+/).map((word) => ALPHA3[word]);
   const country = named.find(Boolean) ?? knownPrefix(words, /\b([A-Z]{2})\d{2}[A-Z0-9]{8,}\b/);
   return { country, confidence: 'inferred' };
-}
-
-/** A purchase belongs where its supplier charges VAT; anything else to its place of supply, or else to the home country. */
-export function invoiceCountry({ bucket, vendor, placeOfSupplyCountry }: VatRow, home: string | null): string {
-  if (bucket === 'input') return isoOrUnknown(supplierVatCountry(vendor));
-  return isoOrNull(placeOfSupplyCountry) ?? home ?? isoOrUnknown(vendor.countryCode);
 }

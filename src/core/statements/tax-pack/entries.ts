@@ -61,11 +61,12 @@ export function invoiceIssues(row: VatRow): IssueCode[] {
     (row.bucket === 'unlinked' || !row.linkedTransferId) && 'unlinked',
   );
   if (isUnread(row)) return ['not_read', ...whereabouts];
+  const verdict = verdictOf(row);
   return raised(
     !row.issueDate && 'no_date',
     !row.invoiceNumber && 'no_invoice_number',
-    row.bucket === 'input' && !row.vendor.vatId && 'no_supplier_vat_id',
-    row.documentType === 'proforma' ? 'proforma_only' : VERDICT_ISSUES[verdictOf(row)],
+    row.bucket === 'input' && !row.vendor.vatId && verdict !== 'valid' && 'no_supplier_vat_id',
+    row.documentType === 'proforma' ? 'proforma_only' : VERDICT_ISSUES[verdict],
     ...whereabouts,
     row.vatAmount === null && row.vatLines.length === 0 && 'no_vat_breakdown',
   );

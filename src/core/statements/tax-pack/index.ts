@@ -6,8 +6,8 @@ import { entityMcIds, primaryOf } from '#core/store/companies';
 import { EU, VAT_KB_AS_OF, VAT_KB_VERSION } from '#core/vat/law/countries';
 import { judgeDocuments } from '#core/vat/runs';
 import type { Filings } from '#core/vat/runs/filings';
-import { statesFiledIn, vatSummary } from '#core/vat/summary';
-import type { VatRow } from '#core/vat/summary/compute';
+import { vatSummary } from '#core/vat/summary';
+import { countryOf, type VatRow } from '#core/vat/summary/compute';
 import type { Category } from '#shared/categories';
 import { nowIso } from '#shared/clock';
 import { countBy, indexBy, unique } from '#shared/collections';
@@ -17,7 +17,7 @@ import { linkedTxnKey, txnKey } from '#shared/txn-key';
 import { isPresent, text } from '#shared/values';
 import { homeCountryOf } from '../accountant';
 import { companyCompliance } from '../export/gather';
-import { countryName, inferTxnCountry, invoiceCountry, isoOrNull, isoOrUnknown, UNKNOWN } from './countries';
+import { countryName, inferTxnCountry, isoOrNull, isoOrUnknown, UNKNOWN } from './countries';
 import { lacksDocuments, type Movement, type PlacedDocument, registerEntry, txnRow } from './entries';
 import { type Payslip, payrollFor, payslipsOf } from './payroll';
 import type { MovementRow, RegisterEntry, TaxPack, TaxPackCountry, TaxPackQuality } from './records';
@@ -54,16 +54,12 @@ function readMovements(primaryId: number, from: string, to: string): Movement[] 
   });
 }
 
-function placeDocument(
-  row: VatRow,
-  home: string | null,
-  movements: Map<string, Movement>,
-): Omit<PlacedDocument, 'filedIn'> {
+function placeDocument(row: VatRow, home: string | null, movements: Map<string, Movement>): PlacedDocument {
   const paymentKey = linkedTxnKey(row);
   const payment = paymentKey ? movements.get(paymentKey) : undefined;
-  const own = invoiceCountry(row, home);
+  const own = isoOrUnknown(countryOf(row, home));
   const country = own === UNKNOWN ? (payment?.country ?? UNKNOWN) : own;
-  return { row, country, inferred: country !== own, payment };
+  return { row, country, inferred: country !== own, filedIn: isoOrNull(row.filed?.state) ?? country, payment };
 }
 
 function readPeriod(primaryId: number, from: string, to: string): Period {
@@ -71,11 +67,7 @@ function readPeriod(primaryId: number, from: string, to: string): Period {
   const { rows, filings } = vatSummary(primaryId, from, to);
   const movements = readMovements(primaryId, from, to);
   const byKey = indexBy(movements, (movement) => movement.key);
-  const filed = statesFiledIn(rows);
-  const documents = rows.map((row) => {
-    const placed = placeDocument(row, home, byKey);
-    return { ...placed, filedIn: isoOrNull(filed.get(row.id)) ?? placed.country };
-  });
+  const documents = rows.map((row) => placeDocument(row, home, byKey));
   const seesPay = mayRead(primaryId, 'payroll.read');
   const payslips = seesPay ? payslipsOf(primaryId, from, to) : [];
   return { from, to, home, documents, filings, movements, seesPay, payslips };

@@ -1,10 +1,12 @@
 import { expect, test } from 'vitest';
+import { recomputeCompliance } from '#core/documents/compliance';
 import { saveVatProfile } from '#core/vat/profile';
+import { vatSummary } from '#core/vat/summary';
 import { startOfflineCore } from '#testing/core';
 import { bankTransaction } from '#testing/fixtures/bank-records';
 import { pageOf, statementRequest } from '#testing/fixtures/statements';
 import { addBank } from '#testing/fixtures/store';
-import { addPaidInvoice, CHANDLER, fillMay, MAY } from '#testing/fixtures/tax-period';
+import { addPaidInvoice, CHANDLER, fillMay, HOSTED, MAY } from '#testing/fixtures/tax-period';
 import { addReadInvoice, CHARTER_COMPANY, LEGAL_FEES, MALTESE_CHARTER } from '#testing/fixtures/vat';
 import { startSignedIn } from '#testing/sign-in';
 import { gatherExportData } from '../export/gather';
@@ -81,6 +83,17 @@ test('a purchase is registered where its VAT was charged, wherever the supplier 
   expect(await packOf(mcId, 'DE')).toMatchObject({ vat: { input: { tax: 19 } }, register: [{ vendorCountry: 'LU' }] });
 });
 
+test('customs’ own paper supports its claim, though it bears no supplier’s number', async () => {
+  const mcId = await startMay();
+  const vendor = { name: 'Malta Customs Department', countryCode: 'MT', vatId: null };
+  addPaidInvoice(mcId, 'import', { reading: { vendor, line: 'Import VAT', net: 500, rate: 18 }, columns: HOSTED });
+  const claimed = { vendorName: vendor.name, fiscal: 'valid', claimable: 90, issues: [] };
+  expect((await packOf(mcId, 'MT')).register).toContainEqual(expect.objectContaining(claimed));
+  recomputeCompliance(mcId);
+  const { missing } = await packOf(mcId, 'MT');
+  expect(missing.map(({ transferId }) => transferId)).toEqual(['tonnage', 'ropes']);
+});
+
 test('a sale is registered under its customer', async () => {
   const mcId = await startMay();
   const buyer = { name: 'Halden Brokers', countryCode: 'NO', vatId: null };
@@ -105,7 +118,8 @@ test('VAT is declared in the return of the state where it is due, and in no othe
     { ...MALTESE_CHARTER, registrations: [...(MALTESE_CHARTER.registrations ?? []), croatian] },
     'Ana',
   );
-  const charter = { vendor: CHARTER_COMPANY, net: 10_000, rate: 13, placeOfSupplyCountry: 'HR' };
+  // Its rate tells where it began, as few invoices name the place apart.
+  const charter = { vendor: CHARTER_COMPANY, net: 10_000, rate: 13 };
   addPaidInvoice(mcId, 'split', { reading: charter, payment: { direction: 'in' } });
   // A German firm's advice, under reverse charge.
   addPaidInvoice(mcId, 'advice', { reading: LEGAL_FEES });
@@ -123,7 +137,18 @@ test('VAT is declared in the return of the state where it is due, and in no othe
   for (const worksheet of [await packed('DE'), await exported('IT')]) {
     expect(worksheet).toMatchObject({ outputVat: 0, deductibleVat: 0 });
   }
-  expect((await packOf(mcId, 'MT')).vat.positions).toMatchObject([{ output: 7740, selfAssessed: 180, claimable: 630 }]);
+  const [malta, croatia] = [await packOf(mcId, 'MT'), await packOf(mcId, 'HR')];
+  expect(malta.vat).toMatchObject({
+    output: { tax: 7560 },
+    positions: [{ output: 7740, selfAssessed: 180, claimable: 630 }],
+  });
+  expect(croatia).toMatchObject({ vat: { output: { tax: 1300 } }, register: { length: 2 } });
+  const { byCountry } = vatSummary(mcId, MAY.from, MAY.to).summary;
+  expect(byCountry.map(({ country, output }) => [country, output.totalTax])).toEqual([
+    ['DE', 0],
+    ['HR', 1300],
+    ['MT', 7560],
+  ]);
   const germany = await packOf(mcId, 'DE');
   expect(germany.vat).toMatchObject({ claimable: 0, positions: [{ output: 0, claimable: 0 }] });
   expect((await printed(germany)).words).toContain('reclaim 180.00 in MT');

@@ -56,6 +56,8 @@ export function createScanIndexes(connection: Connection): void {
     CREATE INDEX IF NOT EXISTS idx_parsed_invoices_payslips ON parsed_invoices (id) WHERE source = 'payslip';
     CREATE INDEX IF NOT EXISTS idx_parsed_invoices_bills ON parsed_invoices (managed_client_id, external_ref)
       WHERE source = 'bill';
+    CREATE INDEX IF NOT EXISTS idx_parsed_invoices_unfiled ON parsed_invoices (managed_client_id, source)
+      WHERE coalesce(content_sha256, '') = '' AND instr(file_hash, ':');
     CREATE INDEX IF NOT EXISTS idx_parsed_invoices_held
       ON parsed_invoices (managed_client_id, download_status, content_sha256, file_hash) WHERE file_path <> '';
     CREATE INDEX IF NOT EXISTS idx_parsed_invoices_buyer ON parsed_invoices (

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { validate } from '#core/ai/reading/validate';
-import { TYPED_VERSION } from '#core/ai/reading/version';
+import { READER_VERSION, TYPED_VERSION } from '#core/ai/reading/version';
 import { getResult } from '#core/ai/results';
 import { backgroundIdle } from '#core/base/background';
 import { mergeDocumentInto } from '#core/documents/consolidate/fold';
@@ -9,6 +9,7 @@ import { readingColumns } from '#core/documents/ingest/write-reading';
 import { documentRow } from '#core/documents/rows';
 import { getCached, setCached } from '#core/ledger/categorize/merchants';
 import { upsertTransactions } from '#core/ledger/transactions';
+import { DAY_MS } from '#shared/days';
 import { bankTransaction } from '#testing/fixtures/bank-records';
 import { addDocument } from '#testing/fixtures/documents';
 import { startWithLog } from '#testing/fixtures/log';
@@ -59,6 +60,14 @@ test('results are written into what they feed, but never over a person’s categ
   expect(inCompany(addBank('Sea Holly Ltd', { tolvik_uid: HOLDING }))).toEqual(['Other', null]);
 });
 
+test('a receipt that the service has filed is as old on every Mac, whenever that hears of it', async () => {
+  const { core, entry, apply } = await startReadings();
+  const filed = entry('doc', `qz:doc:${SHA}`, { source: 'mossbinder' });
+  await core.clock.advance(DAY_MS);
+  apply(filed);
+  expect(documentRow(1)?.parsed_at).toBe(filed.at.slice(0, 19).replace('T', ' '));
+});
+
 test('the first reading of a file does not replace figures that were typed for a copy of its invoice', async () => {
   const { mcId, read } = await startReadings();
   const id = addDocument(mcId, { file_hash: SHA, content_sha256: SHA, total: 120, reader_version: TYPED_VERSION });
@@ -94,6 +103,20 @@ async function startFolded() {
     started.read({ task: 'read.doc', subject: `doc:${scan}`, tv, gen, out: { ...INVOICE, ...fields } });
   return { ...started, kept, readAs };
 }
+
+test('the first reading of a photograph does not take away the VAT that a folded scan shows', async () => {
+  const { mcId, read } = await startReadings();
+  const current = { reader_version: READER_VERSION };
+  const photo = addDocument(mcId, { ...current, content_sha256: KEPT });
+  const scan = addDocument(mcId, { ...current, content_sha256: SHA, vat_amount: 18 });
+  mergeDocumentInto(photo, scan, 'the same invoice');
+  const readAgain = (gen: number) =>
+    read({ task: 'read.doc', subject: `doc:${KEPT}`, tv: READER_VERSION, gen, out: { total: 100 } });
+  readAgain(1);
+  expect(documentRow(photo)?.vat_amount).toBe(18);
+  readAgain(2);
+  expect(documentRow(photo)?.vat_amount).toBeNull();
+});
 
 const NUMBER = { scan: SHA, invoiceNumber: 'TWICE-2' };
 const DAY = { scan: KEPT, issueDate: '2026-04-13' };

@@ -167,12 +167,11 @@ function serverReceiptsSwitched(flags: FeatureFlags, before: FeatureFlags): void
 }
 
 /** A later call only replaces `deps`. */
-export function startReceipts(deps: ReceiptsDeps, { timers = true } = {}): void {
+export function startReceipts(deps: ReceiptsDeps): void {
   const started = state().deps !== null;
   state().deps = deps;
   if (started) return;
   onFeaturesChanged(serverReceiptsSwitched);
-  if (!timers) return;
   backgroundAfter(LAUNCH_DELAY_MS, '[receipts] launch pass', () => receiptsAtLaunch(companies()));
   backgroundEvery(RECEIPTS_TICK_MS, '[receipts] tick', receiptsTick);
 }

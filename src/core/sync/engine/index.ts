@@ -8,7 +8,7 @@ import { log } from '#core/base/log';
 import { onUpdateGate, syncLogEnabled, whenSyncLogEnabled } from '#core/network/registry';
 import { cursorOf, pausedCompanies, saveCursor } from '#core/sharing/cursors';
 import { memory } from '#core/sharing/memory';
-import { companiesWithQueued, onQueued, pruneOutbox } from '#core/sharing/outbox';
+import { companiesWithQueued, onQueued, pruneOutbox } from '#core/sharing/outbox/rows';
 import { steadyNow } from '#shared/clock';
 import { HOUR_MS, SECOND_MS } from '#shared/days';
 import { REGISTRY_VERSION } from '#shared/log-types';

@@ -89,11 +89,13 @@ export function unsharedEntries(mcId: number): number {
 }
 
 export function hostedDocuments(mcId: number): HostedDocuments {
-  const query = `SELECT count(*) AS total, count(*) FILTER (WHERE hosted.uploaded = 1) AS sealed,
-      count(*) FILTER (WHERE hosted.verify_status = 'lost') AS lost, max(hosted.verified_at) AS checkedAt,
-      count(*) FILTER (WHERE hosted.uploaded = 0 AND document.download_status = 'ok' AND document.file_path <> '') AS onlyHere
-    FROM hosted_documents AS hosted LEFT JOIN parsed_invoices AS document ON document.id = hosted.invoice_id
-    WHERE hosted.managed_client_id = ?`;
+  // Documents are long rows, so only those that wait are looked up.
+  const query = `SELECT count(*) AS total, count(*) FILTER (WHERE uploaded = 1) AS sealed,
+      count(*) FILTER (WHERE verify_status = 'lost') AS lost, max(verified_at) AS checkedAt,
+      count(*) FILTER (WHERE uploaded = 0 AND EXISTS (
+        SELECT 1 FROM parsed_invoices WHERE id = invoice_id AND download_status = 'ok' AND file_path <> ''
+      )) AS onlyHere
+    FROM hosted_documents WHERE managed_client_id = ?`;
   const none = { total: 0, sealed: 0, lost: 0, checkedAt: null, onlyHere: 0 };
   return orElse(none, () => sql<HostedDocuments>(query).get(mcId) ?? none);
 }

@@ -10,9 +10,9 @@ import { registryBehind, syncLogEnabled, updateGateOn } from '#core/network/regi
 import { shortUid } from '#core/sharing/context';
 import { allCursors, type Cursor } from '#core/sharing/cursors';
 import { priorState } from '#core/sharing/objects';
-import { type OutboxRow, pendingCount, refusedCount } from '#core/sharing/outbox';
 import { leftCount } from '#core/sharing/outbox/batch';
 import { listRefused } from '#core/sharing/outbox/refused';
+import { type OutboxRow, pendingCount, refusedCount } from '#core/sharing/outbox/rows';
 import { jobsFailedTwice } from '#core/sharing/pass/jobs';
 import { pendingLocalRecords } from '#core/sharing/records/local';
 import { pendingRecords } from '#core/sharing/records/state';
@@ -172,13 +172,13 @@ export function syncLogStatus(): SyncLogStatus {
   return demoState({ ...facts, state: stateWord(facts) });
 }
 
-export function broadcastSyncLog(force = false): void {
+export function broadcastSyncLog(): void {
   try {
     const status = syncLogStatus();
     const text = JSON.stringify({ ...status, answeredAt: null });
     const answeredAt = engineState().answeredAt ?? 0;
     const last = lastSent();
-    if (!force && text === last.text && answeredAt - last.answeredAt < ANSWER_EVERY_MS) return;
+    if (text === last.text && answeredAt - last.answeredAt < ANSWER_EVERY_MS) return;
     Object.assign(last, { text, answeredAt });
     emit('syncLogChanged', status);
   } catch (error) {

@@ -32,10 +32,13 @@ export function setDocOverride(invoiceId: number, patch: DocOverridePatch, by: s
   if (natures === null && share === null) {
     sql('DELETE FROM vat_doc_overrides WHERE invoice_id = ?').run(invoiceId);
   } else {
+    // The time is that of the share: it tells which papers of the purchase the person knew.
     sql(`
-      INSERT OR REPLACE INTO vat_doc_overrides (invoice_id, managed_client_id, line_natures, deductible_pct, reason, set_by, updated_at)
-      VALUES (?, ?, ?, ?, ?, ?, CURRENT_TIMESTAMP)
-    `).run(invoiceId, mcId, natures, share, reason, by);
+      INSERT INTO vat_doc_overrides (invoice_id, managed_client_id, line_natures, deductible_pct, reason, set_by)
+      VALUES (@invoiceId, @mcId, @natures, @share, @reason, @by)
+      ON CONFLICT DO UPDATE SET managed_client_id = @mcId, line_natures = @natures, deductible_pct = @share,
+        reason = @reason, set_by = @by, updated_at = iif(@saysShare, CURRENT_TIMESTAMP, updated_at)
+    `).run({ invoiceId, mcId, natures, share, reason, by, saysShare: Number(patch.deductiblePct !== undefined) });
   }
   markDirtyLazy(mcId, 'vat');
   return mcId;

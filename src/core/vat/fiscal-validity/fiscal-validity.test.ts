@@ -119,7 +119,7 @@ test('a document that is not read gets that one check', () => {
   });
 });
 
-test('exemption wording', () => {
+test('an exemption is found however it is worded, and no ordinary rate passes for one', () => {
   const found = [
     'Article 148',
     'čl. 25',

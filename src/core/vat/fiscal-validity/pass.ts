@@ -1,5 +1,5 @@
 import { emit } from '#bridge/events';
-import { backgroundAfter } from '#core/base/background';
+import { attempt, backgroundAfter } from '#core/base/background';
 import { recomputeComplianceInTurns } from '#core/documents/compliance';
 import type { DocumentRow } from '#core/documents/rows';
 import { sql, transaction } from '#core/store/db';
@@ -53,7 +53,10 @@ export async function ensureFiscalCheck(managedClientId: number): Promise<{ chec
   emit('vatProgress', { managedClientId, phase: 'checking', current: total, total, remaining: 0 });
 
   // On a later turn, so that a caller who assesses next is the one who learns what changed.
-  backgroundAfter(0, '[vat] claimable VAT', () => recomputeClaimable(managedClientId));
-  backgroundAfter(0, '[vat] compliance', () => recomputeComplianceInTurns(managedClientId));
+  backgroundAfter(0, '[vat] compliance', async () => {
+    // A document whose VAT is deducted counts for its payment.
+    await attempt('[vat] claimable VAT', () => recomputeClaimable(managedClientId));
+    await recomputeComplianceInTurns(managedClientId);
+  });
   return { checked: total, remaining: remainingToCheck(managedClientId) };
 }

@@ -183,6 +183,7 @@ test.each([
 
 test.each([
   ['Customs clearance fee', 'tax'],
+  ['Customs House Hotel, two nights', 'accommodation'],
   ['Zollamt', 'tax'],
   ['Berth, M/Y Carina', 'berth'],
   ['Customer', null],

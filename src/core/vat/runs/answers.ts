@@ -100,6 +100,7 @@ export function* loadDeterminations(
 ): Steps<RunDocument[]> {
   const settled = settledByPeople();
   const repeated = repeatedPapers(invoiceIds);
+  yield;
   const copies = copiesOf(repeated);
   const once = onceEach(repeated, settled);
   const documents: RunDocument[] = [];

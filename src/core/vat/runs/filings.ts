@@ -206,7 +206,7 @@ function positionsIn(posted: (Pick<Posting, 'code'> & Amounts & { currency: stri
 export function filedById(documents: VatDetermination[], profile: VatProfile): Map<number, FiledVat> {
   const postings = Map.groupBy(postingsOf(documents, profile), ({ invoiceId }) => invoiceId);
   return new Map(
-    documents.map(({ invoiceId, direction, date, currency, status, review }) => {
+    documents.map(({ invoiceId, direction, date, currency, status, review, registration }) => {
       const own = postings.get(invoiceId) ?? [];
       const [position] = positionsIn(own);
       const { output: due = 0, selfAssessed = 0 } = position ?? {};
@@ -216,7 +216,8 @@ export function filedById(documents: VatDetermination[], profile: VatProfile): M
       );
       const deducted = position?.purchases.vat ?? 0;
       const question = status === 'review' ? (review[0] ?? null) : null;
-      return [invoiceId, { direction, date, due, selfAssessed, deducted, selfDeducted, question }];
+      const state = registration?.country ?? null;
+      return [invoiceId, { direction, date, state, due, selfAssessed, deducted, selfDeducted, question }];
     }),
   );
 }

@@ -10,7 +10,15 @@ import { EU, lookupVatCountry } from '../law/countries';
 import { checkTaxId } from '../tax-numbers';
 import { freshlyCheckedNumbers } from '../vies/answers';
 import type { RunInput } from './build';
-import { countedIn, type Movements, type ReturnDraft, type RunDocument, type VatRunSummary } from './record';
+import { keptRuns } from './kept';
+import {
+  countedIn,
+  type Movements,
+  type Period,
+  type ReturnDraft,
+  type RunDocument,
+  type VatRunSummary,
+} from './record';
 
 const LARGE_MOVEMENT = 1000;
 
@@ -84,6 +92,12 @@ function documentGaps(byStatus: VatRunSummary['byStatus'], input: RunInput): str
       'purchase',
       'purchases',
       'came after this period’s run was first kept — deducted here only if this run is kept too, and else in the next.',
+    ),
+    ...counted(
+      inRun.filter(({ hasOtherShare }) => hasOtherShare).length,
+      'purchase deducts',
+      'purchases deduct',
+      'another share of the VAT than in the kept run — if the company’s right to deduct has changed since, set the one of that time in its VAT profile before this run is kept.',
     ),
     ...counted(
       likeOthers.length,
@@ -177,7 +191,14 @@ export function uncheckedNumbers(documents: RunDocument[]): Set<string> {
 
 /** What should be brought up to date before a run is relied on. */
 export function preconditions(primary: number, documents: RunDocument[], from: string, to: string): string[] {
+  const isPart = (run: Period) => from <= run.from && run.to <= to && !(run.from === from && run.to === to);
   return [
+    ...counted(
+      keptRuns(primary).filter(isPart).length,
+      'kept run of a part of this period is',
+      'kept runs of parts of this period are',
+      'in this one again — what was filed or claimed back there is not to be filed twice.',
+    ),
     ...counted(
       countStaleReadings(primary, from, to),
       'document of the period was',

@@ -3,7 +3,8 @@
 import { attempt, backgroundAfter } from '#core/base/background';
 import { promptly, type Steps } from '#core/base/steps';
 import { consolidateNow } from '#core/documents/consolidate';
-import { normInvoiceNo } from '#core/documents/consolidate/keys';
+import { normInvoiceNo } from '#core/documents/invoice-numbers';
+import { countBillsToFile } from '#core/payments/bills/filing/papers';
 import { primaryOf, scopeIds } from '#core/store/companies';
 import { fromSnapshot, sql } from '#core/store/db';
 import { hasDayShape, SECOND_MS } from '#shared/days';
@@ -131,7 +132,10 @@ export async function prepareVatRun(
   // For the documents of other days. It lets the reads go first that follow a run on screen.
   backgroundAfter(OTHERS_AFTER_MS, '[vat] pass', () => runVatPass(primary));
   return {
-    summary: buildRun({ ...input, extraGaps: preconditions(primary, input.documents, from, to) }),
+    summary: {
+      ...buildRun({ ...input, extraGaps: preconditions(primary, input.documents, from, to) }),
+      billsToPay: countBillsToFile(primary, from, to),
+    },
     items: { documents: countedIn(input.documents, input), transactions: input.transactions },
   };
 }

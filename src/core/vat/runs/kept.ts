@@ -1,6 +1,7 @@
 /** The returns that were kept, and which of today's documents they hold. */
 import { perRun } from '#core/base/lifecycle';
-import { normInvoiceNo, normVendor } from '#core/documents/consolidate/keys';
+import { normVendor } from '#core/documents/consolidate/keys';
+import { normInvoiceNo } from '#core/documents/invoice-numbers';
 import { CORRECTED_WITHIN } from '#core/documents/repeated-papers';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';

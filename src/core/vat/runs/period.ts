@@ -52,10 +52,11 @@ export function documentsFor(primary: number, from: string, to: string): number[
 /** Whether some document of these days has no answer at all yet, as those that have just arrived on a new Mac. */
 export function isBeingJudged(primary: number, { from, to }: Period): boolean {
   const scope = scopeSql(primary);
+  // With a NOT IN, SQLite would look up the answer of every document before it asks for the days.
   return Boolean(
     sql(`
       SELECT 1 FROM parsed_invoices WHERE ${scope.sql} AND (${ISSUED} BETWEEN ? AND ? OR ${SUPPLIED} BETWEEN ? AND ?)
-        AND id NOT IN (SELECT invoice_id FROM vat_determinations)
+        AND NOT EXISTS (SELECT 1 FROM vat_determinations WHERE invoice_id = parsed_invoices.id)
       LIMIT 1
     `).get(...scope.args, from, to, from, to),
   );
@@ -80,6 +81,12 @@ function isCorrected(document: RunDocument, filed: KeptDocument): boolean {
   return differs(taxOf) || Boolean((document.isSettled || filed.isSettled) && differs(claimOf));
 }
 
+/** A pro-rata share holds for a year, and the company's profile has only the last one. */
+function hasOtherShare(document: RunDocument, kept: KeptDocument): boolean {
+  const isDecided = [document, kept].every(({ status, isSettled }) => !isSettled && !isOneOf(status, UNDECIDED));
+  return isDecided && !isCorrected(document, kept) && Math.abs(claimOf(document) - claimOf(kept)) >= CORRECTION;
+}
+
 /** What a document of an earlier return's days is to this run, if anything. `filed` is what another return has of it. */
 function latenessOf(document: RunDocument, filed: KeptDocument | undefined): RunDocument['late'] {
   const isOpen = isOneOf(document.status, UNDECIDED);
@@ -99,7 +106,7 @@ function placeLate(document: RunDocument, held: ReplacedDocument | undefined, ow
 
 function placeDated(document: RunDocument, held: KeptDocument | undefined, period: Period, own?: KeptRun): RunDocument {
   if (!held) return { ...document, inNextRun: Boolean(own && !isOwed(document)) };
-  if (isIn(own, held)) return document;
+  if (isIn(own, held)) return { ...document, hasOtherShare: hasOtherShare(document, held) || undefined };
   const isLater = held.run.from > period.to && held.date && held.date < held.run.from;
   return { ...document, late: isLater ? 'counted-later' : 'counted-elsewhere' };
 }

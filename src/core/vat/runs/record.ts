@@ -58,6 +58,8 @@ export interface PaperNames extends Pick<VatDetermination, 'invoiceId' | 'date'>
 export interface RunDocument extends VatDetermination, PaperNames {
   /** Set where its date does not decide: it came after the run of its own days was kept, or was corrected or removed since. */
   late?: 'counted' | 'counted-later' | 'counted-elsewhere' | 'to-correct' | 'to-decide' | 'corrected' | 'removed';
+  /** Set where the run that was kept for these very days deducts another part of the same VAT. */
+  hasOtherShare?: boolean;
   /** Set where the next run deducts it too, unless this period's is kept again. */
   inNextRun?: boolean;
   /** Set on a sale that is declared, though it may be a copy or the correction of another. */
@@ -74,6 +76,8 @@ export interface RunDocument extends VatDetermination, PaperNames {
 export interface FiledVat extends Pick<VatDetermination, 'direction'> {
   /** The day that places it in a period: that of the supply, where the invoice names it. */
   date: string | null;
+  /** In whose return it is due or deducted, if in any. */
+  state: string | null;
   /** Owed in a return, with what is self-assessed. */
   due: number;
   selfAssessed: number;
@@ -144,6 +148,8 @@ export interface VatRunSummary extends Period {
   review: { invoiceId: number; reasons: string[] }[];
   /** What keeps the run from being ready. */
   gaps: string[];
+  /** How many bills of its days have no document yet. Every period has some, and a later run has them. */
+  billsToPay?: number;
   transactions: Movements;
   inputsHash: string;
 }

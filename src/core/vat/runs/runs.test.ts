@@ -8,11 +8,12 @@ import { overviewNeeds } from '#core/company/overview/needs';
 import { deleteInvoice } from '#core/documents/ingest';
 import { setFigures } from '#core/documents/ingest/by-hand';
 import { linkDocument } from '#core/documents/links';
+import { noteSentObject } from '#core/sharing/objects';
 import { sql } from '#core/store/db';
 import { SECOND_MS } from '#shared/days';
 import { startOfflineCore } from '#testing/core';
 import { addPayment } from '#testing/fixtures/documents';
-import { addBank, addLocalBank, column } from '#testing/fixtures/store';
+import { addBank, addLocalBank, COMPANY_UID, column } from '#testing/fixtures/store';
 import { addReadInvoice, CHARTER_COMPANY, LAW_FIRM, LEGAL_FEES, MALTESE_CHARTER } from '#testing/fixtures/vat';
 import { freezeVatRun, verifyVatRun } from '../frozen-runs';
 import { vatRunFiles } from '../frozen-runs/files';
@@ -339,6 +340,51 @@ test('the next run says that a filed purchase was put aside for its correction, 
   expect((await next()).gaps).not.toContainEqual(told);
 });
 
+test('a quarter that is prepared again says that it deducts by a share which was set since it was kept', async () => {
+  const second = ['2026-04-01', '2026-06-30'] as const;
+  const setShare = (proRataPct: number) =>
+    core.bridge.vatProfileSave(mcId, { ...MALTESE_CHARTER, deduction: 'pro_rata', proRataPct });
+  const again = async () => (await prepareVatRun(mcId, ...second)).summary;
+  const told = expect.stringMatching(/^1 purchase deducts another share .* set the one of that time/);
+  const vendor = { name: 'Sliema Marine', countryCode: 'MT', vatId: 'MT15121333' };
+  addReadInvoice(mcId, { vendor, line: 'Repairs', rate: 18 });
+  await setShare(60);
+  await freezeVatRun(mcId, await prepareVatRun(mcId, ...second), 'Ana');
+  await setShare(50);
+  expect(await again()).toMatchObject({ returns: [{ netDue: -90 }], gaps: [told, expect.anything()] });
+  await setShare(60);
+  const asKept = await again();
+  expect(asKept.returns).toMatchObject([{ netDue: -108 }]);
+  expect(asKept.gaps).not.toContainEqual(told);
+});
+
+test('a run of the year says that it has again what its quarters have claimed back', async () => {
+  addReadInvoice(mcId);
+  const told = expect.stringMatching(/^1 kept run of a part of this period is in this one again/);
+  const quarter = await prepareVatRun(mcId, '2026-04-01', '2026-06-30');
+  await freezeVatRun(mcId, quarter, 'Ana');
+  expect(await summaryOfYear()).toMatchObject({ refunds: [{ vat: 250 }], gaps: expect.arrayContaining([told]) });
+  const { gaps } = (await prepareVatRun(mcId, '2026-04-01', '2026-06-30')).summary;
+  expect(gaps).not.toContainEqual(told);
+});
+
+test('a run names the bills of its days that are still to be paid, and so have no document', async () => {
+  const bill = (id: string, state: string, money: object = {}) => {
+    const told = { state, money: { amount: '11800', currency: 'EUR', issue_date: '2026-06-20', ...money } };
+    const object = { company_uid: COMPANY_UID, object: `qz:bill:${id}`, type: 'bill', rev: 1, evt: id, seq: null };
+    noteSentObject({ ...object, body_sha: '', deleted: 0 }, JSON.stringify(told));
+  };
+  bill('a', 'to_review');
+  bill('b', 'approved', { invoice_number: '2026-114' });
+  bill('c', 'denied');
+  bill('d', 'approved', { issue_date: '2026-07-01' });
+  const summary = async () => (await prepareVatRun(mcId, '2026-04-01', '2026-06-30')).summary;
+  // Whoever files in time has such bills each quarter, and is ready all the same.
+  expect(await summary()).toMatchObject({ billsToPay: 2, gaps: [] });
+  sql("UPDATE sync_objects SET state = json_set(state, '$.state', 'paid')").run();
+  expect(await summary()).toMatchObject({ billsToPay: 0 });
+});
+
 test('a paper that had no vault uid when its return was kept is the same one on another device', async () => {
   const vendor = { name: 'Sliema Marine', countryCode: 'MT', vatId: 'MT15121333' };
   const [backedUp, fresh] = ['2026-114', '2026-115'].map((invoiceNumber) =>
@@ -500,6 +546,9 @@ test('a share that was set before another paper of the purchase came does not de
   const invoice = add({ invoiceNumber: '2026-300' });
   expect(await summaryOfYear()).toMatchObject({ returns: [{ netDue: -180 }], review: [{ invoiceId: invoice }] });
   expect((await core.bridge.vatDetermination(invoice))?.compareWith?.invoiceId).toBe(receipt);
+  // What its line is says nothing of the other paper either.
+  await core.bridge.vatDocOverrideSet(receipt, { lineNature: { 0: 'repair' } });
+  expect(await summaryOfYear()).toMatchObject({ returns: [{ netDue: -180 }], review: [{ invoiceId: invoice }] });
   await core.bridge.vatDocOverrideSet(invoice, { deductiblePct: 0 });
   expect(await summaryOfYear()).toMatchObject({ returns: [{ netDue: -180 }], review: [] });
   await core.bridge.vatDocOverrideSet(invoice, { deductiblePct: 100 });

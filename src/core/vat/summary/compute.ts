@@ -31,6 +31,8 @@ export interface VatGroup {
   totalTaxable: number;
   totalTax: number;
   invoiceCount: number;
+  /** How many are in each currency. */
+  invoicesIn: Record<string, number>;
   claimable: number;
 }
 
@@ -80,7 +82,7 @@ export type Directions = Readonly<Record<string, string | null | undefined>>;
 export type FiledById = ReadonlyMap<number, FiledVat>;
 
 export function emptyVatGroup(): VatGroup {
-  return { buckets: [], totalTaxable: 0, totalTax: 0, invoiceCount: 0, claimable: 0 };
+  return { buckets: [], totalTaxable: 0, totalTax: 0, invoiceCount: 0, invoicesIn: {}, claimable: 0 };
 }
 
 export function currenciesOf(buckets: readonly VatBucket[]): string[] {
@@ -122,11 +124,13 @@ export function signedLines(doc: StoredDocument): VatLine[] {
 }
 
 export function accumulate(target: VatGroup, doc: StoredDocument): void {
+  const currency = doc.currency || DEFAULT_CURRENCY;
   target.invoiceCount++;
+  target.invoicesIn[currency] = (target.invoicesIn[currency] ?? 0) + 1;
   for (const { rate, taxable, tax } of signedLines(doc)) {
     target.totalTaxable += taxable;
     target.totalTax += tax;
-    const bucket = bucketOf(target, rate, doc.currency || DEFAULT_CURRENCY);
+    const bucket = bucketOf(target, rate, currency);
     bucket.taxable += taxable;
     bucket.tax += tax;
     bucket.count++;
@@ -165,9 +169,10 @@ function sideOf(
   return isSale ? 'output' : 'input';
 }
 
-function countryOf(row: VatRow, homeCountry: string | null | undefined): string {
+/** A purchase belongs where its supplier charges VAT, and a sale where its VAT is due: a charter may begin in another state. */
+export function countryOf(row: VatRow, homeCountry: string | null | undefined): string {
   if (row.bucket === 'input') return supplierVatCountry(row.vendor) ?? UNKNOWN_COUNTRY;
-  const candidates = [row.placeOfSupplyCountry, homeCountry, row.vendor.countryCode];
+  const candidates = [row.placeOfSupplyCountry, row.filed?.state, homeCountry, row.vendor.countryCode];
   return candidates.map((code) => normalizeCountryCode(code)).find(Boolean) ?? UNKNOWN_COUNTRY;
 }
 

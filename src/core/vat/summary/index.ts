@@ -16,7 +16,7 @@ import { loadDeterminations } from '../runs/answers';
 import { type Filings, filedById, filingsOf, positionsOf, type VatPosition } from '../runs/filings';
 import { countedDocuments } from '../runs/period';
 import type { Period, ReturnDraft } from '../runs/record';
-import { computeVatSummary, type Directions, type FiledById, type VatReport, type VatRow } from './compute';
+import { computeVatSummary, type Directions, type FiledById, type VatReport } from './compute';
 
 /** A period's documents, with what its run files of them. */
 export interface PeriodVatReport extends VatReport {
@@ -72,18 +72,6 @@ function companyVatSummary(mcId: number, period: Period, filed: FiledById, view:
   const byId = indexBy(documents, (doc) => doc.id);
   for (const row of report.rows) row.linkedTransferId = byId.get(row.id)?.linkedTransferId ?? null;
   return report;
-}
-
-/** In which state's return each document was found to be due or deducted. */
-export function statesFiledIn(rows: readonly VatRow[]): Map<number, string> {
-  const found = sql<{ id: number; state: string | null }>(
-    `SELECT invoice_id AS id, (
-       SELECT line.value ->> 'recoveryCountry' FROM json_each(body, '$.lines') AS line
-       WHERE line.value ->> 'recovery' = 'return' AND line.value ->> 'recoveryCountry' <> '' LIMIT 1
-     ) AS state
-     FROM vat_determinations WHERE invoice_id IN (SELECT value FROM json_each(?))`,
-  ).all(JSON.stringify(rows.map(({ id }) => id)));
-  return new Map(found.flatMap(({ id, state }) => (state ? [[id, state]] : [])));
 }
 
 function bankVatSummary(mcId: number, period: Period, filed: FiledById, view: Directions): VatReport {

@@ -108,13 +108,13 @@ function rateNear(rate: number, country: string, { date, input }: LineCase): num
 }
 
 /** Whether the line's rate is one of the country's on that day. A computed rate close to one becomes that one. */
-export function checkRate(judged: LineCase, country: string | null): void {
+export function checkRate(judged: LineCase, country: string | null, advice = 'check the invoice'): void {
   const { line, built, hasVat, date, input } = judged;
   if (!country || !hasVat || line.rate === null) return;
   const where = `${country} on ${date ?? 'its date'}`;
   if (!built.derived) {
     if (isRateValidOn(country, line.rate, date)) line.vatCorrect = 'yes';
-    else line.review.push(`${line.rate}% is not a VAT rate of ${where} — check the invoice.`);
+    else line.review.push(`${line.rate}% is not a VAT rate of ${where} — ${advice}.`);
     return;
   }
   const rate = rateNear(line.rate, country, judged);
@@ -125,7 +125,7 @@ export function checkRate(judged: LineCase, country: string | null): void {
     // Once a person has set one share for all of the VAT, it matters no more how much of it is on which line.
     const whose = input.doc.vatLines?.length ? 'on the document' : `of ${where}`;
     line.review.push(
-      `The VAT on this line is ${line.rate}% of its amount (computed — no rate printed), which is no VAT rate ${whose} — check the invoice.`,
+      `The VAT on this line is ${line.rate}% of its amount (computed — no rate printed), which is no VAT rate ${whose} — ${advice}.`,
     );
   }
 }

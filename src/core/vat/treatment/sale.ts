@@ -9,6 +9,9 @@ import { checkRate, type LineCase, notesOf, rule } from './line';
 const CHARTER_NOTE =
   'Charter: a short-term charter (up to 90 days) is taxed where the yacht is put at the charterer’s disposal (art. 56(1)); a long one to a business where it is established (art. 44); to a private person where they live (art. 56(2)).';
 
+const CHECK_PLACE =
+  'check the invoice. If it was supplied in another state, as a charter that began there, add the company’s registration there to its VAT profile';
+
 function placeRuleOf(nature: Nature): string {
   if (nature === 'vessel_hire') return 'art. 56';
   if (GOODS_NATURES.has(nature)) return 'arts. 31–32';
@@ -26,7 +29,7 @@ function taxedSale(sale: LineCase): void {
     { placeOfSupply: place, placeRule: placeRuleOf(line.nature), treatment: 'taxable', liable: 'supplier' },
     line.nature === 'vessel_hire' ? C.art56 : C.art31,
   );
-  checkRate(sale, place);
+  checkRate(sale, place, CHECK_PLACE);
   if (!place) return;
   if (!registrations.has(place)) {
     line.review.push(

@@ -8,16 +8,17 @@ import { perRun } from '#core/base/lifecycle';
 import { refusal } from '#core/base/refusal';
 import { isSuccess } from '#core/budget/network/transport';
 import { refusalOf, type ServiceRefusal } from '#core/budget/service-reports/transport';
+import { MOST_BYTES } from '#core/documents/files';
 import { personRequest } from '#core/network/client';
 import { companyUrl } from '#core/network/endpoint';
-import { currentRev, queueEntry } from '#core/sharing/outbox';
+import { queueEntry } from '#core/sharing/outbox';
+import { currentRev } from '#core/sharing/outbox/rows';
 import { companyUidOf } from '#core/store/managed-clients';
 import type { PageWindow } from '#host/host';
 import { MINUTE_MS } from '#shared/days';
 import { docQzid } from '#shared/doc-qzid';
 
 const MAX_PHOTOS = 12;
-const MAX_BYTES = 25 * 1024 * 1024;
 
 const MIME = new Map([
   ['jpg', 'image/jpeg'],
@@ -59,7 +60,7 @@ function shareAsDocument(mcId: number, name: string, sha256: string): void {
 }
 
 async function uploadPhoto(mcId: number, uid: string, name: string, bytes: Buffer): Promise<ServiceRefusal | null> {
-  if (bytes.length > MAX_BYTES) return refusal(`${name} is over 25 MB — pick a smaller photo`);
+  if (bytes.length > MOST_BYTES) return refusal(`${name} is over 25 MB — pick a smaller photo`);
   const sha256 = sha256Hex(bytes);
   const url = companyUrl(uid, `vault/blobs/${sha256}?kind=file&area=documents`);
   const headers = { 'content-type': 'application/octet-stream' };

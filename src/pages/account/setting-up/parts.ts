@@ -69,7 +69,7 @@ export function nothingElseToType(): HTMLElement {
     bullets([
       `Your ${SERVICE_NAME} account is enough.`,
       `A new company appears by itself once someone gives you access on ${SERVICE_NAME}.`,
-      `The bank is the only thing that still asks — with its own sign-in, never stored on ${SERVICE_NAME}.`,
+      'The bank is the only thing that still asks — with its own sign-in.',
     ]),
   );
 }

@@ -46,7 +46,7 @@ test('accounts are told apart by their last four, and a review comes before a re
   expect(ownershipLine({ standing: 'forced', refused: false, supportEmail: 's' })).toBeNull();
 });
 
-test('limits, caps and dollars', () => {
+test('a limit is told also in a currency that does not exist, and a re-check may spend somewhat more than was estimated', () => {
   expect(limitWords({ amount: 5000, currency: 'EUR' })).toMatch(/^€5,000.00 per payment/);
   expect(limitWords({ amount: 5000, currency: 'E1' })).toMatch(/^5000.00 E1 per payment/);
   expect(readingWords({ auto: false, monthlyCapUsd: 1500 })).toBe(

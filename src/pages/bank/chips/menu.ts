@@ -1,6 +1,7 @@
 /** What can be done with one bank from its chip. */
 
 import type { BankConnectionSummary, BankEntityOverview } from '#core/bank/entity';
+import { orNull } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import type { MenuEntry } from '#pages/kit/menu';
 import { raisePageEvent } from '#pages/kit/page-events';
@@ -8,6 +9,7 @@ import { confirmSheet } from '#pages/kit/sheets/ask';
 import { toast, toastError } from '#pages/kit/toast';
 import { type ChipAction, chipActions } from '#pages/navigation/routes/bank-chips';
 import { SERVICE_NAME } from '#shared/addresses';
+import { joinPresent, plural, pluralWord } from '#shared/text';
 import { TAKE_OVER, takeOver } from '../connect/take-over';
 import { openEditManagedClient } from '../connections';
 import { bankRights } from '../rights';
@@ -106,11 +108,20 @@ function forgetLogin(target: Target): Promise<void> {
   });
 }
 
-function disconnect(target: Target): Promise<void> {
+/** What becomes of them is only heard from the bank. */
+async function waitingAt({ mcId, bankName }: BankConnectionSummary): Promise<string | null> {
+  const payments = (await orNull(bridge.paymentList(mcId))) ?? [];
+  const count = payments.filter((each) => each.managedClientId === mcId && each.status === 'awaiting_bank').length;
+  if (count === 0) return null;
+  return `${plural(count, 'payment')} ${pluralWord(count, 'waits', 'wait')} at ${bankName} and can still be released there.`;
+}
+
+async function disconnect(target: Target): Promise<void> {
   const { mcId, bankName } = target.bank;
+  const message = `This Mac signs out of ${bankName} and forgets its bank sign-in. Its ledger stays on ${SERVICE_NAME} and keeps counting in ${target.overview.companyName}’s totals as of its last sync. You can sign in to it again at any time.`;
   return part(target, {
     title: `Disconnect ${bankName}?`,
-    message: `This Mac signs out of ${bankName} and forgets its bank sign-in. Its ledger stays on ${SERVICE_NAME} and keeps counting in ${target.overview.companyName}’s totals as of its last sync. You can sign in to it again at any time.`,
+    message: joinPresent([message, await waitingAt(target.bank)], ' '),
     confirmLabel: 'Disconnect',
     run: () => bridge.bankDisconnectConnection(mcId),
     done: `${bankName} disconnected on this Mac`,

@@ -58,8 +58,8 @@ function deviceClass(stamp: Partial<Approval>): string {
 }
 
 /** " with Face ID on iPhone", or as much of it as is known. */
-export function approvalHowWords(stamp: Partial<Approval>, unsaid: readonly string[] = []): string {
-  const device = deviceWords({ device_app: { app: null, class: deviceClass(stamp) } }, unsaid);
+export function approvalHowWords(stamp: Partial<Approval>): string {
+  const device = deviceWords({ device_app: { app: null, class: deviceClass(stamp) } });
   const words = joinPresent([methodWords(stamp), device], ' ');
   return words && ` ${words}`;
 }

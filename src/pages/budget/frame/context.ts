@@ -10,9 +10,11 @@ import type { BarUnit, NamedPeriod, TimeWindow } from '#pages/charts/windows';
 import type { Child, Content } from '#pages/kit/el';
 import type { Surface } from '#pages/kit/surfaces';
 import type { LedgerFilter } from '#pages/navigation/ledger-link';
+import { monthsInto } from '#shared/budget/engine/calendar';
 import type { Basis, BudgetReport } from '#shared/budget/report/records';
 import type { DayRow } from '#shared/budget/series/day-rows';
 import type { SeriesQuery, SeriesView } from '#shared/budget/series/view';
+import { dayParts } from '#shared/days';
 import type { AppFlavor } from '#shared/edition';
 import type { Flows } from './side-panel';
 
@@ -166,6 +168,12 @@ export function isViewOnly({ flavor }: Pick<BudgetContext, 'flavor'>): boolean {
 
 export function hasBegun({ report }: Pick<BudgetContext, 'report'>): boolean {
   return report !== null && report.plan.elapsed_bp > 0;
+}
+
+/** Nothing is planned or asked for in it any more. */
+export function isOver({ report, st }: Pick<YearContext, 'report' | 'st'>): boolean {
+  const { year, month } = dayParts(st.today);
+  return monthsInto(report.plan, year, month) > 11;
 }
 
 /** A bill or an order can belong to a year that has not begun. */

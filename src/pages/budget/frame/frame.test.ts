@@ -5,7 +5,7 @@ import { latestQuestionWords, openRequest } from '../banners';
 import { footerWords } from '../footer';
 import { offeredYears, tabsFor } from '../toolbar';
 import { captainStep } from './captain-step';
-import type { BudgetContext, YearContext } from './context';
+import { type BudgetContext, isOver, type YearContext } from './context';
 import { keptRead, whenKnown } from './kept-reads';
 import { reopened } from './side-panel';
 
@@ -45,6 +45,15 @@ test.each([
   ['', 'Set to €480.', 'Set to €470.', 'Set to €470.'],
 ])('"%s", begun when the field was opened with "%s" and now with "%s"', (words, before, now, kept) => {
   expect(reopened(words, before, now)).toBe(kept);
+});
+
+test.each([
+  ['2026-12-31', 1, false],
+  ['2027-01-01', 1, true],
+  ['2027-03-31', 4, false],
+])('on %s the year 2026 that began in month %i is over: %s', (today, start_month, isPast) => {
+  const report = { plan: { fiscal_year: 2026, start_month } };
+  expect(isOver({ report, st: { today } } as YearContext)).toBe(isPast);
 });
 
 test('an old year is offered only when it has a plan', () => {

@@ -28,6 +28,6 @@ export function back(ctx: BudgetContext, view?: BudgetView, destination?: Destin
   else ctx.paint();
 }
 
-export function backButton(ctx: BudgetContext, label = '‹ Budget'): HTMLElement {
-  return button(label, { onClick: () => back(ctx) });
+export function backButton(ctx: BudgetContext): HTMLElement {
+  return button('‹ Budget', { onClick: () => back(ctx) });
 }

@@ -10,7 +10,7 @@ import { say0250, word0250 } from '#shared/budget/words/screen-formats';
 import { joinPresent, plural } from '#shared/text';
 import { dayLong } from '#shared/written-days';
 import { heldRead } from '../calendar/held-read';
-import type { BudgetContext, Head } from '../frame/context';
+import { type BudgetContext, type Head, hasReport, isOver } from '../frame/context';
 import { openAside } from '../frame/side-panel';
 import { note } from '../parts/text';
 import { ownLines } from '../words/lines';
@@ -68,9 +68,11 @@ export function deptHead(ctx: BudgetContext): Head {
   const title = ctx.dept ? deptName(ctx.dept) : 'Your department';
   const lines = ctx.ui.dept && ownLines(ctx.ui.dept.report.lines);
   const count = lines?.length ?? 0;
+  const isRunning = hasReport(ctx) && ctx.report.plan.status === 'approved' && !isOver(ctx);
+  const ofOneLine = count === 1 ? 'Money moves between two lines, and your department has one' : undefined;
   const ask = button(word0250('scope.ask_to_move'), {
-    disabled: !ctx.report || count < 2,
-    title: count === 1 ? 'Money moves between two lines, and your department has one' : undefined,
+    disabled: !isRunning || count < 2,
+    title: isRunning ? ofOneLine : 'Money moves between the lines of an approved budget, until its year is over',
     onClick: () => openAside(ctx, { kind: 'move' }),
   });
   const more = iconButton(Ellipsis, 'More', { onClick: () => ask.focus(), attributes: { 'aria-haspopup': 'menu' } });

@@ -15,12 +15,9 @@ export function proofWords({ proof }: Partial<Pick<ApprovalStamp, 'proof'>>): st
   return (proof && map0250('synced.proof')[proof.kind]) ?? null;
 }
 
-/** "on iPhone"; nothing for a class of device that is to be left `unsaid`. */
-export function deviceWords(
-  { device_app }: Partial<Pick<ApprovalStamp, 'device_app'>>,
-  unsaid: readonly string[] = [],
-): string | null {
-  const device = device_app && !unsaid.includes(device_app.class) && map0250('synced.devices')[device_app.class];
+/** "on iPhone" */
+export function deviceWords({ device_app }: Partial<Pick<ApprovalStamp, 'device_app'>>): string | null {
+  const device = device_app && map0250('synced.devices')[device_app.class];
   return device ? say0250('synced.on', { device }) : null;
 }
 

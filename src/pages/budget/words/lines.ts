@@ -89,9 +89,9 @@ function pushers(lines: readonly Pushing[], limit: number): Pushing[] {
 }
 
 /** "Fuel (+€12,400) and Berths (+€3,100)": the lines that push the year over. */
-export function pushersWords(lines: readonly Pushing[], ccy: string, limit = 2): string {
+export function pushersWords(lines: readonly Pushing[], ccy: string): string {
   return joinWords(
-    pushers(lines, limit).map((line) => `${shortName(line.name)} (${screenSigned0(line.delta_minor, ccy)})`),
+    pushers(lines, 2).map((line) => `${shortName(line.name)} (${screenSigned0(line.delta_minor, ccy)})`),
   );
 }
 
@@ -100,15 +100,17 @@ export function pusherNames(lines: readonly Pushing[], limit = 2): string {
   return joinWords(pushers(lines, limit).map((line) => shortName(line.name).toLowerCase()));
 }
 
+const NEEDS_NAMED = 3;
+
 /** "fuel €40,000, berths €9,000, other lines €1,200" */
-export function needsWords(lines: readonly Pick<ReportLine, 'name' | 'needs_minor'>[], ccy: string, limit = 3): string {
+export function needsWords(lines: readonly Pick<ReportLine, 'name' | 'needs_minor'>[], ccy: string): string {
   const needing = lines
     .filter((line) => line.needs_minor > 0)
     .sort((first, second) => second.needs_minor - first.needs_minor);
   const named = needing
-    .slice(0, limit)
+    .slice(0, NEEDS_NAMED)
     .map((line) => `${shortName(line.name).toLowerCase()} ${screenMoney0(line.needs_minor, ccy)}`);
-  const rest = sumBy(needing.slice(limit), (line) => line.needs_minor);
+  const rest = sumBy(needing.slice(NEEDS_NAMED), (line) => line.needs_minor);
   return joinPresent([...named, rest > 0 && `other lines ${screenMoney0(rest, ccy)}`], ', ');
 }
 

@@ -8,11 +8,12 @@ import { card } from '#pages/kit/card';
 import { chip } from '#pages/kit/chip';
 import { type Child, type Content, fill } from '#pages/kit/el';
 import { page } from '#pages/kit/layout';
-import { coalesced, until } from '#pages/kit/lifetime';
+import { coalesced, repeat, until } from '#pages/kit/lifetime';
 import { repaint } from '#pages/kit/repaint';
 import { emptyState, failedState, loadingState } from '#pages/kit/states';
 import type { Surface } from '#pages/kit/surfaces';
 import type { MountContext } from '#pages/navigation/modules';
+import { MINUTE_MS } from '#shared/days';
 import { headerActions } from './actions';
 import { answerOf } from './answers';
 import { boxTabs, ledgerCard, pendingCard, summaryCard } from './cards';
@@ -53,6 +54,8 @@ class CashBookScreen {
     this.#wantedBox = context.params.box;
     fill(surface.root, this.#page);
     until(context.signal, () => this.#ledgerEnd.disconnect());
+    // A kept copy stands in only until the service answers.
+    repeat(context.signal, MINUTE_MS, () => this.#reading?.stale && void this.load());
   }
 
   async readNames(): Promise<void> {

@@ -4,10 +4,11 @@ import type { CashCallsRead } from '#core/cash/funding/requests';
 import { type BudgetContext, isViewOnly } from '#pages/budget/frame/context';
 import { bridge } from '#pages/kit/bridge';
 import { ipcErrorText } from '#pages/kit/format';
-import { coalesced, until } from '#pages/kit/lifetime';
+import { coalesced, repeat, until } from '#pages/kit/lifetime';
 import { whenLanded } from '#pages/kit/screens/timing';
 import type { CashAnswer, CashCall, CashSeat, CashZoom } from '#shared/cash/forecast';
 import type { CashRules } from '#shared/company/rules';
+import { MINUTE_MS } from '#shared/days';
 
 export type CashPlace = { kind: 'cash' } | { kind: 'requests'; focus?: string } | { kind: 'request'; id: string };
 
@@ -64,6 +65,8 @@ export function stateOf(ctx: BudgetContext): CashState {
       else Object.assign(state, { key: null, force: true });
     }),
   );
+  // A kept copy stands in only until the service answers.
+  repeat(ctx.s.signal, MINUTE_MS, () => ctx.view === 'cash' && state.read?.kept && void load(ctx, true));
   return state;
 }
 

@@ -33,9 +33,11 @@ export function gappedArea(values: Gapped, X: Scale, Y: Scale, base: number): st
     .join('');
 }
 
+const BAR_RADIUS = 4;
+
 /** A bar from `base` to `end`, rounded at its data end only. */
-export function barPath(x: number, width: number, base: number, end: number, radius = 4): string {
-  const corner = Math.max(0, Math.min(radius, width / 2, Math.abs(end - base)));
+export function barPath(x: number, width: number, base: number, end: number): string {
+  const corner = Math.max(0, Math.min(BAR_RADIUS, width / 2, Math.abs(end - base)));
   const shoulder = end < base ? end + corner : end - corner;
   const right = x + width;
   return [
@@ -50,14 +52,16 @@ export function barPath(x: number, width: number, base: number, end: number, rad
 
 export type SparkGeometry = { line: string; area: string; end: Point; known: number };
 
-/** A small chart with no axes and room for a dot of `radius`; null when there is no line to draw. */
-export function sparkGeometry(values: Gapped, width: number, height: number, radius = 3.5): SparkGeometry | null {
+/** What the dot at its end takes. */
+const SPARK_MARGIN = 5;
+
+/** A small chart with no axes; null when there is no line to draw. */
+export function sparkGeometry(values: Gapped, width: number, height: number): SparkGeometry | null {
   const known = values.filter((value) => typeof value === 'number');
   const last = known.at(-1);
   if (last === undefined || known.length < 2) return null;
-  const margin = radius + 1.5;
-  const X = linear(0, values.length - 1, margin, width - margin);
-  const Y = linear(Math.min(...known), Math.max(...known), height - margin, margin);
+  const X = linear(0, values.length - 1, SPARK_MARGIN, width - SPARK_MARGIN);
+  const Y = linear(Math.min(...known), Math.max(...known), height - SPARK_MARGIN, SPARK_MARGIN);
   return {
     line: gappedPath(values, X, Y),
     area: gappedArea(values, X, Y, height),

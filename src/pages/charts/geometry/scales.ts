@@ -48,8 +48,8 @@ export function moneyScale(
 }
 
 /** The axis with money in above zero and money out below it. Neither side carries a sign. */
-export function flowScale(maxIn: number, maxOut: number, ccy: string, n = 4): MoneyScale {
-  return scaleOf(niceTicks(-Math.max(1, maxOut), Math.max(1, maxIn), n), (tick) => shortMoney(Math.abs(tick), ccy));
+export function flowScale(maxIn: number, maxOut: number, ccy: string): MoneyScale {
+  return scaleOf(niceTicks(-Math.max(1, maxOut), Math.max(1, maxIn), 4), (tick) => shortMoney(Math.abs(tick), ccy));
 }
 
 function scaleOf(ticks: number[], labelOf: (tick: number) => string): MoneyScale {
@@ -58,9 +58,12 @@ function scaleOf(ticks: number[], labelOf: (tick: number) => string): MoneyScale
   return { ticks, lo: ticks[0] ?? 0, hi: ticks.at(-1) ?? 1, labels, pad: axisPad(labels) };
 }
 
-export function axisPad(labels: readonly string[], fontPx = 10.5, gap = 8): number {
+/** About the width of a character on an axis. */
+const CHARACTER_WIDTH = 6.51;
+
+export function axisPad(labels: readonly string[]): number {
   const longest = Math.max(0, ...labels.map((label) => label.length));
-  return Math.max(40, Math.ceil(longest * fontPx * 0.62) + gap + 4);
+  return Math.max(40, Math.ceil(longest * CHARACTER_WIDTH) + 12);
 }
 
 /** Maps the domain `d0` to `d1` onto the range `r0` to `r1`. */

@@ -4,14 +4,11 @@ import type { CategoryRow } from '#shared/chart-series/categories';
 import { shortDayText } from '#shared/written-days';
 import type { FlowBucket } from './flow';
 
-/** Closing balances, newest first. A long range is sampled down to about `rows` days. */
-export function cashTableRows(
-  days: readonly string[],
-  series: readonly { values: Values }[],
-  ccy: string,
-  rows = 31,
-): string[][] {
-  const step = Math.max(1, Math.round(days.length / rows));
+const ABOUT_ROWS = 31;
+
+/** Closing balances, newest first. Of a long range only some days are listed. */
+export function cashTableRows(days: readonly string[], series: readonly { values: Values }[], ccy: string): string[][] {
+  const step = Math.max(1, Math.round(days.length / ABOUT_ROWS));
   const cell = (value: number | null = null) => (value === null ? NOT_KNOWN : exactMoney(value, ccy));
   return [...days.entries()]
     .reverse()

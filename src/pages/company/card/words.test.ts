@@ -31,7 +31,7 @@ test('a change that has met a conflict was not saved', () => {
   expect(conflictOf(view, [change], [phone])).toBeUndefined();
 });
 
-test('the sides of a conflict', () => {
+test('each side of a conflict shows its texts, and an empty one says so', () => {
   const sides = [null, '', {}, { a: 'Quay 1', b: null, c: 'Antibes', d: 'FR', e: 'VAT' }, 7];
   expect(sides.map(valueWords)).toEqual(['empty', 'empty', 'empty', 'Quay 1, Antibes, FR', '7']);
 });

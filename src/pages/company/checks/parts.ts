@@ -42,10 +42,10 @@ export function copyLink(url: string): Promise<void> {
   return copyAndSay(url, 'Link copied', 'Could not copy');
 }
 
-export function linkActions({ url }: Verification, title = 'Company check'): Content {
+export function linkActions({ url }: Verification): Content {
   if (!url) return null;
   return [
-    smallButton('Open the check', async () => toast(await runHere(url, title))),
+    smallButton('Open the check', async () => toast(await runHere(url, 'Company check'))),
     smallButton('Copy link', () => copyLink(url)),
   ];
 }

@@ -16,7 +16,7 @@ test('a screening lists its hits, and who asked for it', () => {
   });
 });
 
-test('the details of a check', () => {
+test('a check tells what was shown, whom it covers and how many matches wait for a review', () => {
   const summary = { person: { document: 'Passport', country: 'DE' }, aml_hits: 2 };
   expect(personDetails({ state: 'approved', sent_to: 'a@b.example', summary })).toBe(
     'Passport · DE · 2 AML matches to review',

@@ -42,7 +42,7 @@ test('a kind is saved only when it changes and the person may change it', async 
   expect(await saveKind(core, 1, VESSEL, 'shore')).toEqual({ ok: false, error: 'Ask a manager.' });
 });
 
-test('access lines', () => {
+test('whoever owns the company or is suspended is marked beside their role', () => {
   const rows = [
     { name: 'ana de souza', role: 'manager', title: null, status: 'suspended', isOwner: true },
     { name: '', role: null, title: null, status: 'active', isOwner: false },

@@ -79,12 +79,12 @@ export function chip(text: string, tone: HomeTone = 'none', withIcon = false): H
 }
 
 /** A link within a card, which may itself open something. */
-export function actLink(text: string, onClick: () => unknown, cls?: string): HTMLButtonElement {
-  return keepingClicks(linkButton(text, onClick, { attributes: { class: classes('hb-link', cls) } }));
+export function actLink(text: string, onClick: () => unknown): HTMLButtonElement {
+  return keepingClicks(linkButton(text, onClick, { attributes: { class: 'hb-link' } }));
 }
 
-export function goLink(text: string, onClick: () => unknown, cls?: string): HTMLButtonElement {
-  return actLink(`${text} →`, onClick, cls);
+export function goLink(text: string, onClick: () => unknown): HTMLButtonElement {
+  return actLink(`${text} →`, onClick);
 }
 
 /** The round mark before an item of a list. */

@@ -13,6 +13,7 @@ function company(label: string, fields: Partial<NeedyCompany> = {}): NeedyCompan
     bankHolder: null,
     holdsBank: false,
     waitingOwner: [],
+    ownerSaid: [],
     budgets: [],
   };
   return { mcId: 1, label, renewals: [], payroll: null, undocumented, ...quiet, ...fields };
@@ -55,6 +56,19 @@ test('what waits for the owner says since when and why', () => {
     '€12,400 waits for the owner since Friday / Yard · “Is it agreed?”',
     '€12,400 waits for the owner / R-1',
     '€12,400 waits for the owner since yesterday / Yard · first payment to this payee',
+  ]);
+});
+
+test('what the owner asked or declined needs whoever asked them', () => {
+  const payment = { amount: 2400, currency: 'EUR', beneficiaryName: 'Yard', reference: 'R-1' };
+  const ownerSaid = [
+    { ...payment, said: 'question' as const, words: 'For the whole year?' },
+    { ...payment, said: 'declined' as const, words: null },
+  ];
+  const rows = fleetRows([company('A', { ownerSaid })], NOW);
+  expect(rows.map(({ title, sub, whoRole }) => [title, sub, whoRole])).toEqual([
+    ['The owner asks about €2,400', 'Yard · “For the whole year?”', 'you'],
+    ['The owner declined €2,400', 'Yard', 'you'],
   ]);
 });
 

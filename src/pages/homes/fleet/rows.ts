@@ -9,7 +9,7 @@ import { isKeyOf } from '#shared/values';
 import { dayAndMonth, longWeekdayText, monthName, nearDayText } from '#shared/written-days';
 import { budgetOver, isPlural, V2_OVER } from '../rules/budget';
 import { daysUntil, dueDate, isOpenPayroll, ordinalDay } from '../rules/due';
-import { categoryWords, dayOf, shortWhen, wholeSums } from '../rules/words';
+import { categoryWords, dayOf, saidWords, shortWhen, wholeSums } from '../rules/words';
 
 /** A bank whose last answer is this many days old needs someone. */
 export const BANK_LATE_DAYS = 2;
@@ -50,6 +50,7 @@ export type NeedyCompany = Pick<
   | 'bankHolder'
   | 'holdsBank'
   | 'waitingOwner'
+  | 'ownerSaid'
   | 'budgets'
   | 'renewals'
   | 'payroll'
@@ -73,6 +74,7 @@ const rankOf = ({ kind, isLate }: FleetRow) => (isLate ? -1 : KINDS.indexOf(kind
 function needsOf(company: NeedyCompany, now: number): Need[] {
   return [
     ...bankNeeds(company, now),
+    ...company.ownerSaid.map((said): Need => ({ kind: 'owner', ...saidWords(said), whoRole: 'you' })),
     ...company.waitingOwner.map((payment) => ownerNeed(payment, now)),
     ...company.budgets.flatMap(budgetNeeds),
     ...company.renewals.flatMap((renewal) => renewalNeeds(renewal, now)),

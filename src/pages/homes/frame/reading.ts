@@ -51,7 +51,7 @@ function setupOf(rows: SetupRow[], isNew: boolean, isAtWork: boolean): HomeSetup
 export async function readHome<Company extends FleetCompanyFacts | TodayCompanyFacts>(
   { app, mcIds }: Pick<HomeContext, 'app' | 'mcIds'>,
   read: (options: HomeOptions) => Promise<{ companies: Company[] }>,
-  isAtWork: (company: Company, at: number) => boolean = () => false,
+  isAtWork: (company: Company, at: number) => boolean,
 ): Promise<HomeReading<Company> | null> {
   const at = now();
   const since = lastSeen(app);

@@ -36,17 +36,13 @@ export interface Comparison {
 type Company = Pick<OwnerCompanyFacts, 'mcId' | 'label' | 'cash' | 'extra'>;
 
 /** Null while no company has a balance day by day. */
-export function fleetCompare(
-  companies: readonly Company[],
-  wanted: string | null,
-  window = WINDOW_DAYS,
-): Comparison | null {
+export function fleetCompare(companies: readonly Company[], wanted: string | null): Comparison | null {
   const series = companies.flatMap(({ extra }) => (extra?.series.days.length ? extra.series : []));
   const [longest] = series.toSorted(
     (one, other) => other.days.length - one.days.length || compareText(other.days.at(-1) ?? '', one.days.at(-1) ?? ''),
   );
   if (!longest) return null;
-  const days = longest.days.slice(-window);
+  const days = longest.days.slice(-WINDOW_DAYS);
   const lineOf = ({ extra }: Company, currency: string): Values | null => {
     const balance = extra?.series.balance[currency];
     if (!balance) return null;

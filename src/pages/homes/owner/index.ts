@@ -114,7 +114,9 @@ function ownerPage(facts: OwnerHomeFacts, person: string | null, at: number, con
       lead?.replaceChildren(waiting ? ownerLead(waiting.payments, notToday, waiting.elsewhere) : NO_BREAK_SPACE);
     },
   });
-  const target = across.lines.find(({ amount }) => amount !== null) ?? companies[0];
+  // What owners ask is mostly about a yacht, and the largest sum lies elsewhere.
+  const yacht = companies.find(({ extra }) => extra?.entityType === 'vessel');
+  const target = yacht ?? across.lines.find(({ amount }) => amount !== null) ?? companies[0];
   return el(
     'div',
     { class: 'rh-page' },

@@ -22,9 +22,9 @@ export function daysLate(due: Day, now: number): number {
 }
 
 /** "the first was due 5 Mar — 2 days late"; null while nothing is late. */
-export function lateWords(due: Day, now: number, subject = 'the first'): string | null {
+export function lateWords(due: Day, now: number): string | null {
   const late = daysLate(due, now);
-  return due && late > 0 ? `${subject} was due ${dayAndMonth(due)} — ${plural(late, 'day')} late` : null;
+  return due && late > 0 ? `the first was due ${dayAndMonth(due)} — ${plural(late, 'day')} late` : null;
 }
 
 /** How an invoice to pay stands, as a chip. */

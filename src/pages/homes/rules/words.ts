@@ -1,9 +1,12 @@
 /** The words that every home speaks with. */
+import type { OwnerSaid } from '#core/homes/records';
 import { wholeMoney } from '#pages/charts/words';
+import { payeeWords } from '#pages/payments/approval-cards/words';
 import { type Balances, byLargest } from '#shared/balances';
 import { sumBy } from '#shared/collections';
 import { daysBetween, localDay, localTime } from '#shared/days';
 import { parseStamp } from '#shared/stamps';
+import { joinPresent } from '#shared/text';
 import { dayAndMonth, weekdayName } from '#shared/written-days';
 
 type Stamp = string | null | undefined;
@@ -84,4 +87,13 @@ export function sumByCurrency<Item extends { currency: string }>(
 ): Record<string, number> {
   const groups = Map.groupBy(items, ({ currency }) => currency);
   return Object.fromEntries([...groups].map(([currency, group]) => [currency, sumBy(group, amountOf)]));
+}
+
+/** The owner waits for the answer, and a declined payment for whoever cancels it. */
+export function saidWords({ said, words, amount, currency, ...payee }: OwnerSaid): { title: string; sub: string } {
+  const sum = wholeMoney(amount, currency);
+  return {
+    title: said === 'question' ? `The owner asks about ${sum}` : `The owner declined ${sum}`,
+    sub: joinPresent([payeeWords(payee), words && `“${words}”`]),
+  };
 }

@@ -3,7 +3,9 @@ import './today.css';
 import type { TodayCompanyFacts } from '#core/homes/records';
 import { getStatus } from '#pages/account/identity';
 import { allAccess, can } from '#pages/companies/access';
+import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
+import { button } from '#pages/kit/button';
 import { el } from '#pages/kit/el';
 import { coalesced } from '#pages/kit/lifetime';
 import { repaint } from '#pages/kit/repaint';
@@ -24,6 +26,7 @@ import { roleWord } from '../choice';
 import { canSetUp } from '../company-cards/set-up';
 import { arrivalsNotice, arrived, followArrivals, isArriving } from '../frame/arrivals';
 import { homeButton, homeHeader, overviewLink, unreadable } from '../frame/header';
+import { openOwnersPayments } from '../frame/payments';
 import { type HomeReading, putSetupAway, readHome } from '../frame/reading';
 import { refreshEverything } from '../frame/refresh';
 import { sinceSlot } from '../frame/since';
@@ -32,7 +35,7 @@ import { billsToPay } from '../frame/to-pay';
 import { withoutCompany } from '../frame/without-company';
 import type { HomeContext } from '../registry';
 import { answeredWords } from '../rules/money';
-import { isToday, sumByCurrency } from '../rules/words';
+import { isToday, saidWords, sumByCurrency } from '../rules/words';
 import { timelineEvents } from '../signals/calendar';
 import { type DayItem, dayItems, hasBank, nextToPayCrew, nextVat } from '../signals/day';
 import { companiesSection } from './companies';
@@ -59,10 +62,13 @@ interface Today extends HomeReading<TodayCompanyFacts>, Awaited<ReturnType<typeo
   redraw: () => Promise<void>;
 }
 
+/** A company without a bank has this to tell all the same. */
+const hasWork = ({ toPay, crew, payroll }: TodayCompanyFacts) => toPay.length + crew.length > 0 || payroll !== null;
+
 export async function drawTodayHome({ root }: Surface, context: HomeContext): Promise<void> {
   const { signal } = context;
   const redraw: () => Promise<void> = coalesced(async () => {
-    const home = await readHome(context, (options) => bridge.roleHomeFacts('today', options));
+    const home = await readHome(context, (options) => bridge.roleHomeFacts('today', options), hasWork);
     if (signal.aborted) return;
     if (!home) {
       repaint(root, unreadable());
@@ -120,6 +126,7 @@ function todayPage(all: Today): HTMLElement {
     stepUpSlot(context.signal),
     header(all),
     notice,
+    companies.flatMap(saidBanners),
     sinceSlot(since, companies, money.main, at),
     el(
       'div',
@@ -148,6 +155,15 @@ function todayPage(all: Today): HTMLElement {
     ),
     overviewLink(context.showOverview),
   );
+}
+
+/** What the owner said, which waits for whoever asked them. */
+function saidBanners({ mcId, label, ownerSaid }: TodayCompany): HTMLElement[] {
+  return ownerSaid.map((said) => {
+    const { title, sub } = saidWords(said);
+    const actions = button('Open', { size: 'small', onClick: () => openOwnersPayments(mcId) });
+    return banner({ tone: 'warn', title, text: joinPresent([label, sub]), actions });
+  });
 }
 
 async function addCompany(): Promise<void> {

@@ -8,7 +8,17 @@ const NOW = new Date('2026-06-17T12:00').getTime();
 const TODAY = new Date(NOW).toISOString();
 
 function company(mcId: number, label: string, changes: Partial<TodayCompany> = {}): TodayCompany {
-  const nothing = { toPay: [], crew: [], payroll: null, renewals: [], vat: null, cash: null, bankAt: null, banks: 1 };
+  const nothing = {
+    ownerSaid: [],
+    toPay: [],
+    crew: [],
+    payroll: null,
+    renewals: [],
+    vat: null,
+    cash: null,
+    bankAt: null,
+    banks: 1,
+  };
   return { mcId, label, ...nothing, ...changes };
 }
 

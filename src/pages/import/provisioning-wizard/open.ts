@@ -1,6 +1,6 @@
 import { navigate } from '#pages/navigation/routes';
 
-/** Opens the wizard for a yacht on one kind of list. */
-export function openProvImport({ mcId }: { mcId: number }, what = 'catalogue'): void {
-  navigate({ mcId: null, module: 'import', params: { kind: 'provisioning', what, mc: String(mcId) } });
+/** Opens the wizard on a yacht's catalogue. */
+export function openProvImport({ mcId }: { mcId: number }): void {
+  navigate({ mcId: null, module: 'import', params: { kind: 'provisioning', what: 'catalogue', mc: String(mcId) } });
 }

@@ -7,7 +7,7 @@ import { el, fill } from '#pages/kit/el';
 import { row, spacer } from '#pages/kit/layout';
 import { progressBar } from '#pages/kit/progress';
 import { toast } from '#pages/kit/toast';
-import type { FolderAnswer } from '#shared/import/sessions';
+import { type FolderAnswer, MOST_FOLDER_FILES } from '#shared/import/sessions';
 import { joinPresent } from '#shared/text';
 import { formatCount } from '#shared/written-money';
 import type { ImportPage } from './context';
@@ -23,7 +23,8 @@ export function folderWords({
   unmatched,
 }: Pick<FolderAnswer, 'matched' | 'files' | 'unmatched'>): string {
   const left = unmatched.length > 0 && `${unmatched.length} left`;
-  return joinPresent([`${matched.length} of ${files} files matched by their names`, left]);
+  const isCut = files >= MOST_FOLDER_FILES && 'the folder has more: choose its subfolders too, one by one';
+  return joinPresent([`${matched.length} of ${files} files matched by their names`, left, isCut]);
 }
 
 export function leftWords(names: readonly string[]): string {

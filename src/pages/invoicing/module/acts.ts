@@ -73,6 +73,9 @@ function step(frame: Frame, asked: InvoicesAct): Promise<void> | undefined {
   switch (asked.a) {
     case 'back':
       return frame.goBack();
+    case 'drop':
+      if (view.v === 'new') state.unfinished.delete(view.form.type);
+      return frame.goBack();
     case 'filter':
       if (view.v === 'list') view.filter = asked.state;
       return void paint();

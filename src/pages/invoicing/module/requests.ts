@@ -46,7 +46,7 @@ export async function createFromForm({ mcId, state, paint, go }: Frame): Promise
     newData.data.error = answer.error;
     return paint();
   }
-  if (state.unfinished.get(type) === view) state.unfinished.clear();
+  if (state.unfinished.get(type) === view) state.unfinished.delete(type);
   toast(draftWords(answer.invoice, answer.existing));
   if (state.view !== view) return;
   state.back.push(listView());

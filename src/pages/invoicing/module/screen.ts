@@ -88,7 +88,6 @@ export async function renderInvoices(surface: Surface, options: InvoicesOptions)
       return reads.load(false);
     },
     goBack() {
-      if (state.view.v === 'new') state.unfinished.clear();
       state.view = state.back.pop() ?? listView();
       return reads.load(false);
     },

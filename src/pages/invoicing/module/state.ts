@@ -31,7 +31,7 @@ export type View =
   | { v: 'detail'; id: number; sheet: InvoiceSheet | null }
   | { v: 'orders' }
   | { v: 'from-order'; order: string; draft: SalesInvoice | null; error: string | null }
-  | { v: 'new'; form: InvoiceFormState; formId: string }
+  | { v: 'new'; form: InvoiceFormState; formId: string; offeredDay: string }
   | { v: 'topup'; period: string; error: string | null };
 
 export type ViewOf<Name extends View['v']> = Extract<View, { v: Name }>;
@@ -57,12 +57,16 @@ export function listView(): View {
   return { v: 'list', filter: 'all', selected: null };
 }
 
-export function newView(unfinished: Unfinished, type: InvoiceForm, today: string): View {
-  return getOrCreate(unfinished, type, () => ({
+export function newView(unfinished: Unfinished, type: InvoiceForm, today: string): ViewOf<'new'> {
+  const view: ViewOf<'new'> = getOrCreate(unfinished, type, () => ({
     v: 'new',
     form: emptyForm(type, today),
     formId: crypto.randomUUID(),
+    offeredDay: today,
   }));
+  // An invoice that is taken up days later is issued on that day, unless the person has chosen another.
+  if (view.form.issue === view.offeredDay) view.form.issue = view.offeredDay = today;
+  return view;
 }
 
 /** The view that a route asks for. */

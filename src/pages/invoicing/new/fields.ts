@@ -98,7 +98,7 @@ export function formFoot(ctx: InvoiceContext, form: InvoiceFormState, data: Invo
     p(SERVICE_ADDS_UP, 'note'),
     data.error && p(data.error, 'warn'),
     acts<InvoicesAct>([
-      btn('Cancel', { a: 'back' }),
+      btn('Cancel', { a: 'drop' }),
       btn(iw('new.create_draft'), { a: 'create' }, { primary: true, off }),
     ]),
   ];

@@ -109,7 +109,7 @@ test('a form says where what it lacks comes from, and no failed read passes for 
   expect(lacking).toMatch(/invoice him by hand.*No owner trip waits to be invoiced/s);
 });
 
-test('the words of the fields', () => {
+test('no rate is chosen beforehand, and a week over the New Year shows its year', () => {
   expect(taxOptions(DATA).map(([value, label]) => `${value} ${label}`)).toEqual([
     ' Choose a rate',
     '2 20%',

@@ -41,7 +41,7 @@ test('the menu is the service’s, else the company kind’s', () => {
   expect(menuOf('vessel')[0]?.sub).toBe('to a charterer or a broker, no VAT · made from the charter’s APA');
 });
 
-test('days, times and states', () => {
+test('a moment is told in the company’s time zone, and a state that is not known in its own word', () => {
   expect(dayTime('2026-10-19T06:30:00Z', 'Europe/Monaco')).toBe('Mon 19 Oct 08:30');
   expect([whenShort('2026-10-19'), timeOf('2026-10-19')]).toEqual(['19 Oct', '']);
   expect([stateWord('canceled'), stateWord('frozen')]).toEqual(['Cancelled', 'frozen']);

@@ -8,15 +8,15 @@ const MAX_LENGTH = 300;
 /** When each line was last sent. */
 const said = new Map<string, number>();
 
-/** Writes a line to the core's log; the same line at most once a minute. Tags are lower-case words. */
-export function uiLog(tag: string, message: string, company?: number | null, level: 'info' | 'warn' = 'warn'): void {
+/** Writes a warning to the core's log; the same line at most once a minute. Tags are lower-case words. */
+export function uiLog(tag: string, message: string, company?: number | null): void {
   const key = [tag, company ?? '', message].join('|');
   const last = said.get(key);
   if (last !== undefined && now() - last < MINUTE_MS) return;
   said.set(key, now());
   if (said.size > MAX_KEYS) said.clear();
   try {
-    bridge.rendererLog(level, tag, message.slice(0, MAX_LENGTH), company ?? undefined);
+    bridge.rendererLog('warn', tag, message.slice(0, MAX_LENGTH), company ?? undefined);
   } catch {
     // There is nowhere left to report that the log cannot be reached.
   }

@@ -113,7 +113,7 @@ describe('what a document needs', () => {
     expect(kindToShow(groupRecords([sale]), 'bank')).toBe('sales');
   });
 
-  test('names, days and counts', () => {
+  test('a document without a number goes by its kind, and one without a payment counts as needing somebody', () => {
     expect(docRef(facts({ documentType: 'unknown' }))).toBe('No. A-1');
     expect(docRef(facts({ documentType: 'statement', invoiceNumber: ' ' }), 'bank')).toBe('Statement');
     const days = ['2026-03-07', '2025-03-07', '2026-13-01', '2026-03-00', ''];

@@ -57,7 +57,7 @@ test('refreshing all banks starts with the primary and stops at the first failur
   expect(refreshAllToast(nothing, nameOf)).toBe('Nothing to ask — no bank is signed in here');
 });
 
-test('the count line', () => {
+test('the count of lines names the bank, and of how many they are once they are filtered', () => {
   const counts = { shown: 1, total: 1200, loaded: 50, filtering: false };
   expect(countWords({ ...counts, multi: true })).toBe('1,200 lines · all banks');
   expect(countWords({ ...counts, filtering: true, multi: true, bankName: 'Wise' })).toBe('1 of 50 lines · Wise');

@@ -25,7 +25,15 @@ import { guard } from '#pages/navigation/surfaces';
 import { renderApprovals } from '../approval-cards';
 import { openPaymentModal } from '../sheet/form';
 import type { PaymentSheetOptions } from '../sheet/form/opening';
-import { type Bucket, type Buckets, type CancelNote, cancelOutcome, payBuckets, paymentsHeadline } from './model';
+import {
+  type Bucket,
+  type Buckets,
+  type CancelNote,
+  cancelOutcome,
+  payBuckets,
+  paymentsHeadline,
+  withoutDeclined,
+} from './model';
 import { paymentRow, type RowHost } from './rows';
 
 const TITLE = 'Payments';
@@ -81,8 +89,9 @@ export async function renderPaymentsPanel(
     const namesBanks = banks > 1 || new Set(payments.map(({ managedClientId }) => managedClientId)).size > 1;
     const host: RowHost = { approvals, notes, namesBanks, mayPrepare, mayPay, reload, cancel, resume };
     const rows = (some: ListedPayment[]) => list(some.map((payment) => paymentRow(payment, host)));
-    const headline = paymentsHeadline(buckets, onlyDecides);
-    const theirs = onlyDecides ? buckets.withOwner : buckets.toDo;
+    const withOwner = withoutDeclined(buckets.withOwner, approvals);
+    const headline = paymentsHeadline({ ...buckets, withOwner }, onlyDecides);
+    const theirs = onlyDecides ? withOwner : buckets.toDo;
     fill(count, theirs.length > 0 ? chip(headline, 'warn') : chip('None pending'));
     if (payments.length === 0) {
       const start = onlyDecides ? '' : ' Start one with “New payment”.';

@@ -1,7 +1,15 @@
 import { expect, test } from 'vitest';
+import type { ListedPayment } from '#core/payments/records';
 import { fmtMoney } from '#pages/kit/format';
 import { approvalActions } from '../approval-cards/words';
-import { cancelConfirm, cancelOutcome, type PaymentStanding, payBucket, paymentsHeadline } from './model';
+import {
+  cancelConfirm,
+  cancelOutcome,
+  type PaymentStanding,
+  payBucket,
+  paymentsHeadline,
+  withoutDeclined,
+} from './model';
 
 function payment(status: PaymentStanding['status'], error: string | null = null): PaymentStanding {
   const payee = { type: 'card_topup', beneficiaryName: null, toAccount: null } as const;
@@ -27,6 +35,9 @@ test('an owner is told first what is asked of them, and not to send what only ot
   const buckets = { toDo: ['a'], withOwner: ['b'], atBank: [] };
   expect(paymentsHeadline(buckets)).toBe('1 to approve or send');
   expect(paymentsHeadline(buckets, true)).toBe('1 asked of the owner · 1 to send');
+  const asked = [1, 2].map((id) => ({ ...payment('awaiting_owner'), id }) as ListedPayment);
+  const withOwner = withoutDeclined(asked, [{ paymentId: 1, state: 'declined' }]);
+  expect(paymentsHeadline({ ...buckets, withOwner }, true)).toBe('1 asked of the owner · 1 to send');
 });
 
 test('cancelling never says that nothing reached the bank when something may have', () => {

@@ -70,6 +70,16 @@ export function payBuckets(
   return buckets;
 }
 
+/** What the owner declined stays with what they were asked, but waits for nobody's decision. */
+export function withoutDeclined(
+  payments: readonly ListedPayment[],
+  approvals: readonly Pick<ApprovalItem, 'paymentId' | 'state'>[],
+): ListedPayment[] {
+  return payments.filter(
+    ({ id }) => !approvals.some(({ paymentId, state }) => paymentId === id && state === 'declined'),
+  );
+}
+
 /** `onlyDecides` is for an owner, who neither prepares nor sends. */
 export function paymentsHeadline(
   { toDo, withOwner, atBank }: Record<Exclude<Bucket, 'history'>, readonly unknown[]>,

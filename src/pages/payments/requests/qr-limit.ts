@@ -81,8 +81,8 @@ function limitSheet(mcId: number, amountMinor: string, currency: string, persona
 }
 
 /** For the Settings window. It stays hidden unless the company is a personal account with QR pay. */
-export function personalQrLimitCard(mcId: number, alive: () => boolean, style?: string): HTMLElement {
-  const host = el('div', { hidden: '', style });
+export function personalQrLimitCard(mcId: number, alive: () => boolean): HTMLElement {
+  const host = el('div', { hidden: '' });
 
   async function paint(): Promise<void> {
     const rights = (await isPersonal(mcId)) && alive() ? await readRights(mcId) : null;

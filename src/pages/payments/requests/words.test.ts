@@ -19,7 +19,7 @@ test.each([
   expect([steps.map(({ now }) => now).join(' '), closed]).toEqual([standing, sentence]);
 });
 
-test('the words follow the state', () => {
+test('a payment request says who has it now, and is listed among the open, paid or closed ones', () => {
   const company = { company_uid: 'a', name: 'Meridian' };
   const fields = { reference: 'QZ-1', due: '2026-10-03', to: company, payer: company };
   expect(payreqSub(request('open', fields))).toBe('QZ-1 · sent to Meridian · due 3 Oct');

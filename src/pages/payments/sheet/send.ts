@@ -85,7 +85,7 @@ export class Sending {
     if (this.isBusy) return;
     const { card, send } = this.#view;
     const draft = this.#form.collect();
-    if (this.#asksForMore(draft) || !(await this.#isAtBank())) return;
+    if (this.#asksForMore(draft) || !(await this.#isReady(draft))) return;
     if (!this.holdsKey || this.#mustConfirm) {
       const unread = paysToIban(draft.type) ? bridge.paymentUnreadBanks(this.#opening.mcId) : Promise.resolve(null);
       if (!(await confirmInPanel(card, factsOf(draft, this.#opening), unread))) return;
@@ -129,12 +129,14 @@ export class Sending {
     }
   }
 
-  /** Nobody types the amount, only to learn that the bank's session has ended. */
-  async #isAtBank(): Promise<boolean> {
+  /** Nobody types the amount, only to learn that the account is in another currency or the bank's session has ended. */
+  async #isReady(draft: SheetDraft): Promise<boolean> {
     const { payMc } = this.#opening;
     this.isBusy = true;
     try {
-      return await (await import('#pages/bank/connect/sign-in')).ensureBankSession(payMc);
+      const problem = this.holdsKey ? null : await bridge.paymentProblem(payMc, draft);
+      if (problem) this.#showProblem(problem);
+      return !problem && (await (await import('#pages/bank/connect/sign-in')).ensureBankSession(payMc));
     } catch (error) {
       this.#showProblem(ipcErrorText(error));
       return false;

@@ -5,6 +5,7 @@ import { orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { chooseSheet, confirmSheet } from '#pages/kit/sheets/ask';
 import { toast } from '#pages/kit/toast';
+import { openPaymentsPanel } from '#pages/payments/panel';
 import { openPaymentModal } from '#pages/payments/sheet/form';
 import { SERVICE_NAME } from '#shared/addresses';
 import { NOTHING_TO_PAY_FROM } from '#shared/bills/words';
@@ -57,6 +58,8 @@ export async function reopenOrdered(
 ): Promise<void> {
   const answer = await orRefusal(order);
   if (signal.aborted) return;
+  // One that is prepared is sent at its bank, and the list tells where it stands and calls it off.
+  if (answer.ok && answer.payment?.status === 'awaiting_bank') return openPaymentsPanel(mcId);
   if (answer.ok && answer.payment) return openOrdered(mcId, answer.payment, cautions);
   // Without an account only a payment that is here already can be opened.
   const isElsewhere = answer.ok || answer.code === NOTHING_TO_PAY_FROM;

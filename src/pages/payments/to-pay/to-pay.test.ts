@@ -86,10 +86,11 @@ test('a mail from an unknown sender is read only once it is accepted', () => {
   const mail = (trust: string) => ({ state: 'received', trust, body: { source: { mail: { trust } } } });
   const said = (trust: string) => [verdictChip(row(mail(trust))).text, unreviewedWords(bill(mail(trust)))];
   expect(said('unknown')).toEqual(['Received', 'Tolvik reads it once it is accepted.']);
+  expect(verdictChip(row({ state: 'denied', verdict: 'fine' })).text).toBe('Rejected');
   expect(said('accepted')).toEqual(['being read', 'Tolvik is reading it — the review follows in a moment.']);
 });
 
-test('amounts, days and moments', () => {
+test('an amount without a currency is not shown as euros, and a moment goes by today, yesterday or its day', () => {
   expect([plainMoney('123456', 'EUR'), plainMoney('100', null)]).toEqual(['€1,234.56', '—']);
   expect([dayWords('2026-03-05'), dayWords(null)]).toEqual(['5 Mar', '']);
   const march = (date: number) => new Date(2026, 2, date, 1, 30);

@@ -177,6 +177,7 @@ export class ContractFields {
     return {
       employeeName: employeeName.value,
       monthlyAmount: numberIn(monthlyAmount) ?? 0,
+      typedAmount: monthlyAmount.value,
       startDate: startDate.value,
       employeeIban: employeeIban.value,
       pack: this.#pack,

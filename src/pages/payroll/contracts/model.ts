@@ -8,6 +8,7 @@ import { areForSameDays } from '#shared/payroll/people';
 import { periodLabel } from '#shared/payroll/periods';
 import type { Contract, Employee, PayRun, Provider, RulePackInfo } from '#shared/payroll/records';
 import { joinPresent, joinWords } from '#shared/text';
+import { refusalOfAmount } from '#shared/typed-amount';
 import { isUnverified } from '../panel/model';
 
 const SURE = 0.85;
@@ -58,6 +59,7 @@ export function alsoPaid(
 export interface GateTerms {
   employeeName: string;
   monthlyAmount: number;
+  typedAmount: string;
   startDate: string;
   employeeIban: string;
   pack: RulePackInfo | undefined;
@@ -78,7 +80,7 @@ export function gateOf(terms: GateTerms): { lines: GateLine[]; mayActivate: bool
   const missing = joinPresent(
     [
       !terms.employeeName.trim() && 'full name',
-      terms.monthlyAmount <= 0 && 'monthly amount',
+      terms.monthlyAmount <= 0 && refusalOfAmount('monthly amount', terms.typedAmount),
       !terms.startDate && 'start date',
       !pack && 'rule pack',
     ],
@@ -139,7 +141,7 @@ function closedPayText(before: PaidTerms | null, saved: PaidTerms, runs: readonl
   const isLast = endDate !== null && monthOf(endDate) <= closed.period;
   const remedy = isLast
     ? 'settle what differs by a payment of its own'
-    : 'add what differs to the next payslip as an item';
+    : 'if the new terms hold for it too, add what differs to the next payslip as an item';
   return `Contract saved, but ${keeps} — ${remedy}`;
 }
 

@@ -20,7 +20,6 @@ const CHARTER = {
   label: 'Charter 3–9 Jun · Lindqvist',
   starts_on: '2026-06-03',
   ends_on: '2026-06-09',
-  guests: 6,
 };
 const MARKET = {
   supplier: 'market',

@@ -16,7 +16,6 @@ export interface Trip {
   label: string;
   starts_on: string;
   ends_on: string;
-  guests: number | null;
 }
 
 type Supplier = { supplier: string } & Pick<SupplierBody, 'name' | 'currency' | 'language' | 'lead_days' | 'terms'>;

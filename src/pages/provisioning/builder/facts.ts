@@ -31,10 +31,7 @@ function tripsOf({ home }: ProvContext, cur: OrderDetail | null): Trip[] {
   const own = order?.for?.period;
   if (!own || trips.some(({ qzid }) => qzid === own)) return trips;
   const kind = order.funding === 'apa' || order.lines.some(({ use }) => use === 'guest') ? 'charter' : 'owner_trip';
-  return [
-    { qzid: own, kind, label: order.for?.label || 'An earlier trip', starts_on: '', ends_on: '', guests: null },
-    ...trips,
-  ];
+  return [{ qzid: own, kind, label: order.for?.label || 'An earlier trip', starts_on: '', ends_on: '' }, ...trips];
 }
 
 export type BuilderFacts = Awaited<ReturnType<typeof readFacts>>;

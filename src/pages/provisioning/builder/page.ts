@@ -1,6 +1,5 @@
 /** Where an order to one supplier is put together, before anybody approves it. */
 import './builder.css';
-import { numWord } from '#pages/budget/words/days';
 import { button } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
 import { chip } from '#pages/kit/chip';
@@ -43,12 +42,10 @@ function reasoned(control: HTMLButtonElement) {
   };
 }
 
-function originWords({ cur, trips }: BuilderFacts): string {
+/** Some guests may not have sent theirs. */
+function originWords({ cur }: BuilderFacts): string {
   if (!cur) return 'a new order of your own';
-  const { made, for: purpose } = cur.answer.order;
-  if (made?.from !== 'prefs') return 'your draft';
-  const guests = trips.find(({ qzid }) => qzid === purpose?.period)?.guests ?? 0;
-  return `built from the ${guests >= 1 && guests <= 12 ? `${numWord(guests)} ` : ''}guests’ preference sheets`;
+  return cur.answer.order.made?.from === 'prefs' ? 'built from the guests’ preference sheets' : 'your draft';
 }
 
 /** The charter that the order is for, else the next one. */

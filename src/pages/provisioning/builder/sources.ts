@@ -4,6 +4,7 @@ import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { type Content, el, fill } from '#pages/kit/el';
 import { onEnterKey, searchInput, textInput } from '#pages/kit/field';
+import { keepNumber } from '#pages/kit/format';
 import { row, stack } from '#pages/kit/layout';
 import { list, listRow } from '#pages/kit/list';
 import { confirmSheet } from '#pages/kit/sheets/ask';
@@ -13,9 +14,11 @@ import { toast } from '#pages/kit/toast';
 import { SERVICE_NAME } from '#shared/addresses';
 import type { Department } from '#shared/budget/heads';
 import { joinPresent } from '#shared/text';
+import { isOneOf } from '#shared/values';
 import { money2 } from '#shared/written-money';
 import type { ProvContext } from '../frame/context';
 import { failed } from '../kit/answers';
+import { tripOrders } from '../orders/read';
 import { packWords } from '../words/amounts';
 import { deptWord } from '../words/tables';
 import type { Trip } from './draft';
@@ -103,10 +106,24 @@ function leavesLines(): Promise<boolean> {
   });
 }
 
+/** The guests eat once, and nothing else tells that the same goods are on their way already. */
+async function isWantedAgain(ctx: ProvContext, trip: Trip): Promise<boolean> {
+  const orders = await tripOrders(ctx, trip.qzid);
+  const earlier = orders.find(({ from_sheets, state }) => from_sheets && !isOneOf(state, ['rejected', 'cancelled']));
+  if (!earlier) return true;
+  const which = earlier.number ? `${keepNumber(earlier.number)} was` : 'A draft was';
+  return confirmSheet({
+    title: 'Order for these guests again?',
+    message: `${which} built from their sheets already, for ${money2(earlier.est_minor, earlier.currency)}. A new one orders the same goods once more.`,
+    confirmLabel: 'Build another',
+    danger: true,
+  });
+}
+
 function sheetsPanel(ctx: ProvContext, { charter, lines }: Order): Content {
   const trip = charter();
   const build = async () => {
-    if (!trip || (lines().length > 0 && !(await leavesLines()))) return;
+    if (!trip || (lines().length > 0 && !(await leavesLines())) || !(await isWantedAgain(ctx, trip))) return;
     const answer = await bridge.provFromPrefs(ctx.mcId, trip.qzid);
     if (failed(answer, 'Not built')) return;
     toast(answer.words ?? 'Built from the preference sheets');

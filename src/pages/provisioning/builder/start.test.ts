@@ -61,6 +61,20 @@ test('what was changed in a draft is forgotten once somebody else has changed it
   expect(after.draw()).toEqual(['']);
 });
 
+test('an order that was to be sent once approved still is after the service has built it', async () => {
+  const { openNewOrder, openBuiltOrder, takeUp, keepEntered } = await launch();
+  const draw = (checked: boolean) => {
+    const sends = { type: 'checkbox', value: 'on', checked, addEventListener() {} };
+    takeUp([sends] as unknown as HTMLInputElement[], () => []);
+    keepEntered();
+    return sends.checked;
+  };
+  openNewOrder(chef);
+  draw(true);
+  openBuiltOrder(chef, { answer: { order: { qzid: 'built' }, fingerprint: 'first' } } as OrderDetail);
+  expect(draw(false)).toBe(true);
+});
+
 test('a supplier stays chosen while the suppliers cannot be read', async () => {
   const { openNewOrder, takeUp, keepEntered } = await launch();
   openNewOrder(chef);

@@ -116,9 +116,11 @@ export function takeUp(controls: readonly HTMLInputElement[], lines: () => reado
   if (entered?.controls.length !== controls.length) return null;
   for (const [index, control] of controls.entries()) {
     const before = entered.controls[index];
-    if (!before || held(before) === entered.offered[index]) continue;
+    if (!before) continue;
+    // Also a tick that nobody touched: the order that the service has made of the new one may come without it.
     if (control.type === 'checkbox') control.checked = before.checked;
-    else control.value = before.value;
+    if (held(before) === entered.offered[index]) continue;
+    control.value = before.value;
     if (control.value !== before.value) missing.set(control, before);
   }
   return entered.lines;

@@ -94,6 +94,8 @@ test('the banner of today’s deliveries leads to the first that is still to be 
     receive: 'B',
   });
   expect(deliveryToday([due('D', '2026-06-16T09:00:00Z')], READER)).toBeNull();
+  const dayBefore = { ...dueAt('2026-06-15T09:00:00Z'), ...receivedAt('2026-06-14T09:00:00Z') };
+  expect(deliveryToday([row('received', dayBefore)], READER)).toBeNull();
 });
 
 test('sums keep each currency apart', () => {

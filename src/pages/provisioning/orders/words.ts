@@ -197,7 +197,11 @@ function arrivalWords(row: OrderListRow, { tz, now, nameOf }: ListReader): strin
 /** What comes on board today; null on a day without a delivery. */
 export function deliveryToday(rows: readonly OrderListRow[], reader: ListReader): DeliveryBanner | null {
   const { tz, now, nameOf } = reader;
-  const due = rows.filter(({ state, deliver }) => isOneOf(state, COUNTING) && sameDay(deliver?.from, now, tz));
+  const cameEarlier = (row: OrderListRow) =>
+    isOneOf(row.state, ['received', 'billed']) && !sameDay(receivedAt(row) ?? now, now, tz);
+  const due = rows.filter(
+    (row) => isOneOf(row.state, COUNTING) && sameDay(row.deliver?.from, now, tz) && !cameEarlier(row),
+  );
   const [first] = due;
   if (!first) return null;
   const receive = due.find(({ state }) => isOneOf(state, [...UNDELIVERED, 'part_received']))?.order ?? null;

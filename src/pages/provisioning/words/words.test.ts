@@ -37,7 +37,7 @@ test('a day without a year is still to come', () => {
   ]);
 });
 
-test('an order in words', () => {
+test('an order is counted in bottles only where it holds nothing else, and says for what and by whom it is paid', () => {
   const bottles: Partial<OrderLine>[] = [6000, 12_000].map((qty_milli) => ({ unit: 'btl', qty_milli }));
   expect(linesCount(orderBody(bottles))).toBe('2 lines, 18 bottles');
   expect(linesCount(orderBody([...bottles, { unit: 'kg' }]))).toBe('3 lines');

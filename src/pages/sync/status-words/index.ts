@@ -5,7 +5,7 @@ import { now } from '#shared/clock';
 import { joinPresent } from '#shared/text';
 import { COMPANIES, counted } from './names';
 import { bottomLine, type StatusRow } from './rules';
-import { bottomStateFromLog, type QuietState } from './state';
+import { bottomStateFromLog } from './state';
 
 interface ShareRun {
   /** How many companies were asked to share, and how many of those calls failed. */
@@ -16,8 +16,8 @@ interface ShareRun {
   log: SyncLogStatus | null;
 }
 
-export function syncLogWords(status: SyncLogStatus, at = now(), overrides: Partial<QuietState> = {}): StatusRow {
-  return bottomLine(bottomStateFromLog(status, overrides), at);
+export function syncLogWords(status: SyncLogStatus, at = now()): StatusRow {
+  return bottomLine(bottomStateFromLog(status), at);
 }
 
 /** A time either finishes the sentence or stands beside it. */

@@ -27,9 +27,11 @@ export function possessive(name: string, max?: number): string {
   return `${fitName(name, max)}’s`;
 }
 
-/** One more than `max` is still named, since "and 1 more" would be no shorter. */
-export function bankNames(names: readonly string[], max = 2): string {
+const MOST_NAMED = 2;
+
+/** One further bank is still named, since "and 1 more" would be no shorter. */
+export function bankNames(names: readonly string[]): string {
   const distinct = unique(names);
-  if (distinct.length <= max + 1) return joinWords(distinct);
-  return joinWords([...distinct.slice(0, max), `${formatCount(distinct.length - max)} more`]);
+  if (distinct.length <= MOST_NAMED + 1) return joinWords(distinct);
+  return joinWords([...distinct.slice(0, MOST_NAMED), `${formatCount(distinct.length - MOST_NAMED)} more`]);
 }

@@ -2,7 +2,7 @@ import type { RefundKind, VatStatus } from '#core/vat/determinations';
 import type { Movements, ShownDocument, VatRunSummary } from '#core/vat/runs/record';
 import { joinPresent, plural } from '#shared/text';
 import { VAT_SCOPE_LABELS } from '#shared/vat-words';
-import { choicesOf, DASH } from '../words';
+import { billsToPayText, choicesOf, DASH } from '../words';
 
 const STATUS_LABEL: Record<VatStatus, string> = {
   claimable: 'Deductible in a return',
@@ -20,11 +20,11 @@ export const ROUTE_LABEL: Record<RefundKind, string> = {
   'national-refund': 'National refund scheme',
 };
 
-export function statusLine({ documents, byStatus }: VatRunSummary): string {
+export function statusLine({ documents, byStatus, billsToPay }: VatRunSummary): string {
   const counts = choicesOf(STATUS_LABEL).map(
     ({ value, label }) => byStatus[value] > 0 && `${label} ${byStatus[value]}`,
   );
-  return joinPresent([plural(documents, 'document'), ...counts]);
+  return joinPresent([plural(documents, 'document'), ...counts, billsToPay ? billsToPayText(billsToPay) : null]);
 }
 
 export function movementsHead({ count, byScope }: Movements): string {

@@ -3,8 +3,12 @@ import type { VatDetermination } from '#core/vat/determinations';
 import { askedAbout, chargesWrongVat, correctionRequest, lawFacts, naturesWith } from './law';
 import { customPeriod, periods, readiness, refundNote } from './model';
 
-function listed(gaps: string[], { pending = 0, profileConfirmed = true, viesAsked = true } = {}): string[] {
-  const summary = { byStatus: { 'not-read': pending, review: pending }, transactions: { toType: pending }, gaps };
+function listed(
+  gaps: string[],
+  { pending = 0, profileConfirmed = true, viesAsked = true, billsToPay = 0 } = {},
+): string[] {
+  const byStatus = { 'not-read': pending, review: pending };
+  const summary = { byStatus, transactions: { toType: pending }, gaps, billsToPay };
   return readiness(summary, { profileConfirmed, viesAsked }).map(({ text }) => text);
 }
 
@@ -16,6 +20,8 @@ test('in January both quarters are last year’s, and a range must be in order',
 
 test('a run is ready only when VIES was asked and has answered for every number', () => {
   expect(listed([])).toEqual(['Ready to keep', 'Every EU number checked with VIES']);
+  const toPay = '1 bill still to be paid, whose VAT counts only then';
+  expect(listed([], { billsToPay: 1 })).toEqual(['Ready to keep', 'Every EU number checked with VIES', toPay]);
   expect(listed([], { viesAsked: false })).toEqual(['Ask VIES for the VAT numbers']);
   expect(listed(['1 EU VAT number has not been checked with VIES'])).toEqual(['Ask VIES for the VAT numbers']);
 });

@@ -6,7 +6,7 @@ import { type DatePreset, quarterOf } from '#pages/kit/surfaces/presets';
 import { dayParts, localDay, localTime, makeDay } from '#shared/days';
 import { joinPresent, plural } from '#shared/text';
 import type { VatType } from '#shared/vat-words';
-import { countryName, money, shortDay } from '../words';
+import { billsToPayText, countryName, money, shortDay } from '../words';
 
 const ITEMS_MAX = 5;
 const ITEMS_WITH_GAPS_MAX = 4;
@@ -81,6 +81,7 @@ interface OpenPoints {
   byStatus: Pick<VatRunSummary['byStatus'], 'not-read' | 'review'>;
   transactions: { toType: number };
   gaps: readonly string[];
+  billsToPay?: number;
 }
 
 function shortGap(gap: string): string {
@@ -90,7 +91,7 @@ function shortGap(gap: string): string {
 
 /** "Before it goes". */
 export function readiness(
-  { byStatus, transactions, gaps }: OpenPoints,
+  { byStatus, transactions, gaps, billsToPay }: OpenPoints,
   { profileConfirmed, viesAsked }: { profileConfirmed: boolean; viesAsked: boolean },
 ): ReadinessItem[] {
   const items: ReadinessItem[] = [];
@@ -106,6 +107,7 @@ export function readiness(
   if (viesAsked && !gaps.some((gap) => gap.includes('VIES')))
     items.push({ text: 'Every EU number checked with VIES', tone: 'ok' });
   else warn('Ask VIES for the VAT numbers', 'vies');
+  if (billsToPay) items.push({ text: billsToPayText(billsToPay), tone: 'ok' });
   if (items.every(({ tone }) => tone === 'ok')) items.unshift({ text: 'Ready to keep', tone: 'ok' });
   return items.slice(0, ITEMS_MAX);
 }

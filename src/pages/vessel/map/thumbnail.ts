@@ -5,6 +5,7 @@ import { isDark, palette } from './drawing';
 import { baseOptions, disc, GIVE_UP_MS, type LiveMap, load, lonLat, pointsOf, tintStyle } from './renderer';
 
 const MAX_KEPT = 100;
+const SIZE = 'width: 160px; height: 96px';
 
 type Kind = 'ais' | 'approx';
 
@@ -22,12 +23,12 @@ async function pictureOf(map: LiveMap, point: Point, kind: Kind): Promise<string
   return map.getCanvas().toDataURL('image/png');
 }
 
-async function render(point: Point, kind: Kind, width: number, height: number): Promise<string | null> {
+async function render(point: Point, kind: Kind): Promise<string | null> {
   if (!navigator.onLine) return null;
   const renderer = await load();
   const box = el('div', {
     class: 'vy-offscreen',
-    style: `width: ${width}px; height: ${height}px`,
+    style: SIZE,
     'aria-hidden': 'true',
   });
   const tooLate = Promise.withResolvers<null>();
@@ -48,11 +49,11 @@ async function render(point: Point, kind: Kind, width: number, height: number): 
 }
 
 /** A PNG data address, or null when the live map cannot be had. */
-export async function thumbnail(point: Point, kind: Kind, width = 160, height = 96): Promise<string | null> {
-  const key = [point.lat.toFixed(3), point.lon.toFixed(3), isDark() ? 'n' : 'd', kind, `${width}x${height}`].join(',');
+export async function thumbnail(point: Point, kind: Kind): Promise<string | null> {
+  const key = [point.lat.toFixed(3), point.lon.toFixed(3), isDark() ? 'n' : 'd', kind].join(',');
   const kept = thumbs.get(key);
   if (kept) return kept;
-  const turn = thumbChain.then(() => render(point, kind, width, height)).catch(() => null);
+  const turn = thumbChain.then(() => render(point, kind)).catch(() => null);
   thumbChain = turn;
   const picture = await turn;
   if (thumbs.size >= MAX_KEPT) thumbs.clear();

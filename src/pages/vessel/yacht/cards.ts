@@ -9,6 +9,7 @@ import { card } from '#pages/kit/card';
 import { wordsChip } from '#pages/kit/chip';
 import { type Attributes, type Content, el, flag } from '#pages/kit/el';
 import { row } from '#pages/kit/layout';
+import { disclosure } from '#pages/kit/list';
 import { muted, toned, truncated } from '#pages/kit/text';
 import { SERVICE_NAME } from '#shared/addresses';
 import { isLive } from '#shared/vessel/track';
@@ -22,6 +23,8 @@ export interface YachtView {
   profile: VesselProfile;
   name: string;
   chosenPhoto: string | null;
+  /** Null until the person has folded or unfolded them. */
+  olderPapers: { isOpen: boolean | null };
   picture(photo: VesselPhoto): HTMLElement;
   showPhoto(ref: string): void;
   addPhoto: Action;
@@ -135,12 +138,18 @@ function paperLine(paper: VesselPaper): HTMLElement {
   );
 }
 
-export function papersCard({ profile: { papers, readOnly }, addPaper }: YachtView): HTMLElement {
+export function papersCard({ profile: { papers, readOnly }, addPaper, olderPapers }: YachtView): HTMLElement {
   const footer = foot(
     'Add any certificate and Tolvik reads her facts from it.',
     !readOnly && button('Add a paper', { onClick: addPaper, attributes: { 'data-key': 'paper' } }),
   );
   const lines =
     papers.length > 0 ? el('div', {}, papers.slice(0, PAPERS_SHOWN).map(paperLine)) : muted('No papers of hers yet');
-  return named('Documents that tell her story', card({ title: 'Her papers', footer }, lines));
+  const others = papers.slice(PAPERS_SHOWN);
+  // The oldest are the first to end.
+  const isOpen = olderPapers.isOpen ?? others.some((paper) => expiryWords(paper).tone !== null);
+  const older = disclosure({ summary: `${others.length} older`, open: isOpen }, el('div', {}, others.map(paperLine)));
+  older.addEventListener('toggle', () => Object.assign(olderPapers, { isOpen: older.open }));
+  const content = [lines, others.length > 0 && older];
+  return named('Documents that tell her story', card({ title: 'Her papers', footer }, content));
 }

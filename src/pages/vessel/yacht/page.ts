@@ -87,6 +87,7 @@ export async function mountYacht(root: HTMLElement, context: MountContext, compa
   let slots: ReturnType<typeof layOut> | undefined;
   let shown: VesselProfile | null = null;
   let chosenPhoto: string | null = null;
+  const olderPapers = { isOpen: null };
 
   async function addPaper(): Promise<void> {
     const added = await bridge.vesselAddPaper(mcId).catch((error) => toastError(error, 'Could not add the paper'));
@@ -112,7 +113,8 @@ export async function mountYacht(root: HTMLElement, context: MountContext, compa
     // A button that a repaint found unchanged is kept, so these ask for the newest profile when they are pressed.
     const typeFacts = () =>
       openVesselEditor({ mcId, label: name, current: shown?.particulars ?? null, onSaved: reloadSoon });
-    const view: YachtView = { profile, name, chosenPhoto, picture, showPhoto, addPhoto, addPaper, typeFacts };
+    const acts = { showPhoto, addPhoto, addPaper, typeFacts };
+    const view: YachtView = { profile, name, chosenPhoto, olderPapers, picture, ...acts };
     const { title, line } = whereWords(profile.track);
     slots ??= layOut(content, context, companyCard);
     repaint(slots.top, guessBanner(view), hero(view));

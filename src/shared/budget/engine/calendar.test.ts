@@ -12,7 +12,7 @@ const charter = (starts_on: string, ends_on: string, status = 'planned') => ({
   ends_on,
 });
 
-test('days, weeks and fiscal years', () => {
+test('a day counts as the calendar has it, in leap years, in years that begin in April and in a week that spans two years', () => {
   expect([civilDay(2000, 3, 1), civilOf(-1), dateArg('2024-02-29')]).toEqual([11_017, [1969, 12, 31], 19_782]);
   expect(isoDay(dayOf('2026-02-30T10:00:00Z'))).toBe('2026-03-02');
   expect(isoDay(dateArg('0042-01-01'))).toBe('0042-01-01');

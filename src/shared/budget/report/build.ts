@@ -130,12 +130,12 @@ function workLine(view: View, row: LineRow, money: LineMoney): WorkedLine {
   const sums = figures(money.objects, view.basis, input.as_of);
   const months = masked(body.monthly_minor, view);
   const planToDate = toDateOf(months, view).plan_to_date_minor;
-  const { pr, working, components } = projectLine(view, row, months, sums);
+  const { projection, working, components } = projectLine(view, row, months, sums);
   const standing = lineState(
     sum(months),
     sums.spent,
     sums.committed,
-    pr.projected_minor,
+    projection.projected_minor,
     planToDate,
     Boolean(body.variance_note),
   );
@@ -163,11 +163,7 @@ function workLine(view: View, row: LineRow, money: LineMoney): WorkedLine {
     rni_minor: sums.rni,
     apa_minor: sums.apa,
     plan_to_date_minor: planToDate,
-    to_come_minor: pr.to_come_minor,
-    projected_minor: pr.projected_minor,
-    delta_minor: pr.delta_minor,
-    left_minor: pr.left_minor,
-    needs_minor: pr.needs_minor,
+    ...projection,
     state: standing.state,
     needs_note: takesNotes && standing.needs_note,
     noted: takesNotes && standing.noted,

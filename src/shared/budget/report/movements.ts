@@ -69,7 +69,11 @@ export function movementState(item: Pick<MoneyItem, 'kind' | 'settles' | 'via' |
 }
 
 /** The owner's money first, then the latest first. A bill that is paid in full shows through its payments. */
-export function lineMovements(input: ReportInput, line: string, placements = placeMoney(input)): MovementRow[] {
+export function lineMovements(
+  input: ReportInput,
+  line: string,
+  placements: readonly Placement[] = placeMoney(input),
+): MovementRow[] {
   return movementsByLine(input, [line], placements).get(line) ?? [];
 }
 

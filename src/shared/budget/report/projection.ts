@@ -132,7 +132,7 @@ export type ProjectionFacts = {
 };
 
 export function projectionOf(facts: ProjectionFacts): {
-  pr: Projection;
+  projection: Projection;
   working: ProjectionWorking;
   components: EngineComponent[];
 } {
@@ -152,7 +152,7 @@ export function projectionOf(facts: ProjectionFacts): {
     committed_covers: figures.committed_future > toCome,
   };
   return {
-    pr: projectWith(facts, toCome),
+    projection: projectWith(facts, toCome),
     working: byUse ? { ...working, rule: 'use', components: byUse.work } : working,
     components: byUse?.components ?? [],
   };

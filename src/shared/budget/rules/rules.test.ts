@@ -94,7 +94,7 @@ test('every limit holds to the cent', () => {
   ).toEqual([false, true]);
 });
 
-test('the statement of an advance', () => {
+test('an advance pays for the crew’s food but not for what is left over, and keeps back what may still come', () => {
   const charter = { charged: true, crew: 5, starts_on: '2026-07-01', ends_on: '2026-07-08', rate_minor: 100 };
   expect(crewFood({ ...charter, terms: 'myba_wmt' }).crew_food_minor).toBe(0);
   const statement = apaStatement({

@@ -37,9 +37,9 @@ export function whatOf<Fallback>(parts: readonly unknown[], fallback: Fallback):
   return known.length > 0 ? known.join(' · ') : fallback;
 }
 
-/** Who approves an order, up to which amount. */
-export function ruleWords(key: keyof typeof WORDS.rules, facts: Facts, currency = 'EUR'): string {
-  return say(`rules.${key}`, facts, currency);
+/** Who approves an order, up to which amount. The limits are in euros. */
+export function ruleWords(key: keyof typeof WORDS.rules, facts: Facts): string {
+  return say(`rules.${key}`, facts, 'EUR');
 }
 
 interface CheckFacts {

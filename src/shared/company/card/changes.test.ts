@@ -44,7 +44,7 @@ test('a card from the log keeps what the log leaves out', () => {
   expect(cardFromEntry(null, { ...state, uid: 'abc' })).toMatchObject({ documents: null, bank: null });
 });
 
-test('paths have words and locks', () => {
+test('a field is named as the card shows it, and what is locked is known by its path', () => {
   expect(labelOf('addresses.list[a1].is_default', CARD)).toBe('Business address (Pinto Wharf) · default');
   expect(labelOf('addresses.registered', { ...CARD, variant: 'personal' })).toBe('Home address');
   const paths = ['tax.tax_country', 'documents[d1].name', 'addresses.list[a1]', 'contact.phone'];

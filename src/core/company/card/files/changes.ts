@@ -1,5 +1,6 @@
 /** Adding and removing the card's documents, and its logo. */
 import { background } from '#core/base/background';
+import { readUpTo } from '#core/base/files';
 import { assertCan } from '#core/identity/access';
 import { type FullAnswer, personRequest, UPLOAD_TIMEOUT_MS } from '#core/network/client';
 import { primaryOf } from '#core/store/companies';
@@ -24,7 +25,7 @@ import { refreshCard } from '../store/reading';
 import { endRest } from '../store/resting';
 import { broadcast, type CardCompany, cardCompany, cardMode, cardUrl, confirmedCard, markAbsent } from '../store/rows';
 import { cardView } from '../store/view';
-import { fileKind, readUpTo } from './kinds';
+import { fileKind } from './kinds';
 import { postDocument, sentFile } from './uploads';
 
 interface FileResult {

@@ -1,5 +1,6 @@
 /** Sends the papers that this Mac keeps to the company's card. */
 import { parse } from 'node:path';
+import { readUpTo } from '#core/base/files';
 import { canAct } from '#core/identity/access';
 import { type FullAnswer, personRequest } from '#core/network/client';
 import { isOnline } from '#core/network/installation';
@@ -13,7 +14,7 @@ import { storeAnsweredCard } from '../store/mirror';
 import { isResting, rest } from '../store/resting';
 import { broadcast, cardCompany, cardMode, cardUrl, confirmedCard } from '../store/rows';
 import { hashesOf } from '../store/view';
-import { fileKind, readUpTo } from './kinds';
+import { fileKind } from './kinds';
 
 const UPLOAD_TIMEOUT_MS = 2 * MINUTE_MS;
 const MOST_PER_PASS = 3;
@@ -43,7 +44,7 @@ export function postDocument(uid: string, path: string, bytes: Buffer, facts: Do
 }
 
 /** Sends a few of the papers that the card lacks, newest first, and answers how many. */
-export async function syncCardDocuments(mcId: number, max = MOST_PER_PASS): Promise<number> {
+export async function syncCardDocuments(mcId: number): Promise<number> {
   const company = cardCompany(mcId);
   if (!company || cardMode(mcId) !== 'live' || !canAct(company.primary, 'docs.add') || !isOnline()) return 0;
   const onCard = confirmedCard(company.uid)?.documents;
@@ -51,7 +52,7 @@ export async function syncCardDocuments(mcId: number, max = MOST_PER_PASS): Prom
   const known = hashesOf(onCard);
   let sent = 0;
   for (const document of listCompanyDocuments(company.primary)) {
-    if (sent >= max) break;
+    if (sent >= MOST_PER_PASS) break;
     const { filePath, fileHash } = document;
     const hash = fileHash?.toLowerCase();
     if (!hash || !filePath || known.has(hash) || isResting(hash)) continue;

@@ -22,12 +22,13 @@ import { billFilePath, extensionOf, PDF } from '../file-rules';
 
 const READ_CONFIDENCE = 0.9;
 
+/** What proves its payment says nothing of what was bought. */
 export function mainFileOf<Doc extends Partial<Pick<BillDoc, 'role'>>>({
   docs,
 }: {
   docs: readonly Doc[];
 }): Doc | undefined {
-  return docs.find(({ role }) => role === 'invoice') ?? docs[0];
+  return docs.find(({ role }) => role === 'invoice') ?? docs.find(({ role }) => role !== 'proof');
 }
 
 function documentWith(mcId: number, column: 'file_hash' | 'external_ref', value: string) {

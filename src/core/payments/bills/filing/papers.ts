@@ -9,13 +9,14 @@ import { companyUidOf } from '#core/store/managed-clients';
 import { untilWritten } from '#core/store/until-written';
 import { type BillVat, moneyOf, payeeOf, vatOf } from '#shared/bills/blocks';
 import { majorOf } from '#shared/bills/conversions';
-import type { BillDetail, BillDoc } from '#shared/bills/detail';
+import { approvedOn, type BillDetail, type BillDoc } from '#shared/bills/detail';
 import { DROPPED_BILLS } from '#shared/bills/vocabulary';
 import { utcDay } from '#shared/days';
 import { compactIban } from '#shared/iban';
 import { bareBill, billQzid } from '#shared/provisioning/ids';
 import { isoUtc } from '#shared/stamps';
 import { isKeyOf, isOneOf, type JsonRecord, numberOr, record, records, text, textOrNull } from '#shared/values';
+import type { PaymentRow } from '../../records';
 import { latestRevision } from '../client/revisions';
 import { mainFileOf } from './documents';
 
@@ -101,27 +102,58 @@ export const billsOfDocuments = untilWritten((primary: number): ReadonlyMap<numb
   return new Map([...brought, ...(hasFiledBills() ? filed() : []), ...named].map(({ id, bill }) => [id, bill]));
 });
 
+/** How many bills of these days are still to be paid, and have no document before that. */
+export function countBillsToFile(primary: number, from: string, to: string): number {
+  const uid = companyUidOf(primary);
+  const filed = new Set(billsOfDocuments(primary).values());
+  return (uid ? keptStates(uid, 'bill') : []).filter(({ object, state: { state, kind, money } }) => {
+    const { amount, issueDate } = moneyOf(record(money));
+    const isToPay = numberOr(amount, 0) > 0 && !isPaid(state) && !isOneOf(state, DROPPED_BILLS) && kind !== 'proforma';
+    return isToPay && from <= text(issueDate) && text(issueDate) <= to && !filed.has(bareBill(object));
+  }).length;
+}
+
+/** Tells for which bill a payment was made: the one that it names, or its document's. */
+export function paidBillReader(primary: number) {
+  const billOf = billsOfDocuments(primary);
+  return ({ bill_id: bill, source_invoice_id: paper }: Pick<PaymentRow, 'bill_id' | 'source_invoice_id'>) =>
+    bill ?? billOf.get(paper ?? 0);
+}
+
 /** The document of a bill, of which the log may not have told yet. */
 export function documentOfBill(primary: number, bill: BillFacts): number | null {
   const [paper] = papersOf(primary, [bill]);
   return paper?.id ?? [...billsOfDocuments(primary)].find(([, id]) => id === bill.bill)?.[0] ?? null;
 }
 
+/** To whom a bill asks for how much; nothing before that is read. */
+function askedOf({ payee, money }: JsonRecord) {
+  const { name, iban } = payeeOf(record(payee));
+  const { amount, currency, invoiceNumber } = moneyOf(record(money));
+  if (!amount || !currency) return [];
+  return [{ beneficiaryName: name, beneficiaryIban: iban, amount: majorOf(amount) ?? 0, currency, invoiceNumber }];
+}
+
 /** The bills that were paid outside the app, as somebody has told To Pay: they have no payment here, and often no document yet. */
 export const billsPaidOutside = untilWritten((primary: number) => {
   const uid = companyUidOf(primary);
   return (uid ? keptStates(uid, 'bill') : []).flatMap(({ object, state }) => {
-    const { name, iban } = payeeOf(record(state.payee));
-    const { amount, currency, invoiceNumber } = moneyOf(record(state.money));
-    const { method, paid_at: paidAt } = record(state.payment);
-    const isOutside = isPaid(state.state) && isOneOf(method, ['card', 'outside']);
-    if (!isOutside || !amount || !currency) return [];
+    const { method, paid_at: paidAt, txn } = record(state.payment);
+    if (!isPaid(state.state) || !isOneOf(method, ['card', 'outside'])) return [];
     const markedOn = text(paidAt).slice(0, 10) || utcDay();
-    const payee = { beneficiaryName: name, beneficiaryIban: iban };
-    const sum = { amount: majorOf(amount) ?? 0, currency, invoiceNumber };
-    return { bill: bareBill(object), isProforma: state.kind === 'proforma', ...payee, ...sum, markedOn };
+    // The service ties a payment of the bill's very sum to it.
+    const own = { bill: bareBill(object), isProforma: state.kind === 'proforma', markedOn, isTied: Boolean(txn) };
+    return askedOf(state).map((asked) => ({ ...own, ...asked }));
   });
 });
+
+/** What is asked by bills that nobody has marked as paid yet. */
+export function askedByOpenBills(primary: number) {
+  const uid = companyUidOf(primary);
+  return (uid ? keptStates(uid, 'bill') : []).flatMap(({ state }) =>
+    isPaid(state.state) || isOneOf(state.state, DROPPED_BILLS) ? [] : askedOf(state),
+  );
+}
 
 function toldOf(primary: number, bill: string): JsonRecord {
   const uid = companyUidOf(primary);
@@ -134,9 +166,12 @@ export function isBillPaid(primary: number, bill: string): boolean {
 }
 
 /** What the bill asks for. It may have been corrected since its paper was read. */
-export function billSum(primary: number, bill: string): { amount: number; currency: string } | null {
-  const { amount, currency } = moneyOf(record(toldOf(primary, bill).money));
-  return amount && currency ? { amount: majorOf(amount) ?? 0, currency } : null;
+export function billSum(primary: number, bill: string) {
+  const { money, approvals } = toldOf(primary, bill);
+  const { amount, currency } = moneyOf(record(money));
+  return amount && currency
+    ? { amount: majorOf(amount) ?? 0, currency, approvedOn: approvedOn(records(approvals)) }
+    : null;
 }
 
 /** When the service heard that, in ISO form; null for a bill that it doesn't call paid. */

@@ -1,7 +1,7 @@
 /** What is left of the bills that were paid, in part or outside the app: the service goes on with their full amounts. */
 import { isWagesPaper } from '#core/documents/rights';
 import { issuedPaper } from '#core/payroll/payslips/issued-paper';
-import type { BillDetail } from '#shared/bills/detail';
+import { approvedOn, type BillDetail } from '#shared/bills/detail';
 import { DROPPED_BILLS } from '#shared/bills/vocabulary';
 import { sumBy, uniqueBy } from '#shared/collections';
 import { toCents } from '#shared/money';
@@ -13,6 +13,7 @@ import { minorOf } from './bill-facts';
 
 interface OwedBill extends Pick<BillDetail, 'bill'> {
   state: string;
+  approvals: Parameters<typeof approvedOn>[0];
   money: Pick<BillDetail['money'], 'amount' | 'currency' | 'invoiceNumber'>;
 }
 
@@ -34,9 +35,10 @@ function payslipOf(primary: number, number: string | null): number[] {
 /** By bill, in hundredths. */
 export function sumsOfBills(primary: number, bills: readonly OwedBill[]): Map<string, BillSums> {
   const papersOf = Map.groupBy(documentsOfBills(primary).values(), ({ bill }) => bill);
-  const standing = bills.flatMap(({ bill, state, money }) => {
+  const standing = bills.flatMap(({ bill, state, money, approvals }) => {
     const papers = papersOf.get(bill) ?? [];
-    const asked = { amount: (minorOf(money.amount) ?? 0) / 100, currency: money.currency ?? 'EUR' };
+    const sum = { amount: (minorOf(money.amount) ?? 0) / 100, currency: money.currency ?? 'EUR' };
+    const asked = { ...sum, approvedOn: approvedOn(approvals) };
     const isPaid = isOneOf(state, ['paid', 'filed']);
     if (isOneOf(state, DROPPED_BILLS)) return [];
     const documents = [...papers.map(({ id }) => id), ...payslipOf(primary, money.invoiceNumber)];

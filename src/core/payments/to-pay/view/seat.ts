@@ -2,7 +2,7 @@
 import { lockKnown } from '#core/budget/service-reports/lock';
 import { type AccessRecord, accessOf } from '#core/identity/access';
 import { type ConfirmationWay, status } from '#core/identity/payment-key';
-import { currentPersonUid, loadSession } from '#core/identity/session-store';
+import { currentPersonUid, loadSession, serverNow } from '#core/identity/session-store';
 import { myDepartment } from '#core/provisioning/members';
 import { zoneOf } from '#core/provisioning/state';
 import type { Ability } from '#shared/abilities';
@@ -72,7 +72,6 @@ export async function seatOf(
   const approvers = others.filter(({ abilities }) => abilities.includes('payments.approve'));
   const approver = approvers.find(({ role }) => role === 'captain') ?? approvers[0];
   const lock = (await lockRead)?.lock;
-  const at = nowIso();
   return {
     company: access?.companyName || 'This company',
     companyKind: KIND_WORDS[access?.companyType ?? ''] ?? 'Company',
@@ -84,8 +83,9 @@ export async function seatOf(
     approverName: approver?.name ?? null,
     approverRole: approver?.role ?? null,
     tz: zoneOf(primary),
-    now: at,
-    readAt: at,
+    // A new payee is payable 24 hours after the service first heard of them.
+    now: new Date(serverNow()).toISOString(),
+    readAt: nowIso(),
     offline: false,
     mailAddress,
     keyVia: keyVia(),

@@ -11,7 +11,8 @@ import { uniqueBy } from '#shared/collections';
 import { DOC_PREFIX, docQzid } from '#shared/doc-qzid';
 import { parseJson, recordOrNull, records } from '#shared/values';
 import { loggedObject, priorState } from '../../objects';
-import { fitsInEntry, queuedRows, queueEntry, rewriteUnsigned, withdrawUnsigned } from '../index';
+import { fitsInEntry, queueEntry, rewriteUnsigned } from '../index';
+import { queuedRows, withdrawUnsigned } from '../rows';
 import { sharingCompany } from './index';
 
 interface DocLink {
@@ -68,9 +69,9 @@ export function docKeySql(alias = 'p'): string {
 }
 
 /** The condition that a row has a given key, which is bound twice. */
-export function docIsSql(alias = 'p'): string {
-  const content = `${alias}.content_sha256`;
-  return `(lower(${content}) = ? OR ((${content} IS NULL OR ${content} = '') AND lower(${alias}.file_hash) = ?))`;
+export function docIsSql(): string {
+  const content = 'p.content_sha256';
+  return `(lower(${content}) = ? OR ((${content} IS NULL OR ${content} = '') AND lower(p.file_hash) = ?))`;
 }
 
 /** Several banks of a company can each hold a copy of a document, and its one entry speaks for them all. */

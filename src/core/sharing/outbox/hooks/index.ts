@@ -20,12 +20,12 @@ import {
   type EntryInput,
   fingerprintKey,
   hashedBody,
-  queuedRows,
   queueEntry,
   queueForCompany,
   revOfChange,
   unseenObjects,
 } from '../index';
+import { queuedRows } from '../rows';
 
 /** The largest AI result that is shared, as the UTF-8 bytes of its JSON. The AI client shrinks a larger one. */
 export const AI_OUT_MAX_BYTES = 48 * 1024;

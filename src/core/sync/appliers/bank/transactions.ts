@@ -12,7 +12,7 @@ import { readsBankHere } from '#core/ledger/wallets';
 import { bodySha, type LogEntry } from '#core/network/entry';
 import type { CompanyContext } from '#core/sharing/context';
 import { loggedObject, priorState } from '#core/sharing/objects';
-import { lastOwnBody, queuedRows } from '#core/sharing/outbox';
+import { lastOwnBody, queuedRows } from '#core/sharing/outbox/rows';
 import { categoryQzid } from '#core/sharing/program-ids';
 import { localTransfer } from '#core/store/companies/connections';
 import { sql } from '#core/store/db';

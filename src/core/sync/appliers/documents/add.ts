@@ -53,7 +53,7 @@ export function linkOf(capabilityId: string | null): string | null {
 }
 
 /** A document that collides with another row on one of its unique keys is left out. */
-function insertPending(mcId: number, key: string, path: string, state: JsonRecord, reading: object): void {
+function insertPending(mcId: number, key: string, path: string, entry: LogEntry, state: JsonRecord): void {
   const isReceipt = isReceiptDoc(state) && serverFilesReceipts();
   const capabilityId = unlessTaken(capabilityIdOf(state));
   sql(
@@ -71,7 +71,7 @@ function insertPending(mcId: number, key: string, path: string, state: JsonRecor
     key,
     name: text(state.name) || null,
     mime: text(state.mime) || null,
-    parsed: JSON.stringify(reading),
+    parsed: JSON.stringify(readingOf(entry, state)),
     vendor: text(state.vendor) || null,
     number: text(state.invoice_number) || null,
     issueDate: text(state.issue_date) || null,
@@ -85,7 +85,8 @@ function insertPending(mcId: number, key: string, path: string, state: JsonRecor
     url: linkOf(capabilityId),
     hostStatus: state.published === true ? 'uploaded' : 'pending',
     reference: (isReceipt && receiptRef(mcId, state)) || `sync:${key}`,
-    storedAt: text(state.parsed_at),
+    // The service names no time for what it files. All devices must still know which paper came first.
+    storedAt: text(state.parsed_at) || entry.at,
     now: databaseNow(),
   });
 }
@@ -115,7 +116,7 @@ export function addDocument(
 ): number | null {
   const path = clientFolder(mcId, 'documents', `${key}${extOf(text(state.mime), text(state.name))}`);
   const known = fillIn(ctx, key, path, state);
-  if (known === undefined) insertPending(mcId, key, path, state, readingOf(entry, state));
+  if (known === undefined) insertPending(mcId, key, path, entry, state);
   blobOnNetwork(ctx.companyUid, key, entry.object, path);
   // It may be a copy of what is here, and not every document has a reading that arrives and would tell.
   scheduleConsolidate(mcId);

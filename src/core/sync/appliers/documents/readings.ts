@@ -8,6 +8,7 @@ import { defer } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { scheduleComplianceRecompute } from '#core/documents/compliance';
 import { scheduleConsolidate } from '#core/documents/consolidate';
+import { isBetterReading } from '#core/documents/consolidate/fold';
 import { correctFolded, correctKeeper, takeOutUnlike } from '#core/documents/consolidate/separate';
 import { joinFigures, passOnFigures, shownFigures } from '#core/documents/ingest/figures';
 import { keepPayeeAccount, readingColumns, writeReading } from '#core/documents/ingest/write-reading';
@@ -16,6 +17,7 @@ import { type DocumentRow, readingOfRow, updateDocument } from '#core/documents/
 import type { CompanyContext } from '#core/sharing/context';
 import { differences } from '#core/sharing/join';
 import { aiReadObject } from '#core/sharing/outbox/hooks';
+import { foldedPaperIds } from '#core/sharing/outbox/hooks/documents';
 import { localTransfer } from '#core/store/companies/connections';
 import { databaseNow, databaseTime, sql } from '#core/store/db';
 import { runVatPass } from '#core/vat/passes';
@@ -94,14 +96,20 @@ function readAt(at: string): string {
   return databaseTime(Math.min(now(), Date.parse(at) || now()));
 }
 
+/** Typed for a copy that was folded into it, or read from a fuller one, of which this file's first reading knows nothing. */
+function hasCopysFigures(document: DocumentRow, parsed: ParsedDocument, { version }: Reading): boolean {
+  if (document.reader_version === TYPED_VERSION) return true;
+  const isFolded = foldedPaperIds(document.id).length > 0;
+  return isFolded && isBetterReading(document, { ...document, ...readingColumns(parsed, version) });
+}
+
 export function writeDocumentReading(reading: Reading): void {
   if (!isRecord(reading.out)) return;
   const parsed = validate(reading.out);
   const documents = documentsOf(reading);
   if (documents.length === 0) joinTyped(reading, parsed);
   for (const document of documents.filter((each) => !isWagesPaper(each))) {
-    // Its figures may have been typed for a copy that was folded into it, of which this file's first reading knows nothing.
-    if (reading.gen === 1 && reading.version !== TYPED_VERSION && document.reader_version === TYPED_VERSION) continue;
+    if (reading.gen === 1 && reading.version !== TYPED_VERSION && hasCopysFigures(document, parsed, reading)) continue;
     keepPayeeAccount(document.id, JSON.stringify(parsed));
     const shown = shownFigures(validate(readingOfRow(document)));
     writeReading(document.id, parsed, reading.version, readAt(reading.at));

@@ -3,6 +3,7 @@
 import { sha256, sha256Hex } from '#core/base/hash';
 import { PackedList } from '#core/base/packed-list';
 import { eachInSteps, inTurns, listInSteps, type Steps } from '#core/base/steps';
+import { MOST_BYTES } from '#core/documents/files';
 import { fileKey, type ManifestFile, type SkippedFile } from '#core/network/vault/manifest';
 import type { VaultContext } from '#core/network/vault/state';
 import { KEPT_TABLES } from '#core/sharing/typed-tables';
@@ -25,7 +26,6 @@ const MAX_ROWS_PER_PART = 3000;
 /** A document's row is several times a transaction's, and may have a file to hash. */
 const ROWS_PER_STEP = { documents: 50, others: 100 };
 const KEYS_PER_STEP = 2500;
-const MAX_FILE_BYTES = 25 * 1024 * 1024;
 
 export interface BuiltFile extends ManifestFile {
   path: string;
@@ -189,7 +189,7 @@ export async function buildVersion(
     if (path) held.set(fileKey(file), { ...file, path });
     else named.set(fileKey(file), file);
   }
-  return withoutFilesAbove(MAX_FILE_BYTES, {
+  return withoutFilesAbove(MOST_BYTES, {
     parts: built.flatMap(({ parts }) => parts).sort((left, right) => compareText(left.name, right.name)),
     files: [...held.values()],
     carriedFiles: [...named.values()].filter((file) => !held.has(fileKey(file))),

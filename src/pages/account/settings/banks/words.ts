@@ -13,14 +13,19 @@ export const KEPT_LOGIN_WORDS = {
   reenter: 'The bank no longer accepts the saved login — type it again the next time you sign in. ',
 };
 
-export function accountsLine(accounts: readonly { number: string; currency: string }[], max = 4): string {
+const MOST_ACCOUNTS = 4;
+
+export function accountsLine(accounts: readonly { number: string; currency: string }[]): string {
   const items = unique(
     accounts.map(({ number, currency }) => {
       const compact = number.replace(/[^\p{L}\p{N}]/gu, '');
       return compact.length >= 4 ? `${currency} ···· ${compact.slice(-4)}` : `${currency} balance`;
     }),
   );
-  return joinPresent([...items.slice(0, max), items.length > max && `${items.length - max} more`]);
+  return joinPresent([
+    ...items.slice(0, MOST_ACCOUNTS),
+    items.length > MOST_ACCOUNTS && `${items.length - MOST_ACCOUNTS} more`,
+  ]);
 }
 
 export function sendingSentence(kind: string, bank: string, paymentAuth: string | null, canPay = true): string {

@@ -6,7 +6,7 @@ import { keyValues } from '#pages/kit/key-values';
 import type { ReportBucket, ReportReserve } from '#shared/budget/report/records';
 import { joinPresent } from '#shared/text';
 import { shortMonthName, shortMonthText } from '#shared/written-days';
-import type { YearContext } from '../../frame/context';
+import { isOver, type YearContext } from '../../frame/context';
 import { badWhen, bigMoney } from '../../parts/figures';
 import { bucketBar } from '../../parts/line-row';
 import { note } from '../../parts/text';
@@ -20,7 +20,7 @@ export function bucketCards(ctx: YearContext): HTMLElement {
     { class: 'b2-cards' },
     buckets.map((bucket) => bucketCard(ctx, bucket)),
     reserve && reserveCard(reserve, ctx.ccy()),
-    ctx.slots.nextTopUp?.(ctx),
+    !isOver(ctx) && ctx.slots.nextTopUp?.(ctx),
   );
 }
 

@@ -139,14 +139,14 @@ export function childRow(
   return row;
 }
 
-/** The largest balances in one short text, each currency on its own. */
-export function cashLine(byCurrency: Balances, count = 2): string {
+/** The two largest balances in one short text, each currency on its own. */
+export function cashLine(byCurrency: Balances): string {
   const balances = byMagnitude(byCurrency);
   if (balances.length === 0) {
     return isViewOnlyEdition() ? 'no bank figures shared yet' : 'no bank data on this Mac';
   }
-  const others = balances.length - count;
-  const shown = balances.slice(0, count).map(([currency, amount]) => compact(amount, currency));
+  const others = balances.length - 2;
+  const shown = balances.slice(0, 2).map(([currency, amount]) => compact(amount, currency));
   return joinPresent([...shown, others > 0 && `+${others}`]);
 }
 

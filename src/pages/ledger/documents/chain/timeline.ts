@@ -58,8 +58,9 @@ function addPrompt(ctx: ChainContext, record: TxnCompliance): HTMLElement {
 
 function docEntry(ctx: ChainContext, link: DocumentLinkDto, mode: WriteMode): HTMLElement {
   const isActive = link.status === 'active';
-  const mayChange = isActive && mode === 'full';
-  const amount = amountLine(link);
+  const { isClosed } = link.doc;
+  const mayChange = isActive && mode === 'full' && !isClosed;
+  const amount = isClosed ? null : amountLine(link);
   return el(
     'div',
     { class: classes('chain-entry', !isActive && 'superseded') },
@@ -71,7 +72,7 @@ function docEntry(ctx: ChainContext, link: DocumentLinkDto, mode: WriteMode): HT
       spacer(),
       row(
         { gap: 0, class: 'chain-entry-actions' },
-        button('Preview', { ...ENTRY_BUTTON, onClick: () => openDocumentFile(link.invoiceId) }),
+        !isClosed && button('Preview', { ...ENTRY_BUTTON, onClick: () => openDocumentFile(link.invoiceId) }),
         mayChange && link.verifyStatus ? checkAgainButton(ctx, link) : null,
         mayChange && button('Unlink', { ...ENTRY_BUTTON, onClick: () => unlink(ctx, link) }),
       ),

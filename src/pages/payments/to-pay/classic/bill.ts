@@ -144,6 +144,7 @@ function decisions(bill: BillDetail): Content {
   return [
     infoNeeded && banner({ tone: 'warn', title: 'Needs info', text: infoNeeded.what }),
     denied && banner({ tone: 'bad', title: payreq ? 'Declined' : 'Rejected', text: denied.reason }),
+    denied && payreq && muted('A declined request stays closed. Whoever sent it can send a new one.'),
     approved && muted(approved),
   ];
 }

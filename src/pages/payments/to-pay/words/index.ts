@@ -9,7 +9,7 @@ import { type BillState, type BillVerdict, DROPPED_BILLS } from '#shared/bills/v
 import { hasDayShape } from '#shared/days';
 import { assuranceWords } from '#shared/payment-requests/words';
 import { joinPresent } from '#shared/text';
-import { isKeyOf } from '#shared/values';
+import { isKeyOf, isOneOf } from '#shared/values';
 import { payreqAssurance } from '../lanes';
 
 export interface Chip {
@@ -133,7 +133,8 @@ export function verdictChip(row: Pick<BillRow, 'state' | 'mailTrust' | 'verdict'
   const { state, verdict, cameBack } = row;
   if (cameBack) return CAME_BACK;
   if (isBeingRead(row)) return { text: 'being read', tone: 'busy', dot: true };
-  return verdict ? VERDICT[verdict] : { text: STATE_WORDS[state], tone: 'neutral' };
+  const isDropped = isOneOf(state, DROPPED_BILLS);
+  return verdict && !isDropped ? VERDICT[verdict] : { text: STATE_WORDS[state], tone: 'neutral' };
 }
 
 export function trustChip({ mailTrust, trust }: Pick<BillDetail, 'mailTrust' | 'trust'>): Chip | null {

@@ -165,7 +165,9 @@ function askedOption(deciding: Deciding, move: AskedMove): Option {
 }
 
 function newMoveOption(deciding: Deciding, givers: readonly [GivingLine, ...GivingLine[]], choice: Choice): Option {
-  const { page } = deciding;
+  const { page, edits } = deciding;
+  // With other quantities the order is over by another sum, which its check tells as it is approved.
+  const amount = () => (edits.quantities.size > 0 ? null : overBy(page));
   const giver = () => givers.find(({ qzid }) => qzid === choice.from) ?? givers[0];
   const routed = muted(moveWords(deciding, giver()));
   const from = select(
@@ -186,7 +188,7 @@ function newMoveOption(deciding: Deciding, givers: readonly [GivingLine, ...Givi
     label: 'Move from another line',
     hint: 'Move money now from a line with money left.',
     details: [field('Move money from', from), routed],
-    grounds: () => ({ reason: null, move: { from: giver().qzid, amount_minor: overBy(page) } }),
+    grounds: () => ({ reason: null, move: { from: giver().qzid, amount_minor: amount() } }),
   };
 }
 

@@ -2,6 +2,7 @@
 
 import { MINUTE_MS } from '#shared/days';
 import { UNDELIVERED } from '#shared/provisioning/order/states';
+import type { LineCheck, OrderCheck } from '#shared/provisioning/records';
 import { joinPresent } from '#shared/text';
 import { integerOrNull, isOneOf, isPresent, type JsonRecord, record, textOrNull } from '#shared/values';
 import { dayTime } from '#shared/written-days';
@@ -131,9 +132,15 @@ export function moveLead(page: OrderDetail, context: WordsContext): { title: str
   };
 }
 
+interface MoveRow {
+  label: string;
+  text: string;
+  tone: 'over' | 'amber' | 'ok';
+}
+
 interface MoveCard {
   title: string;
-  rows: { label: string; text: string; tone: 'over' | 'amber' | 'ok' }[];
+  rows: MoveRow[];
   note: string | null;
 }
 
@@ -153,32 +160,39 @@ function sumsWords(page: OrderDetail, isMoved: boolean): string | null {
   return `Paid ${paid} + committed ${committed} on a budget of ${budget}${isMoved ? ' after the move' : ''}.`;
 }
 
+function lineCheckOf(check: OrderCheck | null | undefined): LineCheck | null {
+  return check?.kind === 'line' ? check : null;
+}
+
+function untilMoveRow(was: LineCheck, line: string, span: string, currency: string): MoveRow {
+  const over = was.over_by_minor > 0 && `${money2(was.over_by_minor, currency)} over`;
+  const text = joinPresent([span, `${line} at ${was.pct_after}% after this order`, over, 'until the move']);
+  return { label: was.label || 'Over plan', text, tone: over ? 'over' : 'amber' };
+}
+
+function sinceMoveRow(now: LineCheck, line: string, since: string, page: OrderDetail): MoveRow {
+  const budget = page.line && `the line’s budget ${money0(page.line.budget_minor, planCurrency(page))} after the move`;
+  const text = joinPresent([since, `${line} at ${now.pct_after ?? 0}%`, budget]);
+  return { label: now.label, text, tone: now.level === 'ok' || now.level === 'amber' ? now.level : 'over' };
+}
+
 /** How the budget line stood at the approval, and how it stands since the move. */
 export function moveLineWords(page: OrderDetail, context: WordsContext): MoveCard | null {
   const approved = isOnItsWay(page) ? approvalMove(page) : null;
   if (!approved) return null;
-  const { order, check } = page.answer;
-  const was = order.check?.kind === 'line' ? order.check : null;
-  const now = check?.kind === 'line' ? check : null;
+  const [was, now] = [lineCheckOf(page.answer.order.check), lineCheckOf(page.answer.check)];
   const { decided, state } = approved.move;
-  const since = state === 'applied' && decided ? decidedAt(decided) : null;
+  const movedAt = state === 'applied' && decided ? decidedAt(decided) : null;
   const line = now?.line_name || was?.line_name || 'The line';
-  const rows: MoveCard['rows'] = [];
-  if (was && isPresent(was.pct_after)) {
-    const span = spanUntilMove(approved.at, since, context);
-    const over = was.over_by_minor > 0 && `${money2(was.over_by_minor, planCurrency(page))} over`;
-    const text = joinPresent([span, `${line} at ${was.pct_after}% after this order`, over, 'until the move']);
-    rows.push({ label: was.label || 'Over plan', text, tone: over ? 'over' : 'amber' });
-  }
-  if (since && now) {
-    const budget =
-      page.line && `the line’s budget ${money0(page.line.budget_minor, planCurrency(page))} after the move`;
-    const text = joinPresent([`from ${clock(since, context)}`, `${line} at ${now.pct_after ?? 0}%`, budget]);
-    rows.push({ label: now.label, text, tone: now.level === 'ok' || now.level === 'amber' ? now.level : 'over' });
-  }
+  const rows = [
+    was && isPresent(was.pct_after)
+      ? untilMoveRow(was, line, spanUntilMove(approved.at, movedAt, context), planCurrency(page))
+      : null,
+    now && movedAt ? sinceMoveRow(now, line, `from ${clock(movedAt, context)}`, page) : null,
+  ];
   return {
     title: `${line} · now ${(now ?? was)?.pct_after ?? 0}%`,
-    rows,
-    note: sumsWords(page, since !== null),
+    rows: rows.filter(isPresent),
+    note: sumsWords(page, movedAt !== null),
   };
 }

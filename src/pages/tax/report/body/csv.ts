@@ -11,7 +11,7 @@ function figure(amount: number | null, currency: string | null | undefined): str
 }
 
 /** A group in several currencies has a total for each, which names it. */
-function totalLines({ buckets, totalTaxable, totalTax, invoiceCount }: VatGroup, rows: VatRow[]): string[] {
+function totalLines({ buckets, totalTaxable, totalTax, invoiceCount, invoicesIn }: VatGroup): string[] {
   const currencies = unique(buckets.map(({ currency }) => currency));
   if (currencies.length <= 1) {
     const [taxable, tax] = [totalTaxable, totalTax].map((total) => figure(total, currencies[0]));
@@ -20,21 +20,20 @@ function totalLines({ buckets, totalTaxable, totalTax, invoiceCount }: VatGroup,
   return currencies.map((currency) => {
     const own = buckets.filter((bucket) => bucket.currency === currency);
     const sums = [sumBy(own, ({ taxable }) => taxable), sumBy(own, ({ tax }) => tax)];
-    const invoices = rows.filter((row) => (row.currency || 'EUR') === currency).length;
-    return ['Total', currency, ...sums.map((sum) => figure(sum, currency)), invoices].map(csvEscape).join(',');
+    return ['Total', currency, ...sums.map((sum) => figure(sum, currency)), invoicesIn[currency]]
+      .map(csvEscape)
+      .join(',');
   });
 }
 
-function groupLines(name: string, { summary, rows }: VatReport, side: VatRow['bucket']): string[] {
-  const group = summary[side];
-  const invoices = rows.filter(({ bucket }) => bucket === side);
+function groupLines(name: string, group: VatGroup): string[] {
   return [
     name,
     'Rate,Currency,Taxable,VAT,Invoices',
     ...byRate(group.buckets).map(({ rate, currency, taxable, tax, count }) =>
       [`${rate}%`, currency, figure(taxable, currency), figure(tax, currency), count].map(csvEscape).join(','),
     ),
-    ...totalLines(group, invoices),
+    ...totalLines(group),
     '',
   ];
 }
@@ -62,9 +61,9 @@ export function vatCsv(report: VatReport, { label, from, to }: DatePreset): stri
   const lines = [
     `Tolvik Quendrill — VAT report — ${label} (${from} → ${to})`,
     '',
-    ...groupLines('Output VAT (we collected)', report, 'output'),
-    ...groupLines('Input VAT (we paid)', report, 'input'),
-    ...groupLines('Unlinked', report, 'unlinked'),
+    ...groupLines('Output VAT (we collected)', report.summary.output),
+    ...groupLines('Input VAT (we paid)', report.summary.input),
+    ...groupLines('Unlinked', report.summary.unlinked),
     'Invoices in period',
     'Direction,Issue date,Vendor,Vendor VAT,Buyer VAT,Invoice #,Scheme,Currency,Subtotal,VAT,Total',
     ...report.rows.map(rowLine),

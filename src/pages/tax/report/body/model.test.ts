@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { VatGroup, VatRow, VatSummary } from '#core/vat/summary/compute';
-import { sumBy } from '#shared/collections';
+import { countBy, sumBy } from '#shared/collections';
 import { vatCsv } from './csv';
 import { computeTotalsByCurrency, directionMap, keptNote, netVat, reclaimableLines } from './model';
 
@@ -13,7 +13,8 @@ function group(...lines: [rate: number, tax: number, currency: string][]): VatGr
     count: 1,
   }));
   const [totalTaxable, totalTax] = [sumBy(buckets, ({ taxable }) => taxable), sumBy(buckets, ({ tax }) => tax)];
-  return { buckets, totalTaxable, totalTax, invoiceCount: lines.length, claimable: 0 };
+  const invoicesIn = Object.fromEntries(countBy(buckets.map(({ currency }) => currency)));
+  return { buckets, totalTaxable, totalTax, invoiceCount: lines.length, invoicesIn, claimable: 0 };
 }
 
 const EMPTY: VatSummary = {

@@ -49,6 +49,8 @@ export async function renderToPayDecisions(surface: Surface, options: ToPayOptio
   until(
     screen.signal,
     bridge.onBillsChanged((company) => company === screen.mcId && follow()),
+    // What a bill's document is matched to has paid it.
+    bridge.onReconcileChanged((company) => company === screen.mcId && follow()),
     // The order of a bill may speak against it, once it is cancelled.
     bridge.onBudgetChanged((company) => company === screen.mcId && follow()),
     onPageEvent('quendrill:settings-changed', follow),
@@ -94,7 +96,7 @@ function openMore({ classic, openRecords }: Screen): void {
         classic('incoming'),
       ),
       choice('Expected', 'Approved orders still waiting for their bill', () => classic('expected')),
-      choice('Closed', 'Rejected, withdrawn and duplicate bills: open one to put it back', () =>
+      choice('Closed', 'Rejected, withdrawn and duplicate bills, most of which can be put back', () =>
         classic('bills', 'closed'),
       ),
       choice('Records', 'Invoices, receipts and documents that are not bills to pay', openRecords),

@@ -1,0 +1,60 @@
+/** Whether two numbers are one, and whether words name an invoice. Readers, suppliers and banks all write them in their own way. */
+import { text } from '#shared/values';
+
+/** Letters and digits. Shorter numbers are the same by chance. */
+export const TELLING_NUMBER = 4;
+
+/** Four digits alone may be a year. */
+const TELLING_SERIES = 5;
+
+const LETTERS = '\\p{L}\\p{N}';
+
+/** Letters that a photograph shows like digits. */
+const LIKE_DIGITS: Record<string, string> = { O: '0', I: '1', L: '1', Z: '2', S: '5', G: '6', B: '8' };
+
+export function normInvoiceNo(value: unknown): string {
+  return text(value)
+    .toUpperCase()
+    .replace(/^(?:(?:INVOICE|RACUN|RAČUN|BROJ|NO|NR|N°|#)[\s.:]*)+/, '')
+    .replace(/[^A-Z0-9]/g, '');
+}
+
+/** Whether a reader may have taken two `normInvoiceNo` from one paper: it misses a number, or what stands before its digits. */
+export function mayBeOneNumber(one: string, other: string): boolean {
+  const [shorter = '', longer = ''] = [one, other]
+    .map((number) => number.replace(/[OILZSGB]/g, (letter) => LIKE_DIGITS[letter] ?? letter))
+    .sort((first, second) => first.length - second.length);
+  return longer === shorter || shorter === '' || (shorter.length >= TELLING_NUMBER && longer.endsWith(shorter));
+}
+
+function partsOf(number: string | null | undefined): string[] {
+  const parts = text(number)
+    .toUpperCase()
+    .split(new RegExp(`[^${LETTERS}]+`, 'u'))
+    .filter(Boolean);
+  return parts.some((part) => /\d/.test(part)) ? parts : [];
+}
+
+/** Banks drop and replace the marks between a number's parts, so "2026/17" also stands in "Invoice 2026 17, fuel". */
+function holdsParts(words: string, parts: readonly string[]): boolean {
+  const pattern = `(?<![${LETTERS}])${parts.join(`[^${LETTERS}]*`)}(?![${LETTERS}])`;
+  return parts.length > 0 && new RegExp(pattern, 'u').test(words.toUpperCase());
+}
+
+/** Where the bank's words hold a longer number, they name another invoice. */
+export function namesNumber(words: string, number: string | null | undefined): boolean {
+  return holdsParts(words, partsOf(number));
+}
+
+/** Whether the words name another invoice of the same series, as "2026-118" is beside "2026-117". */
+export function namesSibling(words: string, number: string | null | undefined): boolean {
+  const series = partsOf(number).map((part) => part.replace(/\d/g, '\\d'));
+  return normInvoiceNo(number).length >= TELLING_SERIES && holdsParts(words, series) && !namesNumber(words, number);
+}
+
+/** Whether the words name the invoice by a number that hardly stands there for anything else. */
+export function tellsInvoice(words: string | null | undefined, number: string | null | undefined): boolean {
+  const digits = partsOf(number).filter((part) => /\d/.test(part));
+  const isTold = namesNumber(text(words), number) || namesNumber(text(words), digits.join(' '));
+  return normInvoiceNo(digits.join('')).length >= TELLING_NUMBER && isTold;
+}

@@ -1,0 +1,177 @@
+/**
+ * Which of the payments to a payee may have been for what is to be paid now, although nothing ties them to it. Only a person can
+ * tell, so they are asked about.
+ */
+import { namesNumber, namesSibling } from '#core/documents/invoice-numbers';
+import { unique, uniqueBy } from '#shared/collections';
+import { daysBetween, utcDay } from '#shared/days';
+import { joinPresent } from '#shared/text';
+import { isOneOf, text } from '#shared/values';
+import type { Wanted } from './owed';
+import { areApart, isOfOneNumber, isSameSum } from './same-invoice';
+import { isSurelyFor, type Sent, toldSince } from './sent';
+import { type MarkedBill, markedAsPaid } from './sources/marked';
+
+/** Of the time that usually passes between two payments. What comes sooner is not the next one. */
+const PUNCTUAL = 0.75;
+/** Days. What no paper tells of may be a fee or a rent. */
+const MONTH = 30;
+/** Days. What is paid again sooner is no regular payment. */
+const WEEK = 7;
+
+/** A payment beside what is to be paid now. */
+interface Beside {
+  wanted: Wanted;
+  sent: Sent;
+  /** All that the payee was paid. */
+  paid: readonly Sent[];
+  /** The bill that accounts for it, since somebody has marked that as paid. */
+  marked?: MarkedBill;
+}
+
+type Rule = (beside: Beside) => boolean;
+
+/** The first rule that holds for a payment decides. docs/one-purchase.md has the same list, with the reasons. */
+const RULES: readonly [verdict: 'ask' | 'pass', holds: Rule][] = [
+  ['pass', isDueAgain],
+  ['ask', isOpenDeposit],
+  ['ask', isOnCopy],
+  ['ask', isForIt],
+  ['pass', isOld],
+  ['pass', isElsewhereForOther],
+  ['ask', isElsewhere],
+  ['pass', isOtherWithoutPaper],
+  ['ask', isWithoutPaper],
+  ['ask', namesIt],
+  ['ask', isOfItsSum],
+  // From here on, it could only be a part.
+  ['pass', isMarked],
+  ['pass', isNeverInParts],
+  ['pass', isForOther],
+  ['pass', wasAskedAbout],
+];
+
+/** A paper under the same number or, without one, the same sum. */
+function isOfItsKind(wanted: Wanted, { copy, says }: Sent): boolean {
+  return copy ? !copy.isProforma : isSameSum({ ...wanted, amount: wanted.whole }, says);
+}
+
+/** The days on which such a thing was paid. One in several parts counts once. */
+function daysOfItsKind({ wanted, sent, paid }: Beside): string[] {
+  // What names the invoice is regular only if others under its number are, however often the payee is paid.
+  const isNamed = isSurelyFor(wanted, sent);
+  const alike = paid.filter(
+    (other) => isOfItsKind(wanted, other) && (!isNamed || other.copy || isSurelyFor(wanted, other)),
+  );
+  return uniqueBy(alike, ({ copy, day }) => copy?.id ?? day).map(({ day }) => text(day));
+}
+
+/** A rent or a policy is paid again once it is due. */
+function isDueAgain(beside: Beside): boolean {
+  const { wanted, sent } = beside;
+  const { copy, standing, day, isElsewhere, isSamePay } = sent;
+  const isUnderWay = isOneOf(standing, ['open', 'asked']);
+  if (!day || isUnderWay || isElsewhere || isSamePay || !isOfItsKind(wanted, sent)) return false;
+  const isForEarlier = copy !== undefined || wanted.issued === null || day < wanted.issued;
+  if (!isForEarlier) return false;
+  const firstGap = wanted.issued === null && !isSurelyFor(wanted, sent) ? MONTH : Number.POSITIVE_INFINITY;
+  const gap = usualGap(daysOfItsKind(beside)) ?? firstGap;
+  return daysBetween(day, utcDay()) >= Math.max(gap, WEEK) * PUNCTUAL;
+}
+
+/** How many days usually pass between two payments; null for what was not paid twice. */
+function usualGap(days: readonly string[]): number | null {
+  const inOrder = unique(days).sort();
+  const gaps = inOrder.slice(1).map((day, index) => daysBetween(inOrder[index] ?? day, day));
+  return gaps.sort((one, other) => one - other)[Math.floor(gaps.length / 2)] ?? null;
+}
+
+/** It was paid on a pro forma. */
+function isDeposit({ sent, marked }: Beside): boolean {
+  return sent.copy?.isProforma === true || marked === 'proforma';
+}
+
+/** No invoice accounts for it yet. People mark the invoice of a pro forma as paid. */
+function isOpenDeposit(beside: Beside): boolean {
+  return isDeposit(beside) && beside.marked !== 'invoice';
+}
+
+function isOnCopy({ sent }: Beside): boolean {
+  return sent.copy?.isProforma === false;
+}
+
+function isForIt({ wanted, sent }: Beside): boolean {
+  return sent.isSamePay === true || isSurelyFor(wanted, sent);
+}
+
+function isOld({ sent: { day } }: Beside): boolean {
+  return day !== null && day < toldSince();
+}
+
+function isElsewhere({ sent }: Beside): boolean {
+  return sent.isElsewhere === true;
+}
+
+function isElsewhereForOther({ sent }: Beside): boolean {
+  return sent.isElsewhere === true && sent.left <= 0;
+}
+
+function isWithoutPaper({ wanted }: Beside): boolean {
+  return wanted.issued === null;
+}
+
+/** Words alone say what each is for. */
+function isOtherWithoutPaper({ wanted, sent: { says } }: Beside): boolean {
+  return wanted.issued === null && (!isSameSum(wanted, says) || areApart(wanted, says));
+}
+
+/** Another paper may account for all of it, and still leave its words true. */
+function namesIt({ wanted, sent: { says, left } }: Beside): boolean {
+  const isNamedWhole = isSameSum(wanted, says) && namesNumber(text(says.reference), wanted.invoiceNumber);
+  return isNamedWhole || (left > 0 && isOfOneNumber(wanted, says));
+}
+
+function isOfItsSum({ wanted, sent: { says, left } }: Beside): boolean {
+  return isSameSum(wanted, { ...says, amount: left });
+}
+
+function isMarked({ marked }: Beside): boolean {
+  return marked === 'invoice';
+}
+
+/** Salaries have a rule of their own for what is of another sum, and what was called off paid no part. */
+function isNeverInParts({ wanted, sent }: Beside): boolean {
+  return wanted.isPay || isOneOf(sent.standing, ['unsure', 'declined']);
+}
+
+function isForOther({ wanted, sent: { says, left, amount } }: Beside): boolean {
+  return left < amount || namesSibling(text(says.reference), wanted.invoiceNumber);
+}
+
+/** On the next day on which the payee was paid for a paper of which it might have been a part. */
+function wasAskedAbout({ wanted, sent, paid }: Beside): boolean {
+  const { amount, day, isNoPart } = sent;
+  const wasAskedWith = (other: Sent) =>
+    other.left === 0 &&
+    text(other.day) > text(day) &&
+    text(other.day) < utcDay() &&
+    (amount > wanted.whole || amount <= other.amount);
+  return isNoPart ?? paid.some(wasAskedWith);
+}
+
+/** Those of them that may have been for it. */
+export function likelyFor(wanted: Wanted, payments: readonly Sent[]): Sent[] {
+  const paid = payments.filter((sent) => sent.standing === 'paid' && sent.day && !sent.isElsewhere);
+  const marked = markedAsPaid(
+    wanted,
+    paid.filter(({ left, day }) => left > 0 && text(day) >= toldSince()),
+  );
+  return payments.flatMap((sent) => {
+    const beside = { wanted, sent, paid, marked: marked.get(sent) };
+    const [verdict = 'ask'] = RULES.find(([, holds]) => holds(beside)) ?? [];
+    if (verdict === 'pass') return [];
+    const how = joinPresent([sent.how, isDeposit(beside) && 'on a pro forma'], ' ');
+    const isMerelyAlike = !isSurelyFor(wanted, sent);
+    return [{ ...sent, how, words: sent.says.reference, isMerelyAlike, isDeposit: isDeposit(beside) }];
+  });
+}

@@ -1,0 +1,91 @@
+/** What else whoever pays has to know, although it says nothing of an earlier payment. */
+import { doubtsOfPay } from '#core/payroll/sent/doubts';
+import { paidElsewhere } from '#core/payroll/sent/pay';
+import { primaryOf } from '#core/store/companies';
+import { addDays, utcDay } from '#shared/days';
+import { groupIban } from '#shared/iban';
+import { joinPresent } from '#shared/text';
+import { isPresent, text } from '#shared/values';
+import { shortDayText } from '#shared/written-days';
+import { whyNotToPay } from '../bills/filing/papers';
+import { hasMoneyBack } from '../bills/money-back';
+import { payingBankName } from '../intents';
+import type { PaidBefore, PaymentRow } from '../records';
+import { type Declined, declinedNews } from './declined';
+import type { Owed } from './owed';
+import { unreadSince } from './read-banks';
+import { lastBankOf } from './sources/to-payee';
+
+/** Days. Long enough for what is paid each quarter. */
+const USUAL_FOR = 100;
+
+export interface News {
+  /** Another once the news is another, since it is told once. */
+  id: string;
+  words: string;
+}
+
+/** A colleague may have paid it in the app of a bank that he alone reads, most likely of the one that always pays this payee. */
+function unreadNews(owed: Owed): News | null {
+  const { mcId, beneficiaryName: payee } = owed;
+  const bank = payee && lastBankOf(mcId, owed, addDays(utcDay(), -USUAL_FOR));
+  if (!bank || bank === mcId) return null;
+  const day = unreadSince(bank);
+  if (!day) return null;
+  const read = `${payee} was last paid from ${payingBankName(bank)}, which was last read on ${shortDayText(day)}`;
+  return { id: `unread ${bank} ${day}`, words: `${read}. Make sure that this wasn’t paid there since` };
+}
+
+/**
+ * The payee may have changed their bank since this was prepared, approved or saved, on whatever device. A bill's account is the
+ * service's to keep, which has a changed one approved anew.
+ */
+export function accountNews(owed: Owed, itself: PaymentRow | null): News | null {
+  if (itself?.bill_id ?? owed.billId) return null;
+  const sourceInvoiceId = itself?.source_invoice_id ?? owed.sourceInvoiceId;
+  const payee = paidElsewhere(primaryOf(owed.mcId), { ...owed, sourceInvoiceId });
+  if (!payee) return null;
+  const [old, now] = [text(owed.beneficiaryIban), text(payee.account)].map(groupIban);
+  const way = itself ? '. To pay there, cancel this one and pay anew' : '';
+  return { id: `account ${old} ${now}`, words: `This goes to ${old}, but payroll has ${now} for ${payee.name}${way}` };
+}
+
+/** The rest of a bill is paid beside To Pay, where others may change or decide it until the sheet or the owner sends that. */
+function billNews({ mcId, billId, paper, beneficiaryIban }: Owed, itself: PaymentRow | null): News | null {
+  const bill = itself?.bill_id ?? billId;
+  const primary = primaryOf(mcId);
+  // To Pay has just read the bill itself.
+  const why = bill && !paper && whyNotToPay(primary, bill, beneficiaryIban);
+  // Money that came back is owed again.
+  if (!why || hasMoneyBack(primary, bill)) return null;
+  return { id: `bill ${bill} ${why}`, words: `The bill ${why} in To Pay. Look at it there first` };
+}
+
+/** All that the person doesn't know yet. */
+export function newsFor(
+  owed: Owed,
+  itself: PaymentRow | null,
+  declined: Declined,
+  told: readonly string[],
+): readonly News[] {
+  const news = [
+    unreadNews(owed),
+    accountNews(owed, itself),
+    ...doubtsOfPay(owed.mcId, owed).map((words) => ({ id: words, words })),
+    billNews(owed, itself),
+    declinedNews(owed, itself, declined),
+  ];
+  return news.filter(isPresent).filter(({ id }) => !told.includes(id));
+}
+
+/** The last of the news comes first, before what was paid. */
+export function withNews(
+  news: readonly News[],
+  question: PaidBefore | null,
+  told: readonly string[],
+): PaidBefore | null {
+  if (news.length === 0) return question;
+  const { earlier, ...rest } = question ?? { earlier: null, rest: 0, mayBePart: false, mayBeLeft: 0, told };
+  const words = [...news.map((each) => `${each.words}.`).toReversed(), earlier];
+  return { ...rest, earlier: joinPresent(words, ' '), told: [...rest.told, ...news.map(({ id }) => id)] };
+}

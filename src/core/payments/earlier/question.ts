@@ -1,0 +1,58 @@
+/** What whoever pays reads of earlier payments, and is told of the rest. */
+import { unique } from '#shared/collections';
+import { joinPresent } from '#shared/text';
+import { numberOr } from '#shared/values';
+import type { PaidBefore } from '../records';
+import { type Owed, totalOnPaper, wholeOf } from './owed';
+import type { EarlierPayment } from './payment';
+import { restOf } from './rest';
+import { earlierWords, moneyWords } from './words';
+
+const DOUBT = 'That may have been for something else';
+/** People would get used to a question that they can't end. */
+const DEPOSIT_DOUBT = `${DOUBT}, or a deposit, and this is the rest: it is asked about until it is matched to its invoice`;
+
+const isCertain = ({ isMerelyAlike }: EarlierPayment) => !isMerelyAlike;
+
+function doubtOf(payments: readonly EarlierPayment[]): string | false {
+  if (payments.some(isCertain)) return false;
+  return payments.some(({ isDeposit }) => isDeposit) ? DEPOSIT_DOUBT : DOUBT;
+}
+
+/** Only of a sum that is on paper: somebody may have typed the whole or the rest. */
+function restWords(owed: Owed, payments: readonly EarlierPayment[]): string | false {
+  const total = totalOnPaper(owed);
+  if (total === null) return false;
+  const taken = payments.filter((each) => isCertain(each) && each.standing === 'paid');
+  const open = numberOr(restOf(total, owed.currency, taken), 0);
+  // What is merely alike, such as a deposit on a pro forma, may be a part of the rest.
+  const isOwed = payments.every(isCertain) ? 'is still owed' : 'may still be owed';
+  return (
+    open > 0 && open < total && `${moneyWords(open, owed.currency)} of ${moneyWords(total, owed.currency)} ${isOwed}`
+  );
+}
+
+function leftBy(owed: Owed, payments: readonly EarlierPayment[]): Pick<PaidBefore, 'rest' | 'mayBePart' | 'mayBeLeft'> {
+  const left = (paid: readonly EarlierPayment[]) => restOf(wholeOf(owed), owed.currency, paid);
+  const certain = payments.filter(isCertain);
+  if (certain.length > 0) {
+    const least = left(payments);
+    return { rest: numberOr(left(certain), 0), mayBePart: least !== 0, mayBeLeft: numberOr(least, 0) };
+  }
+  // Of those that are merely alike, such as the deposits of several orders, hardly more than one is for it.
+  const mayBePart = payments.every((one) => left([one]) !== 0);
+  return { rest: 0, mayBePart, mayBeLeft: payments.length === 1 ? numberOr(left(payments), 0) : 0 };
+}
+
+/** Null when the person knows of all of them. `why` tells what their bank didn't say. */
+export function questionOf(
+  owed: Owed,
+  payments: readonly EarlierPayment[],
+  told: readonly string[],
+  why?: string,
+): PaidBefore | null {
+  const ids = payments.map(({ id }) => id);
+  if (ids.every((id) => told.includes(id))) return null;
+  const words = [earlierWords(payments, owed), doubtOf(payments), why, restWords(owed, payments)];
+  return { earlier: `${joinPresent(words, '. ')}.`, ...leftBy(owed, payments), told: unique([...told, ...ids]) };
+}

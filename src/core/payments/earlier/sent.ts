@@ -1,0 +1,59 @@
+/** What went to a payee, or is on its way there, with what it says of what it pays. */
+import { tellsInvoice } from '#core/documents/invoice-numbers';
+import { NUMBERED_WITHIN } from '#core/documents/likely-copies';
+import { addDays, utcDay } from '#shared/days';
+import { toCents } from '#shared/money';
+import { text } from '#shared/values';
+import type { Copy, Wanted } from './owed';
+import type { EarlierPayment } from './payment';
+import { isLikelyPayee, isSameInvoice, isSameSum, type Paying } from './same-invoice';
+
+/** Cents. Of one round sum there may be two things on any day. */
+const ROUND = 1000;
+
+export interface Sent extends EarlierPayment {
+  /** What it says of what it pays. */
+  says: Paying;
+  /** What its own papers leave of it. */
+  left: number;
+  /** Whether it is no part of what is paid now, where more is known than the days on which the payee was paid. */
+  isNoPart?: boolean;
+  /** Whether the invoice's number alone does not show that it is for this one. */
+  isDoubtful?: boolean;
+  /** Another than the payee got it. */
+  isElsewhere?: boolean;
+  /** Its paper, where that is one. */
+  copy?: Copy;
+  /** It names the salary that is paid now. */
+  isSamePay?: boolean;
+}
+
+/** Later, a number may be the next year's. */
+export function toldSince(): string {
+  return addDays(utcDay(), -NUMBERED_WITHIN);
+}
+
+export function isSurelyFor(wanted: Paying, { says, isDoubtful }: Sent): boolean {
+  return !isDoubtful && isSameInvoice(wanted, says);
+}
+
+/**
+ * Whether it may be for it although another got it, such as an agent, a card terminal or the person behind the firm: it is of the
+ * very sum, and names the invoice or was paid since its day.
+ */
+function mayBePaidElsewhere(wanted: Wanted, { says, day }: Pick<Sent, 'says' | 'day'>): boolean {
+  const { invoiceNumber, issued, isPay, amount } = wanted;
+  if (issued === null || isPay || !isSameSum(wanted, says)) return false;
+  return tellsInvoice(says.reference, invoiceNumber) || (text(day) >= issued && toCents(amount) % ROUND !== 0);
+}
+
+/** What was sent, as far as it may be for what is wanted. */
+export function sentFor(
+  wanted: Wanted,
+  sent: Omit<Sent, 'isElsewhere' | 'to'>,
+  isTheirs = isLikelyPayee(wanted, sent.says),
+): Sent[] {
+  if (isTheirs) return [sent];
+  const mayBe = sent.copy || mayBePaidElsewhere(wanted, sent);
+  return mayBe ? [{ ...sent, isElsewhere: true, to: sent.says.beneficiaryName }] : [];
+}

@@ -1,0 +1,124 @@
+/** What suppliers have credited, by which less is to be paid. */
+import type { DocumentRow } from '#core/documents/rows';
+import { primaryOf, scopeSql } from '#core/store/companies';
+import { sql } from '#core/store/db';
+import { untilWritten } from '#core/store/until-written';
+import { compareText, joinPresent } from '#shared/text';
+import { matchedTo } from '../ledger';
+import type { Wanted } from '../owed';
+import type { EarlierPayment } from '../payment';
+import { restOf } from '../rest';
+import { isLikelyPayee, isSameSum, type Paying } from '../same-invoice';
+import { type Sent, toldSince } from '../sent';
+import { isLive, type Recorded } from './own-payments';
+import { isRefunded } from './to-payee';
+
+export interface Credit extends Paying {
+  /** Of its document. */
+  id: number;
+  day: string | null;
+}
+
+interface OpenCredit extends Credit {
+  /** When it came, often after others of the supplier's invoices were paid. */
+  arrived: string;
+}
+
+/** By document, the credit notes that are matched to its payment, which was lower by them. */
+export function creditsWith(documentIds: readonly number[]): (Credit & { documentId: number })[] {
+  return sql<Credit & { documentId: number }>(
+    `SELECT DISTINCT document.id AS documentId, credit.id, abs(credit.total) AS amount, credit.currency, credit.issue_date AS day
+     FROM json_each(?) AS wanted CROSS JOIN parsed_invoices AS document ON document.id = wanted.value
+     CROSS JOIN document_links AS link ON link.invoice_id = document.id AND link.status = 'active'
+     CROSS JOIN document_links AS beside ON beside.managed_client_id = link.managed_client_id
+       AND beside.transfer_id = link.transfer_id AND beside.status = 'active' AND beside.invoice_id <> document.id
+     CROSS JOIN parsed_invoices AS credit ON credit.id = beside.invoice_id
+     LEFT JOIN bank_transactions AS txn
+       ON txn.managed_client_id = link.managed_client_id AND txn.transfer_id = link.transfer_id
+     WHERE credit.document_type = 'credit_note' AND credit.total AND credit.currency = document.currency
+       AND coalesce(txn.amount, -1) < 0`,
+  ).all(JSON.stringify(documentIds));
+}
+
+const unmatched = untilWritten((primary: number): OpenCredit[] => {
+  const scope = scopeSql(primary);
+  const credits = sql<OpenCredit>(
+    `SELECT id, abs(total) AS amount, currency, issue_date AS day, vendor_name AS beneficiaryName, datetime(parsed_at) AS arrived
+     FROM parsed_invoices WHERE ${scope.sql} AND issue_date >= ? AND document_type = 'credit_note' AND total
+       AND NOT EXISTS (SELECT 1 FROM document_links AS link WHERE link.invoice_id = parsed_invoices.id AND link.status = 'active')`,
+  ).all(...scope.args, toldSince());
+  return credits.filter((credit) => !isRefunded(primary, credit));
+});
+
+/** The payee's credit notes that are matched to nothing: neither taken off a payment, as far as is known, nor refunded. */
+function openCredits(mcId: number, payee: Paying): OpenCredit[] {
+  return unmatched(primaryOf(mcId)).filter(
+    (credit) => credit.currency === payee.currency && isLikelyPayee(payee, credit),
+  );
+}
+
+export function ofCredit({ id, amount, currency, day }: Credit): EarlierPayment {
+  return { id: `credit ${id}`, standing: 'paid', isCredit: true, amount, currency, day, how: null };
+}
+
+/** The invoices that were paid less by just the sum of a credit note, in the order in which they were paid. */
+function paidLessBy(mcId: number, credit: Credit): number[] {
+  const scope = scopeSql(mcId);
+  const invoices = sql<Paying & Pick<DocumentRow, 'id' | 'qzid'>>(
+    `SELECT id, qzid, total AS amount, currency, vendor_name AS beneficiaryName FROM parsed_invoices
+     WHERE ${scope.sql} AND issue_date >= ? AND document_type = 'invoice' AND currency = ? AND total > ?`,
+  ).all(...scope.args, toldSince(), credit.currency, credit.amount);
+  const theirs = invoices.filter((invoice) => isLikelyPayee(invoice, credit));
+  const paymentsOf = Map.groupBy(matchedTo(theirs.map(({ id }) => id)), ({ documentId }) => documentId);
+  const paidLess = theirs.flatMap(({ id, qzid, amount, currency }) => {
+    const payments = paymentsOf.get(id) ?? [];
+    const paidAt = payments.map(({ day, txn }) => joinPresent([day, txn.time], ' ')).sort();
+    return restOf(amount, currency, payments) === credit.amount ? [{ id, moment: `${paidAt.at(-1)} ${qzid}` }] : [];
+  });
+  return paidLess.sort((one, other) => compareText(one.moment, other.moment)).map(({ id }) => id);
+}
+
+/** The payee's open credit notes by which no invoice was paid less. Which of several equal ones was taken off, nobody can tell. */
+function creditsLeft(mcId: number, payee: Paying): OpenCredit[] {
+  const bySum = Map.groupBy(openCredits(mcId, payee), ({ amount }) => amount);
+  return [...bySum.values()].flatMap((alike) => alike.slice(alike[0] ? paidLessBy(mcId, alike[0]).length : 0));
+}
+
+/** Whether what is to be paid is less than its paper by just that. A bill may have been lowered, which its document does not tell. */
+function isTakenOffNow(owed: Wanted, { amount }: Credit): boolean {
+  const before = { ...owed, amount: owed.amount + amount };
+  return [owed.whole, owed.document?.total].some((total) => total && isSameSum({ ...owed, amount: total }, before));
+}
+
+/** What the payee has credited is told like money that they hold, unless it is just what was or is taken off. */
+export function creditedBy(owed: Wanted, own: readonly Recorded[]): Sent[] {
+  if (owed.isPay) return [];
+  // Whoever has begun to pay an invoice since it came was told of it, if it could be taken off that.
+  const begun = own.filter((row) => isLive(row) && row.sent.left === 0 && !row.sent.isElsewhere);
+  const wasTold = ({ amount, arrived }: OpenCredit) =>
+    begun.some((row) => row.created_at >= arrived && (amount > owed.whole || amount <= row.amount));
+  return creditsLeft(owed.mcId, owed)
+    .filter((credit) => !isTakenOffNow(owed, credit))
+    .map((credit) => ({ ...ofCredit(credit), says: credit, left: credit.amount, isNoPart: wasTold(credit) }));
+}
+
+/**
+ * The credit note that somebody has taken off what was paid of a document, since it is all that was left. Each is taken off one
+ * invoice only, the first to be paid less by it.
+ */
+export function creditTakenOff(
+  mcId: number,
+  document: Paying & { id: number | null },
+  paid: readonly EarlierPayment[],
+): EarlierPayment[] {
+  const rest = paid.length > 0 && restOf(document.amount, document.currency, paid);
+  if (!rest || typeof rest !== 'number') return [];
+  const credits = openCredits(mcId, document).filter((each) => isSameSum(each, { ...document, amount: rest }));
+  const [first] = credits;
+  if (!first) return [];
+  const takers = paidLessBy(mcId, first);
+  // The bank may not have listed its payment yet.
+  const place = takers.indexOf(document.id ?? 0);
+  const credit = credits[place < 0 ? takers.length : place];
+  return credit ? [ofCredit(credit)] : [];
+}

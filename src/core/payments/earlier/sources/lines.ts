@@ -1,0 +1,55 @@
+/** The banks' lines that are for what is to be paid now, or may be, and that none of the app's own payments has made. */
+import { matchedPayments } from '#core/payroll/sent';
+import { mayBeAtBank } from '../../records';
+import { type BankIds, type LedgerPayment, matchedTo, withoutOwn } from '../ledger';
+import type { Wanted } from '../owed';
+import { ofLedger } from '../payment';
+import { isSameSum } from '../same-invoice';
+import { isSurelyFor, type Sent, sentFor } from '../sent';
+import { isLive, isUndone, type Recorded } from './own-payments';
+import { payingOf, type sentTo, wentTo } from './to-payee';
+
+function atBankOf(logged: readonly Sent[]): BankIds[] {
+  return logged.flatMap(({ atBank }) => atBank ?? []);
+}
+
+/** Those that are matched to its document. */
+export function matchedLines(owed: Wanted, own: readonly Recorded[], logged: readonly Sent[]): LedgerPayment[] {
+  const { document, itself } = owed;
+  const sure = own.filter(({ isSure }) => isSure);
+  // One that has not gone to its bank yet is not what was matched.
+  const sent = itself && mayBeAtBank(itself) ? [itself] : [];
+  const ours = [...sure.filter(isLive), ...atBankOf(logged.filter((each) => isSurelyFor(owed, each))), ...sent];
+  const lines = matchedPayments(document ? [document.id] : []);
+  return withoutOwn(lines, ours, [...sure.filter(isUndone), ...atBankOf(logged)]);
+}
+
+/** Those that are matched to a likely copy of its paper, and those of `found` that may be for it. */
+export function alikeLines(
+  owed: Wanted,
+  found: ReturnType<typeof sentTo>,
+  own: readonly Recorded[],
+  logged: readonly Sent[],
+): Sent[] {
+  const { copies, itself } = owed;
+  const begun = own.filter((row) => isLive(row) || isUndone(row));
+  const ofCopies = matchedTo(copies.map(({ id }) => id)).map((line) => {
+    const copy = copies.find(({ id }) => id === line.documentId);
+    return { ...line, says: payingOf(line), left: line.amount, copy };
+  });
+  const lines = [
+    ...withoutOwn(
+      ofCopies,
+      begun.filter(({ sent }) => sent.copy),
+      atBankOf(logged.filter(({ copy }) => copy)),
+    ),
+    ...withoutOwn(found, [...begun, ...atBankOf(logged), ...(itself ? [itself] : [])]),
+  ];
+  return lines.flatMap((line) => {
+    const { says, left, amount, copy, txn } = { copy: undefined, ...line };
+    const isDoubtful = copy !== undefined || left < amount || !isSameSum(owed, says);
+    // What a card paid at the till was bought there.
+    const sent = { ...line, ...ofLedger(line), isDoubtful, ...(txn.cardLast4 && { isNoPart: true }) };
+    return sentFor(owed, sent, wentTo(owed, line));
+  });
+}

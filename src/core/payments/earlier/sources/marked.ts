@@ -1,0 +1,53 @@
+/** What the payee's bills that were paid outside the app, and marked as paid, account for. */
+import { primaryOf } from '#core/store/companies';
+import { addDays } from '#shared/days';
+import { compareText } from '#shared/text';
+import { text } from '#shared/values';
+import { billsOfDocuments, billsPaidOutside } from '../../bills/filing/papers';
+import { matchedTo } from '../ledger';
+import type { Wanted } from '../owed';
+import { restToPay } from '../rest';
+import { isLikelyPayee, isOfOneNumber, isSameSum } from '../same-invoice';
+import type { Sent } from '../sent';
+
+/** Days. Banks list some payments later than people mark their bills. */
+export const LISTED_WITHIN = 3;
+
+/** What the bill asked for. One for a pro forma leaves the invoice after it open. */
+export type MarkedBill = 'invoice' | 'proforma';
+
+/** The payee's, each with the payments that are matched to its document. Invoices come before pro formas. */
+function billsOf(payee: Wanted) {
+  const primary = primaryOf(payee.mcId);
+  const bills = billsPaidOutside(primary).filter((bill) => isLikelyPayee(payee, bill));
+  const wanted = new Set(bills.map(({ bill }) => bill));
+  const billOf = billsOfDocuments(primary);
+  const documents = [...billOf].flatMap(([id, bill]) => (wanted.has(bill) ? id : []));
+  const matched = Map.groupBy(matchedTo(documents), ({ documentId }) => billOf.get(documentId));
+  const placeOf = ({ isProforma, markedOn }: (typeof bills)[number]) => `${isProforma ? 1 : 0} ${markedOn}`;
+  return bills
+    .toSorted((one, other) => compareText(placeOf(one), placeOf(other)))
+    .map((bill) => ({ ...bill, matched: matched.get(bill.bill) ?? [] }));
+}
+
+/**
+ * Of these payments to the payee, those that name such a bill, and the first that is of what these and the matched ones have left
+ * of it. One that has a paper, such as a pro forma, comes after all others. To a pro forma that is paid now, another is like an
+ * invoice.
+ */
+export function markedAsPaid(payee: Wanted, payments: readonly Sent[]): ReadonlyMap<Sent, MarkedBill> {
+  const marked = new Map<Sent, MarkedBill>();
+  if (payments.length === 0) return marked;
+  const placeOf = ({ copy, day }: Sent) => `${copy ? 1 : 0} ${text(day)}`;
+  const inOrder = payments.toSorted((one, other) => compareText(placeOf(one), placeOf(other)));
+  for (const { matched, isProforma, markedOn, ...bill } of billsOf(payee)) {
+    const latest = addDays(markedOn, LISTED_WITHIN);
+    const open = inOrder.filter((payment) => !marked.has(payment) && text(payment.day) <= latest);
+    const named = open.filter(({ says }) => isOfOneNumber(bill, says));
+    const rest = restToPay(bill.amount, bill.currency, [...matched, ...named]);
+    const other = open.find((payment) => !named.includes(payment) && isSameSum(payment, { ...bill, amount: rest }));
+    const type = isProforma && payee.paperType !== 'proforma' ? 'proforma' : 'invoice';
+    for (const payment of other ? [...named, other] : named) marked.set(payment, type);
+  }
+  return marked;
+}

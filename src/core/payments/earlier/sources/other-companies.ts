@@ -1,0 +1,46 @@
+/** What the person's other companies have paid for the very invoice: it was sent to them as well, or paid from the wrong account. */
+import { areOneInvoice } from '#core/documents/consolidate/keys';
+import { namesNumber } from '#core/documents/invoice-numbers';
+import { type DocumentRow, documentRow } from '#core/documents/rows';
+import { mayRead } from '#core/identity/access';
+import { companyNameOf, lite, primaryOf, scopeIds } from '#core/store/companies';
+import { sql } from '#core/store/db';
+import { unique, uniqueBy } from '#shared/collections';
+import { joinPresent } from '#shared/text';
+import { text } from '#shared/values';
+import { paidForDocuments } from '../find';
+import { OF_SUM, paymentsWhere } from '../ledger';
+import type { Owed } from '../owed';
+import { type EarlierPayment, ofLedger } from '../payment';
+import { toldSince } from '../sent';
+import { payingOf, wentTo } from './to-payee';
+import { otherwisePaid } from './without-transfer';
+
+export function paidByOthers(owed: Owed): EarlierPayment[] {
+  const { mcId, sourceInvoiceId, currency, amount } = owed;
+  const invoice = (sourceInvoiceId && documentRow(sourceInvoiceId)) || owed.paper;
+  const number = invoice?.invoice_number;
+  if (!invoice || !number) return [];
+  const companies = unique(lite().map(({ id }) => primaryOf(id)));
+  const others = companies.filter((id) => id !== primaryOf(mcId) && mayRead(id, 'bank.read'));
+  const told = ({ how, ...payment }: EarlierPayment, company: number, words: string) => {
+    return { ...payment, how: joinPresent([`by ${companyNameOf(company)}`, how], ' '), words, isMerelyAlike: true };
+  };
+
+  const numbered = sql<DocumentRow>('SELECT * FROM parsed_invoices WHERE managed_client_id = ? AND invoice_number = ?');
+  const alike = others.flatMap(scopeIds).flatMap((id) => numbered.all(id, number));
+  const papers = alike.filter((paper) => areOneInvoice(paper, invoice));
+  const paymentsOf = paidForDocuments(papers.map(({ id }) => id));
+  const matched = papers.flatMap((paper) => {
+    const known = (paymentsOf.get(paper.id) ?? []).filter(({ standing }) => standing !== 'asked');
+    const payments = known.length > 0 ? known : otherwisePaid(paper);
+    return payments.map((payment) => told(payment, paper.managed_client_id, number));
+  });
+  // Before the invoice's day, its number is another's, such as a policy's for the month before.
+  const lines = others.flatMap((id) => paymentsWhere(id, OF_SUM, currency, -amount, invoice.issue_date ?? toldSince()));
+  const named = lines.flatMap((line) => {
+    const words = text(payingOf(line).reference);
+    return wentTo(owed, line) && namesNumber(words, number) ? told(ofLedger(line), line.mcId, words) : [];
+  });
+  return uniqueBy([...matched, ...named], ({ id }) => id);
+}

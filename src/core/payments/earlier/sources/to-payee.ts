@@ -1,0 +1,114 @@
+/** What the banks show as sent to a payee, and how much of it is for other papers than that which is paid now. */
+import type { DocumentRow } from '#core/documents/rows';
+import { scopeSql } from '#core/store/companies';
+import { sql } from '#core/store/db';
+import { isVoidState } from '#shared/bank-records';
+import { uniqueBy } from '#shared/collections';
+import { NEVER_PAID } from '#shared/document-kinds';
+import { joinPresent } from '#shared/text';
+import { txnKey } from '#shared/txn-key';
+import { isOneOf, text } from '#shared/values';
+import { asPayment, COLUMNS, hasStayed, type LedgerPayment, type LedgerRow, linesWhere, OF_SUM } from '../ledger';
+import { restToPay } from '../rest';
+import { isLikelyPayee, type Paying, payeeAccountOf } from '../same-invoice';
+
+type PaperType = string | null | undefined;
+
+/**
+ * The type of a `document`. A settlement is our own statement of what a payroll company is owed, for which that may send an
+ * invoice, too.
+ */
+export const PAPER_TYPE = `iif(document.id IN (SELECT document_id FROM payroll_settlements), 'statement', document_type)`;
+
+function isInvoice(type: PaperType): boolean {
+  return !isOneOf(type, ['receipt', 'proforma', ...NEVER_PAID]);
+}
+
+/**
+ * Whether what was paid for one paper is not for the other, which is to be paid now. A slip, a pro forma, a contract or a supplier's
+ * statement may be of the same purchase as an invoice. But a pro forma asks for a purchase before all others do.
+ */
+export function isOfAnother(type: PaperType, wanted: PaperType): boolean {
+  return wanted === 'proforma' || isInvoice(type) === isInvoice(wanted);
+}
+
+/** What the papers that are matched to a payment leave of it for the one that is to be paid now. */
+function leftOf({ mcId, key, amount, currency }: LedgerPayment, wanted: PaperType): number {
+  const papers = sql<Pick<LedgerPayment, 'amount' | 'currency'> & Pick<DocumentRow, 'document_type'>>(
+    `SELECT coalesce(allocated_amount, total, ?) AS amount, currency, document_type
+     FROM document_links AS link JOIN parsed_invoices AS document ON document.id = link.invoice_id
+     WHERE link.managed_client_id = ? AND transfer_id = ? AND status = 'active' AND role IN ('invoice', 'receipt')`,
+  ).all(amount, mcId, key);
+  const others = papers.filter(({ document_type: type }) => isOfAnother(type, wanted));
+  return others.length > 0 ? restToPay(amount, currency, others) : amount;
+}
+
+export function payingOf({ amount, currency, txn }: LedgerPayment): Paying {
+  return {
+    amount,
+    currency,
+    reference: joinPresent([txn.narrative, txn.reference]),
+    beneficiaryName: txn.partnerName || txn.merchant,
+    beneficiaryIban: txn.partnerAccount,
+  };
+}
+
+/** Written as in its index, which spares reading the long rows. */
+const PAYEE = `iif(json_valid(data), json_extract(data, '$.partnerName', '$.merchant', '$.narrative', '$.partnerAccount'), '[]')`;
+
+/** The rows of what went to the payee since that day. Names with accents are all compared here, as SQL can't. */
+function rowsTo(mcId: number, payee: Paying, since: string): number[] {
+  const scope = scopeSql(mcId);
+  const [word] = text(payee.beneficiaryName).match(/[a-z0-9]{3,}/i) ?? [];
+  const rows = sql<{ id: number; payee: string }>(
+    `SELECT rowid AS id, ${PAYEE} AS payee FROM bank_transactions
+     WHERE ${scope.sql} AND direction = 'out' AND date >= ?
+       AND (instr(replace(${PAYEE}, ' ', ''), ?) OR ${PAYEE} LIKE ? OR octet_length(${PAYEE}) <> length(${PAYEE}))`,
+  ).all(...scope.args, since, payeeAccountOf(payee) || null, word ? `%${word}%` : null);
+  const isTheirs = ({ payee: facts }: (typeof rows)[number]) => {
+    const [partnerName, merchant, narrative, beneficiaryIban] = JSON.parse(facts);
+    const says = { amount: 0, currency: '', beneficiaryIban };
+    return isLikelyPayee(payee, says, { partnerName, merchant, narrative });
+  };
+  return rows.filter(isTheirs).map(({ id }) => id);
+}
+
+/** The bank from which the payee was last paid, since that day. */
+export function lastBankOf(mcId: number, payee: Paying, since: string): number | undefined {
+  return sql<number>(
+    'SELECT managed_client_id FROM bank_transactions WHERE rowid IN (SELECT value FROM json_each(?)) ORDER BY date DESC LIMIT 1',
+  )
+    .pluck()
+    .get(JSON.stringify(rowsTo(mcId, payee, since)));
+}
+
+export function wentTo(payee: Paying, payment: LedgerPayment): boolean {
+  return isLikelyPayee(payee, payingOf(payment), payment.txn);
+}
+
+/**
+ * What went to the payee since that day, and what is of the very sum, whoever got it: with what it says, and what the invoices
+ * that are matched to it leave of it.
+ */
+export function sentTo(mcId: number, payee: Paying & { paperType: PaperType }, since: string) {
+  const theirs = sql<LedgerRow>(
+    `SELECT ${COLUMNS} FROM json_each(?) AS wanted CROSS JOIN bank_transactions AS txn ON txn.rowid = wanted.value`,
+  ).all(JSON.stringify(rowsTo(mcId, payee, since)));
+  const lines = [...theirs.map(asPayment), ...linesWhere(mcId, OF_SUM, payee.currency, -payee.amount, since)];
+  return uniqueBy(lines, ({ mcId: bank, key }) => txnKey(bank, key))
+    .filter(hasStayed)
+    .map((payment) => ({ ...payment, says: payingOf(payment), left: leftOf(payment, payee.paperType) }));
+}
+
+/** Whether the money of a credit note came back. Some suppliers write the note only after they have sent it. */
+export function isRefunded(mcId: number, credit: Paying & { day: string | null }): boolean {
+  const scope = scopeSql(mcId, 'txn.managed_client_id');
+  const received = sql<LedgerRow>(
+    `SELECT ${COLUMNS} FROM bank_transactions AS txn
+     WHERE ${scope.sql} AND txn.direction = 'in' AND txn.currency = ? AND round(txn.amount, 2) = ?
+       AND +txn.date >= date(?, '-1 month') AND NOT EXISTS (
+         SELECT 1 FROM document_links AS link WHERE link.managed_client_id = txn.managed_client_id
+           AND link.transfer_id = txn.transfer_id AND link.status = 'active' AND link.role = 'credit_note')`,
+  ).all(...scope.args, credit.currency, credit.amount, credit.day);
+  return received.map(asPayment).some((payment) => !isVoidState(payment.txn.state) && wentTo(credit, payment));
+}

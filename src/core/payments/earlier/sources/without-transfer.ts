@@ -1,0 +1,72 @@
+/** What was paid without a transfer: from a cash box or, by the word of an export or of To Pay, in another way. */
+import type { LoggedMove } from '#core/cash/book/logged-moves';
+import { expensesOf, spentOn } from '#core/cash/book/spent';
+import { documentsOfFiles } from '#core/documents/consolidate/identity';
+import { isWagesPaper } from '#core/documents/rights';
+import { type DocumentRow, documentRow } from '#core/documents/rows';
+import { orderOf } from '#core/provisioning/store/records';
+import { supplierReader } from '#core/provisioning/supplier-names';
+import { primaryOf } from '#core/store/companies';
+import { shaOfDocQzid } from '#shared/doc-qzid';
+import { fromMinor } from '#shared/money';
+import { isKeyOf, parseJson, record, text } from '#shared/values';
+import { billsOfDocuments, billsPaidOutside, isBillPaid } from '../../bills/filing/papers';
+import type { Wanted } from '../owed';
+import type { EarlierPayment } from '../payment';
+import { isSameSum } from '../same-invoice';
+import { type Sent, sentFor } from '../sent';
+import { isOfAnother } from './to-payee';
+
+/** How an export says that an invoice was paid without a transfer. */
+const PAID_WITH = { cash: 'in cash', own: 'with somebody’s own money', card: 'by card' };
+
+/** What an export or To Pay says of a document that no transfer has paid. */
+export function otherwisePaid(document: DocumentRow): EarlierPayment[] {
+  const { id, managed_client_id: mcId, invoice_number: number, total, currency, parsed_json } = document;
+  const paidWith = record(record(parseJson(parsed_json)).import).paid_with;
+  const primary = primaryOf(mcId);
+  const bill = billsOfDocuments(primary).get(id);
+  // Somebody may have scanned a payslip, and marked that bill as paid.
+  const isScanPaid = () =>
+    isWagesPaper(document) && billsPaidOutside(primary).some(({ invoiceNumber }) => invoiceNumber === number);
+  const isPaidBill = bill ? isBillPaid(primary, bill) : isScanPaid();
+  const how = isKeyOf(paidWith, PAID_WITH) ? PAID_WITH[paidWith] : isPaidBill ? 'as a bill in To Pay' : null;
+  // People mark bills as paid later, and an export names no day.
+  return how && total && currency
+    ? [{ id: `document ${id}`, standing: 'paid', amount: total, currency, day: null, how }]
+    : [];
+}
+
+function ofMove({ id, amountMinor, currency, date: day }: LoggedMove): EarlierPayment {
+  return { id, standing: 'paid', amount: fromMinor(-amountMinor, currency), currency, day, how: PAID_WITH.cash };
+}
+
+/** By document, what was paid for it from the company's cash boxes. */
+export function paidInCash(
+  documents: readonly Pick<DocumentRow, 'id' | 'managed_client_id'>[],
+): Map<number, EarlierPayment[]> {
+  const spent = spentOn(documents.map(({ id, managed_client_id }) => ({ id, managedClientId: managed_client_id })));
+  return new Map([...spent].map(([document, moves]) => [document, moves.map(ofMove)]));
+}
+
+/** The document of a program id. */
+export function paperNamed(mcId: number, qzid: string | null): DocumentRow | null {
+  const sha256 = shaOfDocQzid(text(qzid));
+  const [paper] = sha256 ? documentsOfFiles(mcId, [sha256]) : [];
+  return paper ? documentRow(paper.id) : null;
+}
+
+/** What was spent in cash of the very sum. Its slip or order tells who got it. The slip may be of the same purchase as the invoice. */
+export function spentInCash(owed: Wanted): Sent[] {
+  return expensesOf(primaryOf(owed.mcId)).flatMap((move) => {
+    const spent = ofMove(move);
+    if (!isSameSum(owed, spent)) return [];
+    const paper = paperNamed(owed.mcId, move.doc);
+    const order = move.order ? orderOf(owed.mcId, move.order) : null;
+    const beneficiaryName = paper?.vendor_name ?? (order && supplierReader(owed.mcId)(order.body));
+    const says = { ...spent, beneficiaryName, reference: move.what };
+    const copy = owed.copies.find(({ id }) => id === paper?.id);
+    const left = paper && isOfAnother(paper.document_type, owed.paperType) ? 0 : spent.amount;
+    return sentFor(owed, { ...spent, says, left, copy });
+  });
+}
