@@ -222,6 +222,8 @@ test('without a connection an order is written here, and counted as waiting', as
   // Nor is it lost when the app is quit.
   await page.getByRole('tab', { name: 'Orders' }).click();
   await page.getByRole('button', { name: 'New order' }).click();
+  // The order that was open before stays on screen until then.
+  await expect(page.getByText('a new order of your own')).toBeVisible();
   await page.getByLabel('Supplier', { exact: true }).selectOption(MARKET);
   await page.getByRole('radio', { name: 'Free text' }).click();
   await page.getByLabel('What to order').fill('Salt');
