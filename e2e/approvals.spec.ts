@@ -1,5 +1,6 @@
 import { expect, type Locator, type Page } from '@playwright/test';
 import { test } from '#testing/window';
+import { SMALLEST_VIEW } from '#testing/window/app';
 import { seriousAxeFindings } from '#testing/window/axe';
 import { press } from '#testing/window/controls';
 import { openTab } from '#testing/window/demo';
@@ -17,7 +18,10 @@ test('what waits in two companies is decided in one place', async ({ openDemo })
   const waiting = Number.parseInt((await badge.getAttribute('aria-label')) ?? '', 10);
   expect(await seriousAxeFindings(page)).toEqual([]);
 
+  // Zoomed in to 150%, nothing lies over the list.
+  await page.setViewportSize({ width: SMALLEST_VIEW.width / 1.5, height: SMALLEST_VIEW.height });
   await page.getByRole('radio', { name: 'Moves' }).click();
+  await page.setViewportSize(SMALLEST_VIEW);
   const move = card(page, 'Move €1,500');
   await move.getByRole('button', { name: 'Move €1,500' }).click();
   await expect(page.getByText('Above it: the manager decides.')).toBeVisible();

@@ -45,6 +45,12 @@ test('a box is spent from, exchanged, printed, handed over and closed', async ({
   await expect(sheet(page)).toContainText('This day is still to come');
   await submit(page, { Date: localDay() }, 'Spend');
   await expect(entry(page, 'Ice')).toContainText('−€12.50');
+  await chooseMore(page, 'Refund in…');
+  await sheet(page).getByLabel('Category').selectOption('Provisions & supplies');
+  await submit(page, { 'Amount · EUR': '2,50', What: 'Deposit on the crates' }, 'Add');
+  await expect(entry(page, 'Deposit on the crates')).toContainText('€2.50');
+  const { moves } = app.sandbox.network.cashBook.boxFor(AURELIA, 'EUR');
+  expect(moves.at(-1)).toMatchObject({ kind: 'refund_in', category: 'Provisions & supplies' });
   await chooseMore(page, 'Advance to crew…');
   await sheet(page).getByLabel('Crew member').selectOption('Luka Peric');
   await submit(page, { 'Amount · EUR': '200' }, 'Give the advance');

@@ -56,13 +56,18 @@ test('an invoice by hand is drafted once, sent, and paid in part', async ({ open
   await tabs.getByRole('button', { name: 'Invoices' }).click();
   await press(page, 'New invoice');
   await expect(page.getByLabel('Name')).toHaveValue('Tender hours');
+  // Nor does the end of the app, after which the page is a new one.
+  await page.reload();
+  await press(page, 'New invoice');
+  await expect(page.getByLabel('Name')).toHaveValue('Tender hours');
   sandbox.dropNext(/^POST .*\/invoices$/);
   // The note is left by this very press.
   await page.getByLabel('Note', { exact: true }).pressSequentially('Thank you');
   await create.click();
   await expect(page.getByRole('alert').filter({ hasText: 'No connection' }).first()).toBeVisible();
+  await page.getByLabel('Note', { exact: true }).pressSequentially('!');
   await create.click();
-  await told(page, 'AUR-0008 · draft (already made)');
+  await told(page, /^AUR-0008 · draft \(already made\)\. It .* lacks what you changed since/);
   await heading(page, 'AUR-0008');
   await expect(region(page, 'Amount')).toContainText('€118.00');
 

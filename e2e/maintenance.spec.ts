@@ -35,4 +35,12 @@ test('the captain asks for quotes, and marks a job done after a reading that is 
   await sheet.getByRole('button', { name: 'Mark done' }).click();
   await expect(page.getByText('€120.50 over')).toBeVisible();
   await expect(page.getByText('Propulsion · 4,190 h')).toBeVisible();
+
+  // A link to the order would take the sheet away.
+  await page.getByRole('row', { name: /Generator 1 service/ }).click();
+  await page.getByRole('button', { name: 'Mark done…' }).click();
+  await sheet.getByLabel('Notes').fill('New impeller');
+  await sheet.getByRole('button', { name: 'AUR-ENG-0001' }).click();
+  await page.getByRole('button', { name: 'Stay' }).click();
+  await expect(sheet.getByLabel('Notes')).toHaveValue('New impeller');
 });

@@ -65,6 +65,9 @@ test('a contract is read, blocked until the year’s figures are verified, corre
   await form.getByLabel('Recurring deductions from net: label').fill('Loan');
   await form.getByLabel('Recurring deductions from net: amount').fill('100');
   await expect(form.getByRole('region', { name: 'Payslip preview' })).toContainText('Contractual deductions');
+  await page.keyboard.press('Escape');
+  await press(page, 'Stay');
+  await expect(form.getByLabel('Recurring deductions from net: label')).toHaveValue('Loan');
   await press(form, 'Cancel');
   await showTab(page, 'Pay runs');
   await press(page, 'Compute run');

@@ -64,6 +64,7 @@ test('a bank that the company’s keys have connected is read when looked at, an
   await accounts.selectOption(await accounts.locator('option', { hasText: 'Wise' }).getAttribute('value'));
   await press(page, 'Pay €251.40 with Touch ID');
   await press(page, 'Prepare in Wise Business');
+  await expect(page.getByRole('list', { name: 'Steps' }).last()).not.toContainText('Bank code');
   await confirmAmount(page, '251.40');
   await press(page, 'Done');
   await press(bill, 'Open the payment');

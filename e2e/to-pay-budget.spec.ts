@@ -1,4 +1,5 @@
 import { expect } from '@playwright/test';
+import { ACCOUNTS } from '#sandbox/demo/books/accounts';
 import { invoicePdf } from '#sandbox/model/samples';
 import { BUYERS, SUPPLIERS } from '#sandbox/model/samples/parties';
 import { dayParts, localDay } from '#shared/days';
@@ -41,4 +42,26 @@ test('a bill shows what it does to its budget line, and a person can choose anot
   await choice.selectOption({ label: 'Let the rule decide' });
   await expect(aside).toContainText('Rigging at 95%');
   await expect(listRow(page, 'KM-7002')).not.toContainText('Over plan');
+});
+
+test('an open To Pay follows its bills to another line, when a payment to their supplier gets another category', async ({
+  openDemo,
+}) => {
+  const { app, mcId } = await openDemo({ tab: 'topay' });
+  const { page, sandbox, bridge } = app;
+  const [date, name] = [localDay(), 'Gozo Rope Works Ltd'];
+  const paid = { account: ACCOUNTS.aurelia.main.number, date, amount: -50, partnerName: name, narrative: 'Rope' };
+  const [row] = sandbox.portal.holder('aurelia').addRows([paid]);
+  await bridge.bankSyncHistory(mcId);
+  const vendor = { ...SUPPLIERS.chandler, name };
+  const pdf = await invoicePdf({ vendor, buyer: BUYERS.aurelia, number: 'KM-7003', total: 1000, date });
+  sandbox.network.bills.receive(AURELIA, 'ropes.pdf', pdf, { channel: 'upload' });
+  await bridge.syncLogNow(null);
+  for (const [category, line] of [
+    ['Maintenance & repairs', 'Routine maintenance'],
+    ['Fuel & bunkering', 'Fuel & lubricants'],
+  ] as const) {
+    await bridge.bankSetCategory(mcId, String(row?.id), category);
+    await expect(listRow(page, 'KM-7003')).toContainText(line);
+  }
 });

@@ -126,6 +126,8 @@ test('after a deposit on a pro forma only the rest of the bill is paid, and To P
   const aside = await openBill(page, 'F-0811');
   await press(aside, 'Approve');
   await press(sheet(page), 'Approve with Touch ID');
+  await expect(page.getByText(/^€9,680\.00 was paid from Tolvik on a pro forma .* still owed\.$/)).toBeVisible();
+  await press(page, 'Approve it all the same');
   await press(aside, 'Pay €27,830.00…');
   await press(sheet(page), 'Pay €27,830.00 with Touch ID');
   await expect(page.getByText(/^€9,680\.00 was paid from Tolvik on a pro forma/)).toBeVisible();

@@ -25,7 +25,7 @@ export const BY_ABILITY: Partial<Record<NeededAbility, string[]>> = {
   'payments.execute': words('billPay paymentExecute'),
   'payments.draft': words('beneficiariesAdd beneficiariesRemove paymentAskOwner paymentCancel paymentRecordApproval'),
   'payments.request': words('payreqCreate'),
-  'receipts.add': words('billAddFiles billToRecords invoiceParse invoiceStoreTyped provPhoto'),
+  'receipts.add': words('billAddFiles billToRecords invoiceAdd invoiceParse invoiceStoreTyped provPhoto'),
   'bank.hold': words(`
     bankAddConnection bankCardAvailableCurrencies bankCardBlock bankCardChallengeStart bankCardDetails
     bankCardLinkAccounts bankCardLinkedAccounts bankCardPin bankCardPinChange bankCardSetDefaultAccount bankCardStatus
@@ -125,7 +125,7 @@ export const READS = words(`
   docPreview docPreviewPath docQrSvg featureFlags getSettings importChooseDoc importChooseFile importChooseFolder
   importCompanies importRead importSessions inbox inboxReveal internalTransferFor internalTransferStats invEdit
   invNewData invoiceBriefs invoiceFindCandidates invoiceFolded invoiceGet invoiceList invoiceNewestBriefs invoiceOpenInQuickLook invoicePaidCopy
-  invoiceVatSummary invPdf invRead invShow invTopupData issuerGet isYetToArrive lanternwickPublishStatus linksList linksOpen
+  invoiceVatSummary invPdf invRead invReadLast invShow invTopupData issuerGet isYetToArrive lanternwickPublishStatus linksList linksOpen
   linksOpenBankAttachment linksSearchInvoices listAccounts listInvoices listManagedClients networkEvents
   networkLedgerState networkStatus notesCounts notesList operatorKeyringQr operatorKeyringStatus overviewNeeds
   overviewSummary ownFundsList p3Fleet p3LockKnown p3Maint p3PickPhotos p3Priced p3Report p3ReportFile p3SetPreview
@@ -137,6 +137,6 @@ export const READS = words(`
   provState provSwitches provWaiting qrSvg readerState reconcileQueue reconcileStrictStatus recordsList recordsListAll
   rereadReport rereadReportCsv rereadStatus roleHomeFacts rules seatsState statementsIssued
   syncAllStatus syncLogStatus syncOverview syncReconcileDedupePreview syncReconcileStatus syncStatus
-  taxesAccountantGet taxesBuildPack todayDigest toPayBill toPayIncoming toPayOrders toPaySummary toPaySwitches toPayView uploadsList
+  taxesAccountantGet taxesBuildPack todayDigest toPayBill toPayIncoming toPayLastView toPayOrders toPaySummary toPaySwitches toPayView uploadsList
   vatDetermination vatLineAnswers vatProfileGet vatRunExport vatRunGet vatRuns vatStandardRates
   vatSuggest vatViesCheck vaultProgress vesselDay vesselPhoto vesselProfile vesselTrack vesselWhereAt walletGetLayout`);

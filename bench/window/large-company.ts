@@ -79,7 +79,8 @@ function copyOfRow(bankId: string, row: TransactionRow, index: number, factor: n
 function undocumented(row: TransactionRow): TransactionRow {
   if (!isOneOf(row.compliance_status, ['complete', 'partial', 'missing', 'unverified'])) return row;
   const nobody = { names: [], accounts: new Map(), groupAccounts: new Map() };
-  const { status, detail } = decide({ row, txn: null, covers: [], isOwnBankTransfer: false }, nobody);
+  const facts = { row, txn: null, covers: [], isOwnBankTransfer: false, isAdvance: false };
+  const { status, detail } = decide(facts, nobody);
   return { ...row, compliance_status: status, compliance_detail: JSON.stringify(detail) };
 }
 

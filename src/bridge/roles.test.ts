@@ -203,6 +203,8 @@ const ACTS: readonly Rule[] = [
       rereadRun: ({ bridge, id }) => bridge.rereadRun(id),
       rereadAll: ({ bridge, id }) => bridge.rereadAll(id, 1),
       readerCompanySet: ({ bridge, id }) => bridge.readerCompanySet(id, false),
+      certificate: ({ bridge, id }) =>
+        bridge.exportHistory(statementRequest({ managedClientId: id, docType: 'account_certificate' })),
     },
   },
   { seats: ['owner'], calls: { budget2Approve: ({ bridge, id }) => bridge.budget2Approve(id, 2026, 1, '') } },
@@ -379,6 +381,7 @@ test.for(['deckhand', 'supplier', 'person who has signed out'] as const)(
       documentId: invoiceId,
       ids: [id],
       crewKey,
+      draft: FUEL_PAYMENT,
       transferId: 't-1',
       from: '2026-01-01',
       to: '2026-12-31',
@@ -458,6 +461,11 @@ test('a captain is shown none of the papers that payroll issues, and exports no 
   expect(await shown()).toEqual({ listed: false, opened: false, linked: [false], closed: [true], exported: false });
   const error = expect.stringContaining('your role');
   expect(await bridge.invoiceOpenInQuickLook(invoiceId)).toEqual({ ok: false, error });
+  expect((await core.clock.run(bridge.payreqAttachables(id))).documents).toEqual([]);
+  const request = { amount: '100', currency: 'EUR', files: [{ invoiceId }] };
+  expect(await core.clock.run(bridge.payreqCreate(id, request))).toMatchObject({
+    error: 'That document is not this company’s',
+  });
   db().exec(`UPDATE account_access SET abilities = '["txn.read", "docs.read", "payroll.read"]'`);
   expect(await shown()).toEqual({ listed: true, opened: true, linked: [true], closed: [false], exported: true });
 });
@@ -555,13 +563,17 @@ test('who only sends receipts sees and takes back their own, also on a Mac that 
   };
   const [invoice, receipt] = [addedBy('captain', 1), addedBy('deckhand', 2)];
   const justAdded = addDocument(mcId);
+  // The log never tells of an import without files.
+  const ofTheCompany = (['network_invoice', 'xero_csv'] as const).map((source) => addDocument(mcId, { source }));
   const listed = await bridge.invoiceBriefs(mcId);
   expect(listed.map(({ id }) => id).sort()).toEqual([receipt, justAdded]);
   expect([await bridge.invoiceGet(invoice), await bridge.invoiceGet(receipt)]).toEqual([
     null,
     expect.objectContaining({ id: receipt }),
   ]);
-  await expect(bridge.invoiceDelete(invoice)).rejects.toThrow('doesn’t allow you to add');
+  for (const id of [invoice, ...ofTheCompany]) {
+    await expect(bridge.invoiceDelete(id)).rejects.toThrow('doesn’t allow you to add');
+  }
   await bridge.invoiceDelete(receipt);
   expect((await bridge.invoiceBriefs(mcId)).map(({ id }) => id)).toEqual([justAdded]);
 });

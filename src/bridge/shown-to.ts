@@ -62,7 +62,7 @@ const SHOWN_TO: readonly { abilities: readonly NeededAbility[]; operations: read
   },
   {
     abilities: ['txn.read', ...PAYING],
-    operations: ['approvalsList', 'beneficiariesList', 'overviewNeeds', 'paymentList'],
+    operations: ['approvalsList', 'beneficiariesList', 'overviewNeeds', 'paymentEarlier', 'paymentList'],
   },
   {
     abilities: ['txn.read', 'docs.read'],
@@ -93,6 +93,7 @@ const SHOWN_TO: readonly { abilities: readonly NeededAbility[]; operations: read
       'vesselWhereAt',
     ],
   },
+  { abilities: ['docs.read', 'docs.add', ...PAYING], operations: ['toPayOrders'] },
   { abilities: ['payments.request'], operations: ['payreqAttachables'] },
   { abilities: ['txn.read', 'docs.add'], operations: ['notesCounts', 'notesList'] },
   { abilities: ['budget.read'], operations: ['cashcalls'] },

@@ -77,6 +77,9 @@ export const NATURE_WORDS = {
   unknown: 'not known',
 } as const;
 
+/** How often a state takes returns. */
+export const FILED = { monthly: 'filed monthly', quarterly: 'filed quarterly', annual: 'filed annually' };
+
 /** What the accountant gets for a period. */
 export const BUNDLE_KIND = {
   tax_pack: 'Tax pack',

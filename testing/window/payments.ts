@@ -36,7 +36,7 @@ export async function payFromBank(page: Page, bank: string): Promise<void> {
 }
 
 export async function confirmAmount(page: Page, typed: string): Promise<void> {
-  await page.getByLabel('Type the amount to send it').fill(typed);
+  await page.getByLabel(/^Type the amount to (send|prepare) it$/).fill(typed);
   await page.keyboard.press('Enter');
 }
 

@@ -9,7 +9,7 @@ import type { ReportInput } from '#shared/budget/report/records';
 import { usualSide, usualWords } from '#shared/budget/words/states';
 import { sumBy } from '#shared/collections';
 import { addDays, daysBetween } from '#shared/days';
-import { isOneOf, numberOr, record, recordOrNull } from '#shared/values';
+import { isOneOf, numberOr, record, recordOrNull, records } from '#shared/values';
 import { invoicedPeriods } from '../invoicing/store';
 import { refuse } from '../refusals';
 import { type Actor, type Budgets, CODES, derivedId, requireStatus, type Year } from './budgets';
@@ -150,6 +150,14 @@ function ownerChartersOf({ network }: Budgets, { companyUid, plan }: Year, { per
     });
 }
 
+/** What went back to the charterer, by the second statement too. */
+function refundedOf({ apa, refund }: Card): number {
+  const { state, true_ups } = record(apa?.body);
+  const first = refund?.kind !== 'top_up' && refund?.state === 'matched' ? numberOr(refund.minor, 0) : 0;
+  const second = state === 'closed' ? sumBy(records(true_ups), ({ refund_minor }) => numberOr(refund_minor, 0)) : 0;
+  return first + second;
+}
+
 export function chartersOf(budgets: Budgets, year: Year) {
   const input = inputOf(budgets, year);
   const costs = costsOf(input);
@@ -160,7 +168,6 @@ export function chartersOf(budgets: Budgets, year: Year) {
   const closed = charters.filter(({ period }) => period.body.status === 'closed');
   // What was paid in other money is told with its charter.
   const inPlan = charters.filter(({ apa }) => (apa?.body.currency ?? 'EUR') === year.plan.body.currency);
-  const refunded = inPlan.filter(({ refund }) => refund?.kind !== 'top_up' && refund?.state === 'matched');
   const income = incomeOf(charters);
   const { projected_minor } = buildReport(input, placementsOf(input)).totals;
   return {
@@ -169,7 +176,7 @@ export function chartersOf(budgets: Budgets, year: Year) {
     year: {
       ...income,
       closed: { count: closed.length, ...incomeOf(closed) },
-      refunds_minor: sumBy(refunded, ({ refund }) => numberOr(refund?.minor, 0)),
+      refunds_minor: sumBy(inPlan, refundedOf),
       topups_minor: sumBy(inPlan, ({ apa }) => sumBy(apa?.body.topups ?? [], ({ minor }) => minor)),
       projected_minor,
       net_cost_minor: projected_minor - income.net_income_minor,

@@ -3,7 +3,7 @@ import { errorCode } from '#shared/errors';
 
 /** A failed model call. The status is 0 when no answer came. */
 export class ClaudeError extends Error {
-  override readonly name = 'ClaudeError';
+  override readonly name: string = 'ClaudeError';
   readonly status: number;
   readonly body: unknown;
 
@@ -26,21 +26,14 @@ const AUTH_REFUSALS = {
 export type AiAuthKind = keyof typeof AUTH_REFUSALS;
 
 /** A refusal of AI access through the network service. */
-export class AiAuthError extends Error {
+export class AiAuthError extends ClaudeError {
   override readonly name = 'AiAuthError';
   readonly kind: AiAuthKind;
-  readonly status: number;
 
   constructor(kind: AiAuthKind) {
-    super(AUTH_REFUSALS[kind].message);
+    super(AUTH_REFUSALS[kind].message, AUTH_REFUSALS[kind].status);
     this.kind = kind;
-    this.status = AUTH_REFUSALS[kind].status;
   }
-}
-
-/** The refusal as the callers of a model see it. */
-export function authError(kind: AiAuthKind): ClaudeError {
-  return new ClaudeError(AUTH_REFUSALS[kind].message, AUTH_REFUSALS[kind].status);
 }
 
 /** Whether the message is an access sentence fit to be shown. "Off" is not one: a stored key takes over then. */
@@ -72,6 +65,11 @@ export function isUnasked(error: unknown): boolean {
   if (!(error instanceof ClaudeError)) return false;
   if (error.status === 0) return !isTimeOut(error.message);
   return UNASKED_STATUSES.includes(error.status) || isOutOfCredit(error.status, error.message);
+}
+
+/** Whether the person's role may not ask one, which waiting does not change. */
+export function isClosedToRole(error: unknown): boolean {
+  return error instanceof AiAuthError && error.kind === 'not-allowed';
 }
 
 const REFUSED_FILE_STATUSES = [400, 413, 415, 422];

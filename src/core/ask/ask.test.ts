@@ -185,8 +185,11 @@ describe('the tools', () => {
       content: expect.stringContaining('does not include reading its payroll'),
     });
     store(mcId, [{ id: 'wage' }]);
-    const invoice_id = addDocument(mcId, { document_type: 'payslip' });
-    insertRow('document_links', { managed_client_id: mcId, transfer_id: 'wage', invoice_id, status: 'active' });
+    // Payroll's own, when somebody has scanned it, is read as an invoice.
+    for (const paper of [{ document_type: 'payslip' }, { invoice_number: 'QZY-1-202606-1' }]) {
+      const invoice_id = addDocument(mcId, paper);
+      insertRow('document_links', { managed_client_id: mcId, transfer_id: 'wage', invoice_id, status: 'active' });
+    }
     expect((await runTool(context, 'get_documents', { transaction_ids: ['wage'] })).content).toContain(
       '"documents":[]',
     );

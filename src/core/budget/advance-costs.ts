@@ -47,12 +47,13 @@ function costsIn({ input, placements }: Year, period: string, { starts_on, ends_
   const heads = new Map(input.lines.map(({ qzid, body }) => [qzid, body.head]));
   const isNear = (day: string, later: number) =>
     addDays(starts_on, -PAID_WITHIN_DAYS) <= day && day <= addDays(ends_on, later);
-  const isOffered = ({ kind, date, category, move }: MoneyItem, { line, period: of, funding }: PlacedPart) => {
+  const isOffered = ({ kind, date, category, move }: MoneyItem, { line, period: of, funding, why }: PlacedPart) => {
     // What a count of the cash found missing is nobody's purchase.
     if (move === 'adjust' && funding !== 'apa') return false;
     const head = line ? heads.get(line) : headOfCategory(category);
     const isFree = funding === 'owner' && isNear(date, kind === 'bill' ? BILLS_COME_WITHIN_DAYS : PAID_WITHIN_DAYS);
-    return (of === period || isFree) && funding !== 'reserve' && (isOneOf(head, APA_HEADS) || !(line || head));
+    const mayBeGuests = isOneOf(head, APA_HEADS) || !(line || head) || why === 'supplier';
+    return (of === period || isFree) && funding !== 'reserve' && mayBeGuests;
   };
   return placements.filter(
     ({ m, parts }) => standsAlone(m) && belongsToYear(input.plan.body, m) && parts.some((part) => isOffered(m, part)),

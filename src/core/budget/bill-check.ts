@@ -160,16 +160,16 @@ export async function billBudget(mcId: number, bill: AskedBill): Promise<BillBud
   const report = await yearInForce(mcId, year);
   const { currency } = input.plan.body;
   const candidates = input.lines.filter(({ body }) => paidByOwner(body));
+  const papers = papersAmong(placements);
+  const own = papers.bills.get(billQzid(bill.id ?? ''));
   const placed = place(mcId, bill, day, candidates, input);
-  const line = report.lines.find(({ qzid }) => qzid === placed.line);
+  const line = report.lines.find(({ qzid }) => qzid === (placed.line ?? own?.parts[0]?.line));
   const answer = {
     line: line ? { qzid: line.qzid, name: line.name, head: line.head } : null,
     why: placed.why,
     lines: candidates.map(({ qzid, body: { name, head, bucket } }) => ({ qzid, name, head, bucket })),
     currency,
   };
-  const papers = papersAmong(placements);
-  const own = papers.bills.get(billQzid(bill.id ?? ''));
   // The charterer's money pays it, whatever line it would land on.
   if (own?.parts.length && own.parts.every(({ funding }) => funding === 'apa')) {
     return { ...answer, line: null, why: 'apa', check: null };

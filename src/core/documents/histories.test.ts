@@ -1,6 +1,6 @@
 /**
  * Random histories of invoices and their papers on two or three Macs, which hear of each other in any order. At rest all hold
- * the same, and nothing that somebody typed is gone untold. For others:
+ * the same, which is all that its papers tell, and nothing that somebody typed is gone untold. For others:
  * `FIRST=0 N=100 npm run unit -- src/core/documents/histories`.
  */
 import { appendFileSync, readFileSync } from 'node:fs';
@@ -39,6 +39,7 @@ interface Held {
   day: string;
   total: number;
   vat: number | null;
+  buyer: string | null;
   links: string;
 }
 
@@ -50,7 +51,7 @@ interface Typed {
 }
 
 const HELD = `
-  SELECT id, qzid AS paper, vendor_name AS vendor, invoice_number AS number, issue_date AS day, total, vat_amount AS vat,
+  SELECT id, qzid AS paper, vendor_name AS vendor, invoice_number AS number, issue_date AS day, total, vat_amount AS vat, buyer_vat_id AS buyer,
     (SELECT group_concat(DISTINCT ref ORDER BY ref) FROM (
       SELECT qzid AS ref UNION SELECT ref FROM document_aliases WHERE invoice_id = document.id AND ref GLOB 'qz:doc:*'
     )) AS papers,
@@ -58,7 +59,7 @@ const HELD = `
       WHERE invoice_id = document.id AND status = 'active') AS links
   FROM parsed_invoices AS document ORDER BY papers`;
 
-/** One invoice, of which three papers lie about. */
+/** One invoice, of which three papers lie about. The first shows only half of it, and no buyer. */
 class Invoice {
   readonly name: string;
   readonly typed: Typed[] = [];
@@ -73,7 +74,8 @@ class Invoice {
 
   async print(): Promise<void> {
     for (const index of range(3)) {
-      const path = await sampleFile({ number: this.name, total: 1000 }, `${this.name}.pdf`);
+      const buyer = index === 0 ? null : undefined;
+      const path = await sampleFile({ number: this.name, total: 1000, buyer }, `${this.name}.pdf`);
       appendFileSync(path, `\n%scan ${index}`);
       this.#papers.push({ path, sha: sha256Hex(readFileSync(path)) });
     }
@@ -94,7 +96,16 @@ class Invoice {
 
   shownBy(mac: Mac): string {
     const documents = this.heldBy(mac).map((held) =>
-      [this.papersIn(held.paper), held.vendor, held.number, held.day, held.total, held.vat, held.links].join(' | '),
+      [
+        this.papersIn(held.paper),
+        held.vendor,
+        held.number,
+        held.day,
+        held.total,
+        held.vat,
+        held.buyer,
+        held.links,
+      ].join(' | '),
     );
     return documents.sort().join('\n    ');
   }
@@ -256,7 +267,13 @@ class History {
         return !isReplaced && !isTold && !shown.join('\n').includes(`| ${value} |`);
       });
       const losses = forgotten.map(({ by, value, over }) => `${by.name} typed ${value} over ${over}, which is gone`);
-      const found = [...differences, ...losses];
+      const lost = macs.flatMap((mac) =>
+        invoice
+          .heldBy(mac)
+          .filter(({ papers, buyer }) => buyer === null && /[12]/.test(invoice.papersIn(papers)))
+          .map(({ papers }) => `${mac.name} names no buyer, whom ${invoice.papersIn(papers)} name`),
+      );
+      const found = [...differences, ...losses, ...lost];
       return found.length > 0 ? [[invoice.name, ...invoice.story, ...found].join('\n  ')] : [];
     });
   }

@@ -9,11 +9,13 @@ import { db } from '#core/store/db';
 import { dropFolderOf } from '#core/store/drop-folders';
 import { repairDuplicateBanks } from '#core/sync/merge-banks';
 import { invoicePdf } from '#sandbox/model/samples';
-import { range } from '#shared/collections';
+import { range, unique } from '#shared/collections';
 import { MINUTE_MS } from '#shared/days';
+import { record } from '#shared/values';
 import { startCore } from '#testing/core';
 import { bankTransaction } from '#testing/fixtures/bank-records';
 import { addDocument } from '#testing/fixtures/documents';
+import { sampleFile } from '#testing/fixtures/sample-files';
 import { addBank, COMPANY_UID } from '#testing/fixtures/store';
 import { startSignedIn } from '#testing/sign-in';
 import { scanOnce } from './inbox-watcher';
@@ -132,6 +134,53 @@ test('what is dropped while no model can be asked is read once one answers', asy
   await core.clock.advance(5 * MINUTE_MS);
   await core.clock.run(scanOnce());
   expect(await core.bridge.invoiceList(mcId)).toMatchObject([{ total: 120 }]);
+});
+
+test('a file that never gets through a poor line does not hold up the next one', async () => {
+  const { core, mcId, inbox } = await startInbox();
+  const { bridge, clock, sandbox } = core;
+  await bridge.claudeSetKey(sandbox.model.apiKey);
+  for (const total of [120, 130]) writeFileSync(join(inbox, `${total}.pdf`), await invoicePdf({ total }));
+  const asked = (json: unknown) => JSON.stringify(record(json).messages);
+  const isFirst = (json: unknown) => asked(json) === asked(sandbox.requests('POST /v1/messages')[0]?.json);
+  for (const _ of range(3)) sandbox.dropNext(({ path, json }) => path === '/v1/messages' && isFirst(json));
+  await scanOnce();
+  for (const _ of range(2)) {
+    await clock.advance(5 * MINUTE_MS);
+    await clock.run(scanOnce());
+  }
+  expect(await bridge.invoiceList(mcId)).toHaveLength(1);
+  expect(await bridge.inboxFolderLeft(mcId)).toMatchObject([{ waits: true }]);
+});
+
+test('while a model is busy, only the first of the files given at once asks it, and all are read once it answers', async () => {
+  const { core, mcId } = await startInbox();
+  const { bridge, clock, sandbox } = core;
+  await bridge.claudeSetKey(sandbox.model.apiKey);
+  const totals = [120, 130, 140];
+  const papers = await Promise.all(totals.map((total) => sampleFile({ total, number: `B-${total}` })));
+  let isBusy = true;
+  sandbox.failNext(({ path }) => isBusy && path === '/v1/messages', { status: 429, times: 100 });
+  const answers = await clock.run(Promise.all(papers.map((path) => bridge.invoiceAdd(mcId, path))));
+  expect(answers).toEqual(totals.map(() => ({ waitsFor: 'Tolvik’s reader is busy — try again in a minute.' })));
+  const questions = sandbox.requests('POST /v1/messages').map(({ json }) => JSON.stringify(record(json).messages));
+  expect(unique(questions)).toHaveLength(1);
+  isBusy = false;
+  await clock.advance(5 * MINUTE_MS);
+  for (const _ of range(2)) {
+    await clock.run(scanOnce());
+    await clock.advance(4000);
+  }
+  expect((await bridge.invoiceList(mcId)).map(({ total }) => total).sort()).toEqual(totals);
+  // An open list of documents follows.
+  expect(core.events('reconcileChanged').length).toBeGreaterThanOrEqual(totals.length);
+});
+
+test('whose role may not use the reader is told so, and nothing waits in vain', async () => {
+  const { bridge, mcId, sandbox } = await startSignedIn({ companies: ['aurelia'] });
+  sandbox.failNext('POST /ai/pass', { status: 403, body: { error: { innererror: { code: 2240 } } }, times: 9 });
+  await expect(bridge.invoiceAdd(mcId, await sampleFile())).rejects.toThrow('Your role can');
+  expect(await bridge.inboxFolderCount(mcId)).toBe(0);
 });
 
 /** The company's first bank takes the place of the empty record that stood for it. */

@@ -1,9 +1,10 @@
 /** Reads the invoices and receipts that a person, a scanner or a mail rule drops into a company's inbox folder. */
 import { existsSync, readdirSync, renameSync, statSync } from 'node:fs';
+import { copyFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { emit } from '#bridge/events';
 import { isConfigured } from '#core/ai/credentials';
-import { aiFailureWords, isUnasked } from '#core/ai/errors';
+import { aiFailureWords, isClosedToRole, isUnasked } from '#core/ai/errors';
 import { attempt, background, backgroundEvery } from '#core/base/background';
 import { ensureDir, isInside } from '#core/base/files';
 import { host } from '#core/base/host';
@@ -38,8 +39,10 @@ const state = perRun(() => ({
   sizes: new Map<string, { size: number; since: number }>(),
   /** Files that have been dealt with but could not be moved away. */
   stuck: new Set<string>(),
-  /** When each company's inbox is looked at again, after a file that had to wait, and why it had to. */
-  rests: new Map<number, { until: number; why: string }>(),
+  /** Since when each company's inbox rests, after a file that had to wait, and why it had to. */
+  rests: new Map<number, { since: number; why: string }>(),
+  /** The file of each company that was tried last. */
+  tried: new Map<number, string>(),
   /** Files of which the person knows that they wait. */
   told: new Set<string>(),
   /** Why the files that were moved aside could not be read. */
@@ -64,15 +67,20 @@ function isStable(path: string): boolean {
   return false;
 }
 
+function freePlaceIn(folder: string, path: string): string {
+  ensureDir(folder);
+  let name = basename(path);
+  for (let number = 1; existsSync(join(folder, name)); number++) name = `${number}-${basename(path)}`;
+  return join(folder, name);
+}
+
 /** Answers its new path; null when it could not be moved. */
 function moveInto(folder: string, path: string): string | null {
   state().sizes.delete(path);
   try {
-    ensureDir(folder);
-    let name = basename(path);
-    for (let number = 1; existsSync(join(folder, name)); number++) name = `${number}-${basename(path)}`;
-    renameSync(path, join(folder, name));
-    return join(folder, name);
+    const place = freePlaceIn(folder, path);
+    renameSync(path, place);
+    return place;
   } catch {
     if (existsSync(path)) state().stuck.add(path);
     return null;
@@ -80,7 +88,7 @@ function moveInto(folder: string, path: string): string | null {
 }
 
 function rest(mcId: number, what: string, error: unknown): void {
-  state().rests.set(mcId, { until: steadyNow() + REST_MS, why: errorText(error) });
+  state().rests.set(mcId, { since: steadyNow(), why: errorText(error) });
   log.info(`auto-ingest: ${what} waits: ${errorText(error)}`);
 }
 
@@ -98,11 +106,13 @@ function tellOnce(path: string, error: unknown): void {
 async function take(mcId: number, path: string): Promise<void> {
   const what = `${basename(path)} (client ${mcId})`;
   state().rests.delete(mcId);
+  state().tried.set(mcId, path);
   try {
     // A person put it here, and no other device has it to read.
     const { id } = await parseAndStore(mcId, path);
     moveInto(join(dirname(path), PROCESSED), path);
     emit('focusInvoice', id);
+    emit('reconcileChanged', mcId);
     log.info(`auto-ingest: ${what} -> invoice ${id}`);
   } catch (error) {
     // Merged into another meanwhile, the bank leaves the file to that one.
@@ -123,13 +133,41 @@ async function take(mcId: number, path: string): Promise<void> {
   }
 }
 
+/**
+ * Makes a document of a file that a person gave. While no model can be asked, a copy waits in the inbox folder instead, and so
+ * does all that was given before that was known. Answers why it waits.
+ */
+export async function takeGiven(mcId: number, path: string, givenAt: number): Promise<{ waitsFor: string | null }> {
+  const inbox = primaryOf(mcId);
+  const known = state().rests.get(inbox);
+  let waitsFor = known && known.since >= givenAt ? known.why : null;
+  try {
+    if (!waitsFor) await parseAndStore(mcId, path);
+  } catch (error) {
+    const willBeAsked = error instanceof Error && isUnasked(error.cause) && !isClosedToRole(error.cause);
+    // After a sign-out it is kept for whoever signs in next.
+    if (!willBeAsked || whyUnread(inbox)) throw error;
+    rest(inbox, basename(path), error);
+    waitsFor = errorText(error);
+  }
+  // Whoever has signed out meanwhile may have taken the company with them.
+  if (waitsFor && managed.get(mcId)) await copyFile(path, freePlaceIn(dropFolderOf(inbox), path));
+  return { waitsFor };
+}
+
 function isResting(mcId: number): boolean {
-  return steadyNow() < (state().rests.get(mcId)?.until ?? 0);
+  return steadyNow() - (state().rests.get(mcId)?.since ?? Number.NEGATIVE_INFINITY) < REST_MS;
+}
+
+/** Those after the last that was tried come first: one that never gets through a poor line must not hold up the others. */
+function inTurn(mcId: number, paths: string[]): string[] {
+  const next = paths.indexOf(state().tried.get(mcId) ?? '') + 1;
+  return [...paths.slice(next), ...paths.slice(0, next)];
 }
 
 async function scanInbox(mcId: number): Promise<void> {
   ensureDir(join(dropFolderOf(mcId), PROCESSED));
-  for (const path of dropFolders(mcId).flatMap(filesIn)) {
+  for (const path of inTurn(mcId, dropFolders(mcId).flatMap(filesIn))) {
     if (isResting(mcId) || !managed.get(mcId)) return;
     if (unreadableKind(path) || state().stuck.has(path)) continue;
     await attempt(`auto-ingest: ${basename(path)}`, () => isStable(path) && take(mcId, path));

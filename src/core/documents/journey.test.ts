@@ -70,9 +70,7 @@ test('files that the end of the app cuts off are read after the restart, also wh
   const { mcId } = await signIn(other, core.sandbox, 'manager');
   const answer = core.sandbox.hold('POST /v1/messages');
   const files = await Promise.all([120, 130].map((total) => sampleFile({ total, number: `B-${total}` }, 'berth.pdf')));
-  const cutOff = files.map((file) =>
-    expect(other.bridge.invoiceParse(mcId, file, true)).rejects.toThrow('has stopped'),
-  );
+  const cutOff = files.map((file) => expect(other.bridge.invoiceAdd(mcId, file)).rejects.toThrow('has stopped'));
   await core.clock.run(answer.arrived);
   await other.restart();
   await Promise.all(cutOff);
@@ -88,7 +86,7 @@ test('files that a sign-out cuts off are read once somebody has signed in', asyn
   const { mcId } = await signIn(other, core.sandbox, 'manager');
   const answer = core.sandbox.hold('POST /v1/messages');
   const files = await Promise.all([120, 130].map((total) => sampleFile({ total, number: `B-${total}` }, 'berth.pdf')));
-  const reading = Promise.allSettled(files.map((file) => other.bridge.invoiceParse(mcId, file, true)));
+  const reading = Promise.allSettled(files.map((file) => other.bridge.invoiceAdd(mcId, file)));
   await core.clock.run(answer.arrived);
   await core.clock.run(other.bridge.sessionSignOut());
   answer.release();

@@ -7,7 +7,7 @@ import { companyUidOf, getOrThrow } from '#core/store/managed-clients';
 import { idOf, text } from '#shared/values';
 import { contentShaOfFile, documentsOfFiles, standingDocument } from './consolidate/identity';
 import { type DocumentLinkDto, listActiveLinksByTransfer } from './links/lists';
-import { documentRow } from './rows';
+import { documentRow, OPERATOR_SOURCES } from './rows';
 
 export const DOCUMENTS_CLOSED = 'Your role in this company doesn’t open its documents.';
 export const NOT_SHOWN = 'your role in this company doesn’t show it to you';
@@ -44,10 +44,13 @@ export function isScanOfWages(document: { invoice_number?: unknown; document_typ
   return isWagesPaper(document) && document.document_type !== 'payslip';
 }
 
-/** Whether the log knows another person as the one who added it. What the log does not know yet was added here just now. */
+/**
+ * Whether the log knows another person as the one who added it. What it does not tell of was handed in here, unless the company
+ * has issued or imported it.
+ */
 const IS_COLLEAGUES = `coalesce((
     SELECT actor FROM sync_entries WHERE company_uid = @companyUid AND object = parsed_invoices.qzid ORDER BY seq LIMIT 1
-  ) <> 'qz:person:' || @person, 0)`;
+  ) <> 'qz:person:' || @person, source NOT IN (${OPERATOR_SOURCES.map((source) => `'${source}'`).join(', ')}), 0)`;
 
 /** Whoever adds, matches or pays invoices needs them all. The rest of the crew only send receipts, and find their own. */
 const NEEDS_PAPERS = ['docs.read', 'docs.add', 'payments.draft', 'payments.execute', 'payments.approve'] as const;

@@ -97,7 +97,7 @@ export interface DocumentRow {
   vat_rate: number | null;
   vat_scheme: string | null;
   subtotal: number | null;
-  /** The payee's account as it was read before a colleague's reading named another, or none. */
+  /** The payee's account by what was read before a colleague's reading named another, or none, or by another paper of the invoice. */
   payee_iban: string | null;
   /** Null while the file itself has never been read. */
   vision_parsed_at: string | null;

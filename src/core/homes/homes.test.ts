@@ -6,6 +6,7 @@ import { savePlan } from '#core/budget/by-category/plans';
 import { keep as keepRates } from '#core/budget/network/rates';
 import { upsertPlan } from '#core/budget/store/tables';
 import { linkDocument } from '#core/documents/links';
+import { FEE_KEY_END } from '#core/ledger/past-balances';
 import { setCategory, upsertTransactions } from '#core/ledger/transactions';
 import { saveWalletAccounts, saveWalletCards } from '#core/ledger/wallets';
 import { saveRecord } from '#core/sharing/records/local';
@@ -185,7 +186,9 @@ test('the fleet shows a payment until the owner has spoken about it as it stands
   askOwner();
   askOwner('approved', { beneficiary_name: 'Changed since' });
   askOwner('question', { beneficiary_name: 'Asked about' });
-  askOwner('declined', { beneficiary_name: 'Declined', approval_json: '[{"decision":"declined"}]' });
+  for (const beneficiary_name of ['Declined first', 'Declined', 'Declined too']) {
+    askOwner('declined', { beneficiary_name, approval_json: '[{"decision":"declined"}]' });
+  }
   // What only waits in Wise has not made the payee known.
   const unpaid = { partnerAccount: 'DE89370400440532013000', state: 'INCOMING_PAYMENT_WAITING' };
   upsertTransactions(addLocalBank('Bluewater Ltd', { bank_kind: 'wise' }), [bankTransaction(unpaid)]);
@@ -195,7 +198,9 @@ test('the fleet shows a payment until the owner has spoken about it as it stands
   const said = companies.flatMap(({ ownerSaid }) => ownerSaid);
   expect(said.map(({ beneficiaryName, said: word }) => [beneficiaryName, word])).toEqual([
     ['Asked about', 'question'],
+    ['Declined first', 'declined'],
     ['Declined', 'declined'],
+    ['Declined too', 'declined'],
   ]);
   expect(waiting[0]).toMatchObject({
     askedAt: '2026-06-13T08:00:00.000Z',
@@ -273,6 +278,16 @@ test('payroll moves on to the next month once everyone is paid', async () => {
   expect(await payrollNow()).toMatchObject({ period: '2026-07', run: 'none' });
   payMonth('2026-07');
   expect(await payrollNow()).toMatchObject({ period: '2026-09', run: 'none' });
+  // Of two in a row, the later comes first.
+  await core.clock.jump(92 * DAY_MS);
+  for (const [paid, due] of [
+    ['2026-11', '2026-10'],
+    ['2026-10', '2026-09'],
+    ['2026-09', '2026-12'],
+  ] as const) {
+    payMonth(paid);
+    expect(await payrollNow()).toMatchObject({ period: due, run: 'none' });
+  }
 });
 
 test('the last wages stay in sight while the crew serve their notice, and once they have left', async () => {
@@ -422,6 +437,8 @@ test('what is new since the person last looked', async () => {
   upsertTransactions(mcId, [
     bankTransaction({ id: 'new', date: '2025-02-01', amount: -12.5 }),
     bankTransaction({ id: 'out', amount: -5000, partnerName: 'Sea Holly Ltd' }),
+    // Earlier versions had no rows for fees.
+    bankTransaction({ id: `seen${FEE_KEY_END}`, amount: -5 }),
   ]);
   // The bank was added since, so what it did before is no news.
   upsertTransactions(wise, [

@@ -2,6 +2,7 @@
  * What the home of each role is drawn from. Amounts are in major units unless a name ends in `Cents`, times are ISO 8601
  * in UTC, and days are local, written "YYYY-MM-DD".
  */
+import type { FiledFigures } from '#core/vat/runs/record';
 import type { FixState } from '#core/vessel/places/words';
 import type { Balances } from '#shared/balances';
 import type { ComplianceStatus } from '#shared/bank-records';
@@ -64,7 +65,7 @@ export interface HomeTxn {
   card?: true;
 }
 
-export interface VatGlance extends DaySpan {
+export interface VatGlance extends DaySpan, FiledFigures {
   /** "Q2 2026". */
   period: string;
   /** Some of its documents have just come and are still being looked at, so nothing more is known of it. */
@@ -75,9 +76,6 @@ export interface VatGlance extends DaySpan {
   prepared: boolean;
   kept: boolean;
   signed: boolean;
-  /** Negative when the VAT comes back. */
-  returns: { country: string; currency: string; netDue: number }[];
-  refunds: { country: string; currency: string; vat: number }[];
 }
 
 export interface PayrollGlance {

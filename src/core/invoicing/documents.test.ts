@@ -146,7 +146,9 @@ test('what a client pays in parts, or by the pay request’s reference, is a sal
   const other = await sent();
   const refOf = async ({ id }: SalesInvoice) => succeeded(await bridge.invShow(mcId, id)).invoice.request?.qz_ref;
   const [ref, otherRef] = [await refOf(invoice), await refOf(other)];
+  const toRecord = async () => succeeded(await bridge.invShow(mcId, invoice.id)).to_record_minor;
   await prepared();
+  expect(await toRecord()).toBe(84_120);
   const received: Record<string, [number, unknown, Partial<BankTransaction>?]> = {
     first: [400, invoice.number],
     both: [60, `${invoice.number}, ${other.number}`],
@@ -165,7 +167,9 @@ test('what a client pays in parts, or by the pay request’s reference, is a sal
     if (id === 'ownFunds') await bridge.complianceOverride(mcId, id, 'exempt_own_funds');
     sql("UPDATE bank_transactions SET category = 'Owner funding' WHERE category IS NULL").run();
     bookInvoiceReceipts(mcId);
+    if (id === 'first') expect(await toRecord()).toBe(40_000);
   }
+  expect(await toRecord()).toBe(84_120);
   const links = 'SELECT transfer_id AS id, allocated_amount AS part FROM document_links ORDER BY id';
   expect(sql(links).all()).toEqual([
     { id: 'first', part: 400 },
@@ -173,6 +177,15 @@ test('what a client pays in parts, or by the pay request’s reference, is a sal
   ]);
   const sales = "SELECT transfer_id FROM bank_transactions WHERE category = 'Charter & revenue' ORDER BY transfer_id";
   expect(sql(sales).pluck().all()).toEqual(['first', 'second']);
+});
+
+test('what came for an invoice is to be recorded whole, though its deposit was recorded without the bank', async () => {
+  const { bridge, mcId, prepared, invoice } = await startWithSale();
+  await prepared();
+  await bridge.invPayment(mcId, invoice.id, { amount_minor: 25_000, paid_on: '2026-06-15' });
+  addPayment(mcId, 'rest', -591.2, { date: '2026-06-15', direction: 'in', reference: invoice.number });
+  bookInvoiceReceipts(mcId);
+  expect(await bridge.invShow(mcId, invoice.id)).toMatchObject({ to_record_minor: 59_120 });
 });
 
 test('a client’s money that goes on to another of the company’s banks pays once, however that names the company', async () => {

@@ -298,6 +298,20 @@ export function receivedFor(company: Company, invoice: SalesInvoice) {
   return filed ? receiptsOf(filed.id, invoice.currency) : [];
 }
 
+/** What the banks have received for an issued invoice and nobody has recorded; all that is due where they have brought nothing. */
+export function leftToRecord(mcId: number, invoice: SalesInvoice): number {
+  const company = companyOf(mcId);
+  const recorded = (invoice.payments ?? []).map(({ amount_minor }) => amount_minor);
+  const isRecorded = ({ minor }: { minor: number }) => {
+    const place = recorded.indexOf(minor);
+    if (place >= 0) recorded.splice(place, 1);
+    return place >= 0;
+  };
+  const open = company ? receivedFor(company, invoice).filter((receipt) => !isRecorded(receipt)) : [];
+  const came = sumBy(open, ({ minor }) => minor);
+  return came > 0 ? Math.min(came, invoice.due_minor) : invoice.due_minor;
+}
+
 function dueOf(documentId: number, { total_minor, currency }: SalesInvoice): number {
   return total_minor - sumBy(receiptsOf(documentId, currency), ({ minor }) => minor);
 }

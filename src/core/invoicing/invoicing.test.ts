@@ -181,6 +181,10 @@ describe('reading', () => {
     await bridge.invRead(mcId);
     host.machine.online = false;
     const calls = sandbox.requests('/invoices').length;
+    // For a line that is up and reaches nothing.
+    host.machine.online = true;
+    expect(await bridge.invReadLast(mcId)).toMatchObject({ list: { items: [{ id }] }, offline: true });
+    host.machine.online = false;
     const offline = { ok: false, offline: true, error: expect.stringContaining('invoices go when you are online') };
     expect(await bridge.invRead(mcId)).toMatchObject({ list: { items: [{ id }] }, offline: true, error: null });
     expect(await bridge.invShow(mcId, id)).toMatchObject({ invoice: { id }, offline: true });

@@ -17,10 +17,10 @@ import {
   texts,
 } from '#shared/values';
 import { cancel, create, payment, type ReceivedPayment, send } from './acts';
-import { fileInvoices } from './documents';
+import { fileInvoices, leftToRecord } from './documents';
 import { newData } from './form-data';
 import { openEdit, openPdf } from './open';
-import { read, showOne } from './read';
+import { read, readLast, showOne } from './read';
 import { CODES, fail } from './refusals';
 import { topup, topupData } from './top-up';
 
@@ -76,8 +76,12 @@ export const invoicingOperations = {
       if (answer.ok && !answer.offline) background('[invoices] VAT', () => countVat(primary, answer.details));
       return answer;
     }),
+  invReadLast: (_sender: Sender, id: number) => asMember(id, readLast),
   invShow: (_sender: Sender, id: number, invoice: number, force?: boolean) =>
-    withInvoice(id, invoice, (primary, named) => showOne(primary, named, force === true)),
+    withInvoice(id, invoice, async (primary, named) => {
+      const shown = await showOne(primary, named, force === true);
+      return shown.ok ? { ...shown, to_record_minor: leftToRecord(primary, shown.invoice) } : shown;
+    }),
   invNewData: (_sender: Sender, id: number, type: InvoiceForm) =>
     asMember(id, (primary) => newData(primary, oneOf(type, INVOICE_FORMS) ?? 'manual')),
 

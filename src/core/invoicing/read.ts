@@ -131,11 +131,17 @@ function answerFromKept(company: Company, unreached: boolean, error: string | nu
   return { ok: true, ...kept, offline, error, facts: factsOf(company.primary, kept.list) };
 }
 
+/** What was last read on this Mac. The service is not asked. */
+export async function readLast(mcId: number): Promise<InvoicesAnswer | InvoiceRefusal> {
+  const company = companyOf(mcId);
+  return company ? answerFromKept(company, true, null) : NO_UID;
+}
+
 /** `force` asks the service even when this Mac believes that it is offline, and reads every invoice again. */
 export async function read(mcId: number, force = false): Promise<InvoicesAnswer | InvoiceRefusal> {
   const company = companyOf(mcId);
   if (!company) return NO_UID;
-  if (!force && !isOnline()) return answerFromKept(company, true, null);
+  if (!force && !isOnline()) return readLast(mcId);
   const answer = await readList(company.uid);
   if (answer.ok) return answerNow(company, answer.list, force);
   const refused = refusal(company.primary, answer);

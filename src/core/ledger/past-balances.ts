@@ -14,14 +14,33 @@ import { loadWalletAccounts } from './wallets';
 type AccountName = Pick<WalletAccount, 'number' | 'currency'>;
 type HeldAccount = AccountName & Pick<WalletAccount, 'amount' | 'settled'>;
 
-/** Revolut takes its fee beside the amount that it books, and other banks within it. */
+/** With this behind a payment's key, the row of the fee that Revolut took for it has its own. */
+export const FEE_KEY_END = ':fee';
+
+/** Revolut takes its fee beside the amount that it books, and other banks within it. Rows of earlier versions lack the fee's own. */
+const FEE_BESIDE = `json_valid(data) AND data ->> '$.fee.amount' AND NOT EXISTS (
+  SELECT 1 FROM bank_transactions AS own WHERE own.managed_client_id = bank_transactions.managed_client_id
+    AND own.transfer_id = bank_transactions.transfer_id || '${FEE_KEY_END}')`;
+
+const isRevolut = (mcId: number) => get(mcId)?.bank_kind === 'revolut';
+
 function feesBeside(mcId: number, filter: TransactionFilter): number {
-  if (get(mcId)?.bank_kind !== 'revolut') return 0;
+  if (!isRevolut(mcId)) return 0;
   const { where, params } = buildFilter(mcId, filter);
   const fees = sql<number>(
-    `SELECT total(data ->> '$.fee.amount') FROM bank_transactions WHERE ${where} AND json_valid(data)`,
+    `SELECT total(data ->> '$.fee.amount') FROM bank_transactions WHERE ${where} AND ${FEE_BESIDE}`,
   );
   return fees.pluck().get(params) ?? 0;
+}
+
+/** From when on the bank is read again for fees that lack their row. It lists a payment by the day on which it was begun. */
+export function firstFeeBeside(mcId: number, since: string): string | null {
+  if (!isRevolut(mcId)) return null;
+  const first = sql<string | null>(
+    `SELECT date(min(date), '-14 days') FROM bank_transactions
+     WHERE managed_client_id = ? AND date >= ? AND ${FEE_BESIDE} AND data ->> 'state' = 'COMPLETED'`,
+  );
+  return first.pluck().get(mcId, since) ?? null;
 }
 
 interface ChangeBeside {
@@ -64,7 +83,7 @@ function changesUntold(mcIds: readonly number[], day: string): ChangeBeside[] {
 
 /**
  * By how much accounts changed otherwise than their banks' rows add up to: a prepaid card pays with money that has left them
- * before, and Revolut takes its fee beside the amount. What the newest balances have beyond the known movements is
+ * before, and of Revolut's fees the oldest have no rows. What the newest balances have beyond the known movements is
  * today's, and so is what banks to the east date tomorrow.
  */
 export function changesBeside(mcIds: readonly number[], from: string, today: string): ChangeBeside[] {
@@ -77,10 +96,10 @@ export function changesBeside(mcIds: readonly number[], from: string, today: str
       WHERE managed_client_id IN (${placeholders(of)}) AND +direction IN ('in', 'out') AND date >= ? AND date < ? AND ${condition}
       GROUP BY 1, 2, 3
     `).all(today, ...of, from, OPEN_END);
-  const atRevolut = mcIds.filter((id) => get(id)?.bank_kind === 'revolut');
+  const atRevolut = mcIds.filter(isRevolut);
   return [
     ...changes("iif(direction = 'in', -abs(amount), abs(amount))", mcIds, `${CARD_SETTLEMENT} = 'prepaid'`),
-    ...(atRevolut.length > 0 ? changes("-(data ->> '$.fee.amount')", atRevolut, 'json_valid(data)') : []),
+    ...(atRevolut.length > 0 ? changes("-(data ->> '$.fee.amount')", atRevolut, FEE_BESIDE) : []),
     ...changesUntold(mcIds, today),
   ];
 }

@@ -1,10 +1,15 @@
 import { expect, test } from 'vitest';
+import { validate } from '#core/ai/reading/validate';
 import { READER_VERSION } from '#core/ai/reading/version';
+import { mergeDocumentInto } from '#core/documents/consolidate/fold';
+import { foldedPapers, undoFold } from '#core/documents/consolidate/separate';
+import { readingColumns } from '#core/documents/ingest/write-reading';
 import { documentRow } from '#core/documents/rows';
 import { requireCtx } from '#core/network/vault/state';
 import { applyParts } from '#core/sync/vault/apply';
 import { partName } from '#core/sync/vault/parts';
 import type { JsonRecord } from '#shared/values';
+import { addDocument } from '#testing/fixtures/documents';
 import { CONNECTION_UID, startWithLog } from '#testing/fixtures/log';
 import { insertRow } from '#testing/fixtures/store';
 import { addBeneficiary } from './beneficiaries';
@@ -50,6 +55,28 @@ test.each(['byLog', 'byVault'] as const)('a later reading that comes %s replaces
   expect(await draft()).toMatchObject(bothShown);
   byLog(readingOf(KNOWN));
   expect(await draft()).toMatchObject({ beneficiaryIban: KNOWN, accounts: [] });
+});
+
+test.each([
+  ['a fuller copy', OTHER, ['MT26413737']],
+  ['a copy that is no fuller', KNOWN, [null]],
+  ['a copy that is sent again, and is fuller then,', OTHER, [null, 'MT26413737']],
+])('nor does %s of the invoice, which may be forged', async (_case, standing, vatIds) => {
+  const { mcId, core } = await startWithLog();
+  const add = (iban: string, vatId: string | null) => {
+    const reading = validate({ ...readingOf(iban), buyer: { vatId } });
+    return addDocument(mcId, readingColumns(reading, READER_VERSION));
+  };
+  const invoice = add(KNOWN, null);
+  for (const vatId of vatIds) mergeDocumentInto(invoice, add(OTHER, vatId), 'the same invoice');
+  const { beneficiaryIban, accounts } = await core.bridge.paymentDraftFromInvoice(mcId, invoice);
+  expect([beneficiaryIban, accounts.map(({ iban }) => iban).sort()]).toEqual([null, [OTHER, KNOWN]]);
+  expect(accounts[0]?.iban).toBe(standing);
+  for (const { foldId } of foldedPapers(invoice)) undoFold(invoice, foldId);
+  expect(await core.bridge.paymentDraftFromInvoice(mcId, invoice)).toMatchObject({
+    beneficiaryIban: KNOWN,
+    accounts: [],
+  });
 });
 
 test('nor does the first reading, where the payee is known by another account', async () => {

@@ -7,14 +7,15 @@ import { guardedSteps } from '#core/store/guarded';
 import { untilWrittenInSteps } from '#core/store/until-written';
 import { uniqueBy } from '#shared/collections';
 import { txnKey } from '#shared/txn-key';
+import { billsPaidOutside } from './bills/filing/papers';
 import { asPayment, COLUMNS, type LedgerRow } from './earlier/ledger';
 import { type PaymentRow, wasReturned } from './records';
 
 const ROWS_PER_STEP = 250;
 
 /**
- * Of the company's payments that are wages, have a paper or were sent from here, those that came back. Any other settles
- * nothing, and costs nothing beside its refund.
+ * Of the company's payments that are wages, have a paper, paid a bill or were sent from here, those that came back. Any other
+ * settles nothing, and costs nothing beside its refund.
  */
 function* returnsOf(mcId: number): Steps<Return[]> {
   const banks = scopeSql(mcId);
@@ -23,15 +24,18 @@ function* returnsOf(mcId: number): Steps<Return[]> {
     const cameBack = returnOf(payment);
     if (cameBack) returns.push(cameBack);
   };
+  const tied = JSON.stringify(billsPaidOutside(primaryOf(mcId)).map(({ tiedTo }) => tiedTo));
   const matched = sql<LedgerRow>(
     `SELECT ${COLUMNS} FROM (
        SELECT managed_client_id, transfer_id FROM document_links
        WHERE ${banks.sql} AND status = 'active' AND role <> 'payment_proof'
        UNION ALL SELECT managed_client_id, transfer_id FROM bank_transactions
        WHERE ${banks.sql} AND category = 'Payroll & crew'
+       UNION ALL SELECT managed_client_id, transfer_id FROM bank_transactions
+       WHERE qzid IN (SELECT value FROM json_each(?))
      ) JOIN bank_transactions AS txn USING (managed_client_id, transfer_id) WHERE txn.direction = 'out'`,
   );
-  yield* eachInSteps(matched.iterate(...banks.args, ...banks.args), ROWS_PER_STEP, (row) => take(asPayment(row)));
+  yield* eachInSteps(matched.iterate(...banks.args, ...banks.args, tied), ROWS_PER_STEP, (row) => take(asPayment(row)));
   const own = sql<PaymentRow>(`SELECT * FROM outgoing_payments WHERE status = 'failed' AND ${banks.sql}`);
   for (const row of own.all(...banks.args).filter(wasReturned)) {
     const { managed_client_id, amount, currency, created_at, beneficiary_name, beneficiary_iban } = row;

@@ -8,7 +8,6 @@ import { keptStates } from '#core/sharing/objects';
 import { primaryOf } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { companyUidOf } from '#core/store/managed-clients';
-import { sumBy } from '#shared/collections';
 import { compactIban } from '#shared/iban';
 import { roundMoney } from '#shared/money';
 import type { PaymentDraft } from '#shared/payment-draft';
@@ -46,12 +45,26 @@ function isRestDropped(documentId: number | null | undefined): boolean {
   return dropped.get({ documentId: documentId ?? null }) !== undefined;
 }
 
-/** In the currency of what is owed, by the rate of the day. Without one, nobody can say how much of it this paid. */
-function worthOf({ amount, currency, executed_at, created_at }: PaymentRow, owed: { total: number; currency: string }) {
+/**
+ * Money in another currency comes last, since what nearly makes the rest pays it. Of the others it is the smallest: the last closes
+ * the pay, which a small part that came back must not leave closed.
+ */
+export function ownMoneyFirst<Money extends { amount: number; currency: string }>(
+  money: readonly Money[],
+  currency: string,
+): Money[] {
+  const isOther = (each: Money) => Number(each.currency !== currency);
+  return money.toSorted((one, other) => isOther(one) - isOther(other) || other.amount - one.amount);
+}
+
+/** What a payment leaves of it, by the rate of the day. Without one, nobody can say how much of it other money has paid. */
+function leftBeside(
+  { amount, currency, executed_at, created_at }: PaymentRow,
+  owed: { total: number; currency: string },
+): number {
   const paid = { paid: amount, paid_in: currency, paid_on: (executed_at ?? created_at).slice(0, 10) };
   const asked = totalAsPaid({ ...owed, ...paid });
-  if (currency === owed.currency || !asked) return { amount, currency };
-  return { amount: (owed.total * amount) / asked, currency: owed.currency };
+  return asked ? owed.total * Math.max(0, 1 - amount / asked) : owed.total;
 }
 
 /** What is left of a salary in its own currency. Nobody takes a discount on it, so only a bank's fee may be missing. */
@@ -69,15 +82,9 @@ function leftAfter(payments: readonly PaymentRow[], documentId: number | null | 
   ).get({ documentId: documentId ?? null });
   if (!owed) return null;
   const { total, currency, isSalary } = owed;
-  if (isSalary && payments.every((payment) => payment.currency === currency)) {
-    return restOfSalary(
-      total,
-      currency,
-      sumBy(payments, ({ amount }) => amount),
-    );
-  }
-  const paid = payments.map((payment) => worthOf(payment, owed));
-  return restToPay(total, currency, paid);
+  const inOrder = ownMoneyFirst(payments, currency);
+  const amount = total - inOrder.reduce((rest, payment) => leftBeside(payment, { total: rest, currency }), total);
+  return isSalary ? restOfSalary(total, currency, amount) : restToPay(total, currency, [{ amount, currency }]);
 }
 
 /**

@@ -19,7 +19,7 @@ import { previewContract } from './contracts/preview';
 import { listEmployees, removeEmployee, saveEmployee } from './employees';
 import { numbersOf } from './fields';
 import { readTyped, readTypedOnce, sendTyped } from './latest';
-import { paidMeanwhileRefusal } from './left-to-pay';
+import { paidElsewhereRefusal, paidMeanwhileRefusal } from './left-to-pay';
 import { followPayments } from './matched';
 import type { Table } from './paid';
 import { issuePayslip, openPayslip, payslipPayDraft } from './payslips';
@@ -80,10 +80,14 @@ function readable(id: number): number {
 }
 
 /** For a payslip or a settlement that another device may have paid just now. */
-async function payable(mcId: number, draftOf: (mcId: number) => PayrollDraft): Promise<PayrollDraft> {
+async function payable(
+  mcId: number,
+  draftOf: (mcId: number) => PayrollDraft,
+  refusalOf = paidMeanwhileRefusal,
+): Promise<PayrollDraft> {
   await catchUp(mcId);
   const owed = draftOf(mcId);
-  const refusal = paidMeanwhileRefusal(mcId, owed.draft) ?? (await cancelledRefusal(mcId, owed.draft));
+  const refusal = refusalOf(mcId, owed.draft) ?? (await cancelledRefusal(mcId, owed.draft));
   if (refusal) throw new Error(refusal);
   return owed;
 }
@@ -103,7 +107,8 @@ async function cancelledRefusal(mcId: number, { sourceInvoiceId }: PayrollDraft[
 /** Answers what is left to pay, of which the person has to be told first; null once it is no longer owed. */
 async function dropOwed(id: number, table: Table, owedId: number, told?: number | null): Promise<number | null> {
   assertCan(companyOf(id), 'payroll.run');
-  await payable(companyOf(id), (mcId) => PAY_DRAFTS[table](mcId, idOf(owedId)));
+  // What was sent may be all of it, and yet leave it open: no bank has listed that, or it was for another sum.
+  await payable(companyOf(id), (mcId) => PAY_DRAFTS[table](mcId, idOf(owedId)), paidElsewhereRefusal);
   return write(id, (mcId) => dropRest(mcId, table, idOf(owedId), told ?? null));
 }
 

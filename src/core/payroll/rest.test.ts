@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import { backgroundIdle } from '#core/base/background';
 import { payrollRunsOf } from '#core/budget/inputs/payroll';
+import { keep as keepRates } from '#core/budget/network/rates';
 import { upsertTransactions } from '#core/ledger/transactions';
 import { paidBefore } from '#core/payments/earlier';
 import { sentPay } from '#core/payroll/sent';
@@ -11,6 +12,8 @@ import { connectBank, signInToBank } from '#testing/fixtures/bank';
 import { bankTransaction } from '#testing/fixtures/bank-records';
 import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
 import { CREW_AGENCY, hire, MATE } from '#testing/fixtures/payroll';
+import { USD_ACCOUNT } from '#testing/fixtures/portal';
+import { insertRow } from '#testing/fixtures/store';
 import { startSignedIn } from '#testing/sign-in';
 import { startVaultDevices } from '#testing/vault';
 
@@ -89,8 +92,71 @@ describe('what is left of pay', { timeout: 120_000 }, () => {
       return [stored?.payslips[0]?.status, sentPay(mcId).map(({ owed }) => owed)];
     };
     expect(await stands()).toEqual(['issued', [20_000]]);
+    expect((await bridge.payrollPayslipPayDraft(mcId, 1)).draft.amount).toBe(200);
     sql("UPDATE payroll_payslips SET status = 'paid', transfer_id = 'by hand'").run();
     expect(await stands()).toEqual(['paid', [0]]);
+  });
+
+  test.each(['most rest', 'rest most'])('a small rest that came back is owed again, matched as %s', async (matched) => {
+    const core = await startSignedIn({ companies: ['aurelia'] });
+    const { bridge, mcId } = core;
+    await hire(core, { monthlyAmount: 9600 });
+    const { documentId } = await bridge.payrollPayslipIssue(mcId, 1);
+    const add = (id: string, date: string, amount: number) =>
+      upsertTransactions(mcId, [bankTransaction({ id, date, amount, partnerAccount: MATE.employeeIban })]);
+    const stands = async () => {
+      const [run] = await bridge.payrollRunsList(mcId);
+      return [run?.payslips[0]?.status, sentPay(mcId)[0]?.owed];
+    };
+    add('most', '2026-06-10', -9400);
+    add('rest', '2026-06-11', -200);
+    for (const id of matched.split(' ')) await bridge.docLinksCreate(documentId ?? 0, id);
+    expect(await stands()).toEqual(['paid', 0]);
+    add('back', '2026-06-13', 200);
+    expect(await stands()).toEqual(['issued', 20_000]);
+  });
+
+  test.each([
+    { what: 'by the rate of the day', rate: '1.13', euros: 6000, left: 0 },
+    { what: 'with too little', rate: '1.13', euros: 5700, left: 370.8 },
+    { what: 'without a known rate', rate: null, euros: 6000, left: 6000 },
+  ])('of a salary that is paid partly in dollars, $what', async ({ rate, euros, left }) => {
+    const core = await startSignedIn({ companies: ['aurelia'] });
+    const { bridge, mcId, clock } = core;
+    await hire(core, { monthlyAmount: 12_000 });
+    await bridge.payrollPayslipIssue(mcId, 1);
+    await connectBank(core);
+    if (rate) keepRates({ latest: null, tables: { '2026-06-15': { USD: rate } } });
+    const inDollars = { currency: 'USD', type: 'swift', beneficiaryBic: 'ZABAHR2X' } as const;
+    for (const money of [
+      { ...inDollars, amount: 6700, fromAccount: USD_ACCOUNT.number },
+      { amount: euros, fromAccount: FUEL_PAYMENT.fromAccount },
+    ]) {
+      const part = { ...(await bridge.payrollPayslipPayDraft(mcId, 1)).draft, ...money, reference: `${money.amount}` };
+      const first = await pay(core, core, mcId, part);
+      expect(first.status).toBe('currency' in money ? 'executed' : 'paid_before');
+      if (first.status === 'paid_before') await pay(core, core, mcId, part, undefined, first.told);
+      await clock.advance(MINUTE_MS);
+      await clock.run(bridge.bankSyncHistory(mcId));
+    }
+    const [run] = await bridge.payrollRunsList(mcId);
+    expect(run?.payslips[0]?.status).toBe(left === 0 ? 'paid' : 'issued');
+    if (left === 0) return;
+    expect((await bridge.payrollPayslipPayDraft(mcId, 1)).draft.amount).toBe(left);
+    expect(await bridge.payrollPayslipDropRest(mcId, 1)).toBe(left);
+  });
+
+  test('pay that was sent in another sum, and that no bank lists, is owed no more once a person says so', async () => {
+    const core = await startSignedIn({ companies: ['aurelia'] });
+    const { bridge, mcId } = core;
+    await hire(core, {});
+    const { documentId } = await bridge.payrollPayslipIssue(mcId, 1);
+    const sent = { managed_client_id: mcId, idempotency_key: 'gross', source_invoice_id: documentId, currency: 'EUR' };
+    insertRow('outgoing_payments', { ...sent, status: 'executed', amount: 5200 });
+    await expect(bridge.payrollPayslipPayDraft(mcId, 1)).rejects.toThrow('paid already');
+    expect(await bridge.payrollPayslipDropRest(mcId, 1)).toBe(0);
+    expect(await bridge.payrollPayslipDropRest(mcId, 1, 0)).toBe(null);
+    expect((await bridge.payrollRunsList(mcId))[0]?.payslips).toMatchObject([{ status: 'paid' }]);
   });
 
   test('a salary that was sent by hand stays paid by that once a person says that nothing more is owed', async () => {

@@ -94,6 +94,8 @@ test('a charter goes from its statement to a refund in To Pay and a true-up, and
     apa: { state: 'closed' },
     statements: [{ spent_minor: 45_000 }, { spent_minor: 52_000 }],
   });
+  const { charters } = await clock.run(core.bridge.budget2Charters(mcId, 2026));
+  expect(charters).toMatchObject([{ refund: { minor: 910_000 }, apa: { second_refund_minor: 38_000 } }]);
 
   core.setOnline(false);
   await core.restart();
@@ -295,6 +297,26 @@ test('a credit note and the charterers’ cash leave the same of an advance here
   const { detail } = succeeded(await clock.run(bridge.provCharter(mcId, TRIP)));
   expect(detail).toMatchObject({ figures: { balance_minor: 925_000 }, draft: { due_back_minor: 925_000 } });
   expect((await clock.run(bridge.provHome(mcId))).next_trip).toMatchObject({ apa: { left_minor: 925_000 } });
+});
+
+test('an order that cash has paid stands in the statement as what it cost, and nothing is held back for it', async () => {
+  const { bridge, mcId, clock, sandbox, aboard, order, sync } = await startProvisioning('captain');
+  const captain = aboard('captain');
+  captain.put('rec.period', TRIP, { kind: 'charter', starts_on: '2026-06-12', ends_on: '2026-06-19' });
+  captain.payIn(TRIP, { minor: 1_000_000 });
+  await sync();
+  const fish = await order(100_000, { funding: 'apa', pay_by: 'apa_cash', for: { period: TRIP } });
+  captain.receive(fish);
+  const spent = { kind: 'expense', state: 'posted', currency: 'EUR', date: '2026-06-14', what: 'Fish', order: fish };
+  for (const minor of [60_000, 35_000])
+    logForAurelia(sandbox, 'cash.move', `qz:cash:${minor}`, { ...spent, amount_minor: -minor });
+  await sync();
+  const { detail } = succeeded(await clock.run(bridge.provCharter(mcId, TRIP)));
+  expect(detail).toMatchObject({
+    figures: { balance_minor: 905_000, committed_minor: 0 },
+    draft: { due_back_minor: 905_000, estimated_minor: 0, holdback_minor: 0 },
+  });
+  expect((await clock.run(bridge.provHome(mcId))).next_trip).toMatchObject({ apa: { left_minor: 905_000 } });
 });
 
 test('what was bought for a charter over New Year, shortly before it or after it can be put on its advance', async () => {

@@ -152,6 +152,11 @@ test('a receipt from the market pays the order that was placed there, or the one
   // Whoever enters its purchase by hand can still name an order that only seems to be paid.
   const both = [id('market'), id('deck')];
   expect(await after({})).toEqual([1800, 2000, 0, both]);
+  // Two slips of one purchase.
+  await logged('cash.move', { 'qz:cash:more': { ...spent, amount_minor: -700, doc: 'qz:doc:more' } });
+  expect(await after({ amount_minor: -1100 })).toEqual([1800, 2000, 0, both]);
+  expect(await after({ amount_minor: -1100, what: 'Ship Stores' })).toEqual([0, 4000, 1800, both]);
+  await logged('cash.move', { 'qz:cash:more': null });
   const others = [
     { what: 'Ship Stores' },
     { date: '2026-06-09' },

@@ -149,6 +149,8 @@ function isClearlyNearer(rival: CompanyTransaction, nearest: CompanyTransaction,
 function strongMatch({ invoice, candidates, flags }: QueueItem, ledger: Ledger) {
   if (flags.length > 0 || isOneOf(invoice.documentType, NEVER_PAID)) return null;
   const possible = candidates
+    // What was given back doesn't speak against the payment.
+    .filter(({ reasons }) => reasons.direction > 0)
     .map(({ txn, score, reasons }) => ({
       txn,
       score: score + SCORE_EPS,
@@ -156,7 +158,7 @@ function strongMatch({ invoice, candidates, flags }: QueueItem, ledger: Ledger) 
       days: ledger.distance(invoice, txn),
     }))
     .filter(({ days, isExact }) => days <= (isExact ? Number.MAX_VALUE : UNEQUAL_WITHIN_DAYS))
-    .filter(({ txn, isExact }) => ledger.isInTime(invoice, txn) && isFreeFor(invoice, txn, isExact, ledger));
+    .filter(({ txn, isExact }) => ledger.mayBePaidBy(invoice, txn) && isFreeFor(invoice, txn, isExact, ledger));
   const [first] = possible;
   if (!first) return null;
   const alike = possible.filter(({ txn }) => seriesOf(txn) === seriesOf(first.txn));
@@ -200,12 +202,12 @@ function* lookAround(mcId: number): Steps<{ transactions: CompanyTransaction[]; 
 }
 
 /**
- * What the model has turned down is not linked after all. `only` names the documents to link, each with the last day on which
- * it can have been paid. The others still choose their payments, and so keep them from these.
+ * What the model has turned down is not linked after all. `only` names the documents to link, each with a test of the payments
+ * that can be its own. The others still choose their payments, and so keep them from these.
  */
 export async function autoReconcile(
   mcId: number,
-  { only }: { only?: ReadonlyMap<number, string> } = {},
+  { only }: { only?: ReadonlyMap<number, (txn: CompanyTransaction) => boolean> } = {},
 ): Promise<{ ok: true; linked: number; queued: number }> {
   const { transactions, held, queue } = await promptly(fromSnapshot(lookAround(mcId)));
   if (transactions.length === 0) return { ok: true, linked: 0, queued: 0 };
@@ -213,10 +215,7 @@ export async function autoReconcile(
     ...held,
     distance: distanceIn(transactions, billingOf(mcId, transactions)),
     isWanted: ({ id }) => !only || only.has(id),
-    isInTime({ id }, { date }) {
-      const lastDay = only?.get(id);
-      return lastDay === undefined || (date ?? '') <= lastDay;
-    },
+    mayBePaidBy: ({ id }, txn) => only?.get(id)?.(txn) ?? true,
   };
   let linked = await promptly(linkStrongest(queue, ledger));
   const open = await promptly(listInSteps(unlinkedInvoices(mcId), 1));

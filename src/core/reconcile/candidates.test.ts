@@ -17,6 +17,7 @@ test.each<[string, Partial<MatchDocument>, Partial<BankTransaction>, number | un
   ['a perfect match', {}, {}, 1],
   ['a cent apart', {}, { amount: -100.01 }, 1],
   ['two per cent apart', {}, { amount: -102 }, 0.94],
+  ['a discount of two per cent, rounded', { total: 333.3 }, { amount: -326.63 }, 0.94],
   ['a wrong amount', {}, { amount: -111 }, 0.6],
   ['the other direction', {}, { direction: 'in' }, 0.85],
   ['a credit note paid in', { documentType: 'credit_note' }, { direction: 'in' }, 1],

@@ -64,7 +64,8 @@ function amountScore(total: number | null, amount: number): number {
   if (total === 0 || amount === 0) return 0;
   const difference = Math.abs(Math.abs(total) - Math.abs(amount));
   if (difference <= AMOUNT_EPS) return 1;
-  const share = difference / Math.abs(total);
+  // A discount of 2 % is a little more once it is rounded.
+  const share = (difference - AMOUNT_EPS) / Math.abs(total);
   if (share <= 0.005) return 0.97;
   if (share <= 0.02) return 0.85;
   if (share <= 0.05) return 0.55;

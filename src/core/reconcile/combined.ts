@@ -43,8 +43,8 @@ type Payment = CompanyTransaction;
 /** What a run may link. */
 export interface Bounds {
   isWanted(document: Pick<DocumentToMatch, 'id'>): boolean;
-  /** Whether the document wasn't paid before that payment. */
-  isInTime(document: Pick<DocumentToMatch, 'id'>, txn: Pick<Payment, 'date'>): boolean;
+  /** Whether nothing else is known that keeps the payment from the document. */
+  mayBePaidBy(document: Pick<DocumentToMatch, 'id'>, txn: Payment): boolean;
 }
 
 /** Which documents which payments would settle. One of the two lists has a single member. */
@@ -210,7 +210,7 @@ export function* linkCombined(
   mcId: number,
   documents: readonly DocumentToMatch[],
   transactions: readonly CompanyTransaction[],
-  { claims, isWanted, isInTime }: Bounds & { claims: ReadonlyMap<string, number> },
+  { claims, isWanted, mayBePaidBy }: Bounds & { claims: ReadonlyMap<string, number> },
 ): Steps<number> {
   const open = documents.filter(({ total, documentType }) => total && !isOneOf(documentType, NOT_COMBINED));
   const byParty = Map.groupBy(open, ({ vendor }) => normVendor(vendor.name));
@@ -228,7 +228,7 @@ export function* linkCombined(
   const unlinked = unlinkedPayments(mcId);
   const mayBelong = (document: DocumentToMatch, txn: Payment) =>
     scoreDirection(document, txn) === 1 &&
-    isInTime(document, txn) &&
+    mayBePaidBy(document, txn) &&
     !unlinked.get(document.id)?.has(txnKey(txn.bankMc, txn.id));
   const mayPay = (document: DocumentToMatch, txn: Payment) =>
     scoreCurrency(document, txn) === 1 && daysAfter(document, txn) <= PAID_WITHIN && mayBelong(document, txn);

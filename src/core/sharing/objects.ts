@@ -64,8 +64,8 @@ export function priorState(companyUid: string, object: string): JsonRecord | nul
   return recordOrNull(parseJson(sql<string | null>(query).pluck().get(companyUid, object)));
 }
 
-/** The kept states of a company's objects of one type, those deleted left out. */
-export function keptStates(companyUid: string, type: string): { object: string; state: JsonRecord }[] {
+/** The kept states of a company's objects of one type, those deleted left out. A company without a uid shares none. */
+export function keptStates(companyUid: string | null, type: string): { object: string; state: JsonRecord }[] {
   return sql<{ object: string; state: string | null }>(
     'SELECT object, state FROM sync_objects WHERE company_uid = ? AND type = ? AND deleted = 0 ORDER BY rowid',
   )

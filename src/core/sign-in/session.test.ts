@@ -157,10 +157,11 @@ describe('signing in with password and code', () => {
     const { bridge, clock, mcId } = core;
     await connectBank(core);
     onSessionProblem(2090);
-    await signIn(core, core.sandbox, 'supplier');
+    const { mcIdOf } = await signIn(core, core.sandbox, 'supplier');
     const notHers = 'This company is not in your Tolvik Online access.';
     expect(await pay(core, core, mcId)).toMatchObject({ status: 'failed', error: notHers });
     expect(mayRead(mcId, 'payroll.read')).toBe(false);
+    expect(await bridge.payreqTargets(mcIdOf('supplier'))).toEqual([]);
 
     await clock.run(backgroundIdle());
     expect(await clock.run(bridge.bankIsLoggedIn(mcId))).toBe(false);

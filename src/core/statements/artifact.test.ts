@@ -20,6 +20,7 @@ describe('own movements', () => {
 
   test.each<[string, Fields, boolean]>([
     ['another wallet, the next day', { date: '2025-03-11' }, true],
+    ['what a person calls a loan', { category: 'Shareholder loan', categorySource: 'manual' }, false],
     ['its own account', { partnerName: 'Transfer', partnerAccount: 'MT84 0000' }, true],
     ['a client', { partnerName: 'Halden Brokers' }, false],
     ['two days apart', { date: '2025-03-12' }, false],

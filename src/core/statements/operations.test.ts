@@ -199,6 +199,15 @@ describe('issuing', () => {
     expect(pages[0]).not.toContain(NAMELESS);
   });
 
+  test('a statement names its holder, though nobody has opened the company’s card on this computer', async () => {
+    const { core, bridge, request, folder } = await startMay();
+    core.host.answers.saveFile.push(join(folder, 'bank.pdf'));
+    const nameless = { ...request, docType: 'bank' as const, accountHolder: { name: NAMELESS } };
+    expect(await bridge.exportHistory(nameless)).toMatchObject({ ok: true });
+    const { pages } = await readPdf(join(folder, 'bank.pdf'));
+    expect(pages[0]).toContain(`registered to ${DEMO_COMPANIES.aurelia.name}`);
+  });
+
   test('nothing is signed or kept for good while the company is still arriving', async () => {
     const { core, bridge, mcId, request, folder } = await startMay();
     forgetHistoryEmpty(DEMO_COMPANIES.aurelia.uid);

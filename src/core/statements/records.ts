@@ -27,6 +27,7 @@ export type DocType =
 
 export interface StatementTransaction extends BankTransaction {
   category?: string | null;
+  categorySource?: string | null;
   /** In a company statement, the managed client that the row belongs to and that bank's name. */
   bankMc?: number;
   ownBankName?: string;

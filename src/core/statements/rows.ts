@@ -63,7 +63,9 @@ function unmarkedLegs(rows: readonly StatementRow[], request: StatementRequest):
     const day = dayStart(text(txn.date)) / DAY_MS;
     const likeness = likenessOf(txn);
     const hasPaper = row.docs.some(({ role }) => role !== 'payment_proof');
-    if (row.internal || Number.isNaN(day) || !mayBeOwn(likeness, hasPaper)) return [];
+    // A pair is a guess, and whoever has filed one of its sides knows better.
+    const isGuessable = !row.internal && txn.categorySource !== 'manual' && mayBeOwn(likeness, hasPaper);
+    if (!isGuessable || Number.isNaN(day)) return [];
     const wallet = [txn.walletKind, txn.walletLabel || txn.accountName].join('|');
     // What moved between two banks is known already.
     const money = [txn.bankMc, txn.currency, toCents(absoluteAmount(txn))].join('|');

@@ -21,12 +21,15 @@ const FILINGS: Filings = {
   from: '2025-03-01',
   to: '2025-03-31',
   returns: [
-    draft('MT', 'EUR', -80.5, {
-      OUT_SALES: [1100, 68],
-      OUT_RC: [1000, 180],
-      IN_DOMESTIC: [1000, 148.5],
-      IN_SELF: [1000, 180],
-    }),
+    {
+      ...draft('MT', 'EUR', -80.5, {
+        OUT_SALES: [1100, 68],
+        OUT_RC: [1000, 180],
+        IN_DOMESTIC: [1000, 148.5],
+        IN_SELF: [1000, 180],
+      }),
+      otherFiling: 'quarterly',
+    },
     draft('MT', 'USD', 162, { OUT_SALES: [900, 162] }),
     draft('IT', 'EUR', 5, { OUT_SALES: [50, 5] }),
   ],
@@ -53,11 +56,13 @@ test('the worksheet has the figures of the run’s return, and names all that it
   const vatReturn = buildVatReturn(FILINGS, 'MT');
   expect(vatReturn.lines.map((line) => line.amount)).toEqual([1100, 248, 2000, 328.5, -80.5]);
   expect(vatReturn.outputByRate.map((line) => line.rate)).toEqual([18, 5]);
+  expect(vatReturn.otherFiling).toBe('quarterly');
   for (const left of [
     '12.50 EUR of input VAT from other states',
     'Documents in USD are not in these figures',
     '2 documents of the period are still to be read or checked',
     '180.00 EUR self-assessed',
+    'The return of Malta is filed quarterly',
     '18.00 EUR of the input VAT is of purchases that came after',
   ]) {
     expect(vatReturn.note).toContain(left);

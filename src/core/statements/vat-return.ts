@@ -1,9 +1,11 @@
 /** The five figures of a periodic VAT return, each beside the box of the state's form where that is certain. */
 
 import { EU, lookupVatCountry, VAT_KB } from '#core/vat/law/countries';
+import type { VatFiling } from '#core/vat/profile/record';
 import { type Filings, positionsOf, type VatPosition } from '#core/vat/runs/filings';
 import { sumBy } from '#shared/collections';
 import { joinPresent, plural, pluralWord } from '#shared/text';
+import { FILED } from '#shared/vat-words';
 import { DASH, fmtNum, sealedAmount } from './vocabulary';
 
 const CANON = [
@@ -63,6 +65,8 @@ export interface VatReturnWorksheet {
   /** Highest rate first. */
   outputByRate: { rate: number; taxable: number; vat: number }[];
   note: string;
+  /** Set where these days are no return of this state. */
+  otherFiling?: VatFiling;
 }
 
 export function returnSchema(code: string): ReturnSchema {
@@ -77,17 +81,28 @@ export function returnSchema(code: string): ReturnSchema {
   };
 }
 
+function otherFilingOf({ returns }: Filings, iso: string): VatFiling | undefined {
+  return returns.find(({ country }) => country === iso)?.otherFiling;
+}
+
 /** It ends with all that the figures leave out. */
-function noteOf(filings: Filings, { iso, name }: ReturnSchema, { currency, selfAssessed }: VatPosition): string {
+function noteOf(
+  filings: Filings,
+  { iso, name }: ReturnSchema,
+  { currency, selfAssessed }: Pick<VatPosition, 'currency' | 'selfAssessed'>,
+): string {
   const { refunds, returns, undecided, inNextRun } = filings;
   const elsewhere = refunds.filter((claim) => claim.country !== iso && claim.currency === currency);
   const refund = sumBy(elsewhere, ({ vat }) => vat);
   const late = inNextRun.filter((draft) => draft.country === iso && draft.currency === currency);
   const lateVat = sumBy(positionsOf(late), ({ purchases }) => purchases.vat);
   const others = returns.filter((draft) => draft.country === iso && draft.currency !== currency);
+  const filing = otherFilingOf(filings, iso);
   const money = (amount: number) => `${fmtNum(amount, currency)} ${currency}`;
   const sentences = [
     `Return worksheet for ${name}, ${currency}. Figures are computed from documented, fiscally-verified invoices in the period; deductible input VAT is what Tolvik’s VAT engine found deductible in this state’s return, document by document, with the law it rests on. Box numbers are shown only where they are certain; map the other lines with the form’s instructions. Verify against your local filing rules before submission — this is a worksheet, not a certified electronic return.`,
+    filing &&
+      `The return of ${name} is ${FILED[filing]}: these figures are for comparison, and not to be filed for this period.`,
     'Purchases are those whose VAT this return deducts.',
     refund !== 0 &&
       `${money(refund)} of input VAT from other states is reclaimed by refund (Directive 2008/9/EC) and is not deducted here.`,
@@ -103,7 +118,7 @@ function noteOf(filings: Filings, { iso, name }: ReturnSchema, { currency, selfA
 }
 
 /** In the state's own currency, whichever the period's first sale was in, unless there are only others. */
-function positionIn(filings: Filings, iso: string): VatPosition {
+function positionIn(filings: Filings, iso: string): Omit<VatPosition, 'returns'> {
   const positions = positionsOf(filings.returns.filter(({ country }) => country === iso));
   const own = lookupVatCountry(iso)?.currency ?? 'EUR';
   const nothing = { net: 0, vat: 0 };
@@ -143,6 +158,7 @@ export function buildVatReturn(filings: Filings, code: string): VatReturnWorkshe
       .sort((left, right) => right.rate - left.rate)
       .map(({ rate, net, vat }) => ({ rate, taxable: net, vat })),
     note: noteOf(filings, schema, position),
+    otherFiling: otherFilingOf(filings, iso),
   };
 }
 

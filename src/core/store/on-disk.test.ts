@@ -10,6 +10,7 @@ import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
 import { succeeded } from '#testing/fixtures/provisioning';
 import { sampleFile } from '#testing/fixtures/sample-files';
 import { statementRequest } from '#testing/fixtures/statements';
+import { MALTESE_CHARTER } from '#testing/fixtures/vat';
 import { startWithWise, WISE_IBAN } from '#testing/fixtures/wise';
 import { temporaryFolder } from '#testing/folder';
 import { afterPowerCut, noteSyncs } from '#testing/power-cut';
@@ -86,7 +87,12 @@ test('a kept VAT run outlives a power cut from before the service files its bill
   await bridge.billPay(mcId, added[0]?.bill ?? '', { method: 'card' });
   await clock.run(backgroundIdle());
   await bridge.billsList(mcId);
-  const { preview } = succeeded(await clock.run(bridge.vatRunPrepare(mcId, '2026-04-01', '2026-06-30')));
+  await bridge.vatProfileSave(mcId, MALTESE_CHARTER);
+  const prepare = async () =>
+    succeeded(await clock.run(bridge.vatRunPrepare(mcId, '2026-04-01', '2026-06-30'))).preview;
+  const [paper] = (await prepare()).items.documents;
+  await bridge.vatDocOverrideSet(paper?.invoiceId ?? 0, { deductiblePct: 100 });
+  const preview = await prepare();
   const found = lookBefore(core, [/^POST .*\/bills\/filed$/], 'SELECT run_id FROM vat_runs');
   const { run } = succeeded(await bridge.vatRunFreeze(mcId, preview.summary.inputsHash));
   await clock.advance(1);

@@ -38,6 +38,7 @@ const FURTHER_SETTING_PREFIXES = [
   'topay:counts',
   'topay:people',
   'payreq:off',
+  'payreq:unanswered',
   'receipt_queue_error',
 ] as const;
 

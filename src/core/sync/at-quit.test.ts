@@ -103,11 +103,26 @@ test('what could not be sent at the sign-out goes out once the person is back, w
   expect(await firmOfColleague()).toBe('Ledger & Co');
 });
 
+test('pay that could not be sent at the sign-out waits for who typed it, and not for who is next', async () => {
+  const { core } = await startWithFirm();
+  const { bridge, clock, mcId, sandbox } = core;
+  await clock.advance(5 * MINUTE_MS);
+  sandbox.setOffline(true);
+  await bridge.payrollContractSave(mcId, MATE);
+  await clock.run(bridge.sessionSignOut());
+  sandbox.setOffline(false);
+  await clock.run(signIn(core, sandbox, 'captain'));
+  await clock.advance(10 * MINUTE_MS);
+  const { state, pending, waiting, left } = await bridge.syncLogStatus();
+  expect([state, pending + waiting - left]).toEqual(['uptodate', 0]);
+  expect(left).toBeGreaterThan(0);
+});
+
 test('a file that is still to be uploaded is known to be here only, though the log tells of its document', async () => {
   const { bridge, clock, mcId, sandbox } = await startSignedIn({ companies: ['aurelia'], as: 'operator' });
   await bridge.syncLogNow(null);
   sandbox.failNext(/PUT .*\/vault\/blobs/, { status: 507 });
-  await clock.run(bridge.invoiceParse(mcId, await sampleFile({ total: 120 }), true));
+  await clock.run(bridge.invoiceParse(mcId, await sampleFile({ total: 120 })));
   await clock.run(bridge.syncLogNow(null));
   expect(await bridge.syncOverview()).toMatchObject({
     accounts: [{ network: { waiting: 0 }, documents: { onlyHere: 1 } }],

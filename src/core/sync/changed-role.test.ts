@@ -97,6 +97,7 @@ test('a manager who was removed and is added again', async () => {
   directory.removeMember(manager, aurelia);
   await sync();
   expect(await seen()).toEqual(['Before']);
+  expect(await bridge.syncLogStatus()).toMatchObject({ state: 'uptodate', pending: 0 });
   await expect(bridge.notesAdd(mcId, 't-1', 'Removed')).rejects.toThrow('read-only copy');
 
   await device.bridge.notesAdd(colleague.mcId, 't-1', 'Meanwhile');
@@ -109,6 +110,22 @@ test('a manager who was removed and is added again', async () => {
   const all = ['Before', 'Meanwhile', 'Not sent yet'];
   expect((await seen()).sort()).toEqual(all);
   expect((await bridge.notesList(mcId, 't-1')).map(({ body }) => body).sort()).toEqual(all);
+});
+
+test('what a captain typed before he was a deckhand for an hour reaches colleagues soon after he is captain again', async () => {
+  const core = await startSignedIn({ companies: ['aurelia'], as: 'captain', jobs: true });
+  const { bridge, clock, mcId, sandbox } = core;
+  const device = await startDevice(core, { jobs: true });
+  const colleague = await clock.run(signIn(device, sandbox, 'manager'));
+  const { uid } = sandbox.network.directory.membership(captain, aurelia);
+  await clock.advance(10 * MINUTE_MS);
+  await bridge.taxesAccountantSet(mcId, { firm: 'Abacus' });
+  for (const role of ['crew', 'captain'] as const) {
+    expect(await clock.run(device.bridge.peopleCall('update', uid, { role }))).toMatchObject({ ok: true });
+    await clock.advance(20 * MINUTE_MS);
+  }
+  expect(await bridge.syncLogStatus()).toMatchObject({ state: 'uptodate', waiting: 0 });
+  expect(await device.bridge.taxesAccountantGet(colleague.mcId)).toMatchObject({ firm: 'Abacus' });
 });
 
 test('a log still verifies for the next person on a Mac, who may not see its newest entry', async () => {

@@ -133,6 +133,14 @@ function assertMoneyStands(change: LostChange): void {
   }
 }
 
+/** Whoever approves an order approves what it is now. Somebody may have sent it back meanwhile. */
+function assertIsNoApproval(change: LostChange): void {
+  const { now, wished } = withWish(change);
+  if (change.kind === 'prov.order' && wished?.state === 'approved' && now?.state !== 'approved') {
+    throw new Error('Somebody has changed this order since or sent it back: open it under Provisioning to approve it');
+  }
+}
+
 /** Makes the change again, on the row as it stands now. False when there is nothing left to send. */
 export function sendLostAgain(id: number): boolean {
   return transaction(() => {
@@ -142,6 +150,7 @@ export function sendLostAgain(id: number): boolean {
     if (change.kind === DOCUMENT_FIGURES) return typeLostAgain(change);
     if (isOfVault(change)) return changeInVaultAgain(change);
     assertMoneyStands(change);
+    assertIsNoApproval(change);
     const standing = queueAgain(change);
     if (!standing) return false;
     notifyApplied(change.companyUid, [writeStanding(ctxOf(change.companyUid), change.object, standing)]);

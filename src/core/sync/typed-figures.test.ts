@@ -98,3 +98,15 @@ test('what a person types stands over what the reader found meanwhile elsewhere'
   expect([await figuresOn('A'), await figuresOn('B')]).toMatchObject([{ total: 130 }, { total: 130 }]);
   expect(documentRow((await figuresOn('A')).id)?.reader_version).toBe(TYPED_VERSION);
 });
+
+test('what a person types stands over all that a reader finds elsewhere before it is heard of there', async () => {
+  const { core, share, figuresOn, type } = await startPair();
+  await type('B', { total: 130 });
+  const { id } = await figuresOn('A');
+  for (const dueDate of ['2026-06-04', '2026-06-05']) {
+    core.sandbox.model.script('reader', ({ files }) => ({ ...files[0]?.reading, dueDate }));
+    expect(await core.clock.run(core.bridge.aiForce({ task: 'read.doc', invoiceId: id }))).toEqual({ ok: true });
+  }
+  await share('B', 'A', 'B');
+  expect([await figuresOn('A'), await figuresOn('B')]).toMatchObject([{ total: 130 }, { total: 130 }]);
+});

@@ -266,23 +266,39 @@ test('an invalid invoice keeps its route but recovers nothing', () => {
   });
 });
 
-test('import VAT is deducted on customs’ own paper, which bears no supplier’s number, if it names the company', () => {
-  const fiscal = { verdict: 'invalid', notRead: false, reasons: ['no supplier VAT / tax number'] } as const;
-  const paper = (name: string, addressedToCompany: boolean | null = true) =>
+test('import VAT is deducted on customs’ own paper, whatever it lists, and on a declaration once a person says so', () => {
+  const paper = (name: string, facts: Facts = {}, deductiblePct: number | null = null, profile = {}) =>
     determine(
-      { vendor: { name, countryCode: 'MT' }, line: 'Import VAT', rate: 18 },
-      {},
-      { fiscal: { ...fiscal, reasons: [...fiscal.reasons] }, addressedToCompany },
+      { documentType: 'other', vendor: { name, countryCode: 'MT' }, line: 'Spare parts', rate: 18, ...facts },
+      profile,
+      { overrides: { deductiblePct, reason: null } },
     );
-  expect(paper('Malta Customs Department')).toMatchObject({
-    status: 'claimable',
-    lines: [{ treatment: 'import' }],
-    totals: { deductibleInReturn: 180 },
-  });
-  expect(paper('Malta Customs Department', null).status).toBe('review');
-  const statusOf = (name: string) => paper(name).status;
-  expect(['Carinska uprava', 'Hauptzollamt Hamburg', 'HM Revenue & Customs'].map(statusOf)).toEqual(
-    Array(3).fill('claimable'),
+  const deducted = { status: 'claimable', lines: [{ treatment: 'import' }], totals: { deductibleInReturn: 180 } };
+  for (const documentType of ['receipt', 'invoice'])
+    expect(paper('Malta Customs Department', { documentType })).toMatchObject(deducted);
+  // Customs' receipt may be counted beside its declaration.
+  expect(paper('Malta Customs Department').review).toEqual([expect.stringMatching(/^A customs declaration/)]);
+  expect(paper('Malta Customs Department', {}, 100)).toMatchObject(deducted);
+  expect(paper('Malta Customs Department', {}, null, { deduction: 'none' }).status).toBe('not-recoverable');
+  expect(paper('Malta Customs Department', { rate: 0 }).status).toBe('none');
+  expect(paper('Malta Customs Department', { documentType: 'statement' }).status).toBe('none');
+  // Some customs offices also take the company's own VAT, and write a receipt for it.
+  const receipt = (line: string, share: number | null = null) =>
+    paper('Malta Tax and Customs Administration', { documentType: 'receipt', line }, share);
+  expect(receipt('VAT return, 2nd quarter').review).toEqual([expect.stringMatching(/none if it is of a return/)]);
+  const charged = { vatAmount: 1077, total: 1077, vatRate: null };
+  const lineItems = ['VAT return, 2nd quarter', 'Interest'].map((description, at) => ({
+    description,
+    total: at ? 77 : 1000,
+  }));
+  expect(paper('Malta Tax and Customs Administration', { documentType: 'receipt', ...charged, lineItems }).status).toBe(
+    'review',
+  );
+  expect(receipt('VAT return, 2nd quarter', 0).status).toBe('not-recoverable');
+  for (const line of ['Import VAT', 'Spare parts']) expect(receipt(line)).toMatchObject(deducted);
+  const directionOf = (name: string) => paper(name).direction;
+  expect(['Carinska uprava', 'Hauptzollamt Hamburg', 'HM Revenue & Customs'].map(directionOf)).toEqual(
+    Array(3).fill('purchase'),
   );
   const others = [
     'Grand Harbour Forwarding',
@@ -290,7 +306,22 @@ test('import VAT is deducted on customs’ own paper, which bears no supplier’
     'Malta Customs Brokers',
     'Dogan Marine',
   ];
-  expect([...others, 'Zollinger & Söhne', 'Carina Shipping'].map(statusOf)).toEqual(Array(6).fill('review'));
+  expect([...others, 'Zollinger & Söhne', 'Carina Shipping'].map(directionOf)).toEqual(Array(6).fill('none'));
+});
+
+test('nobody is asked to correct a credit note that takes back wrongly charged VAT', () => {
+  const charged = { vendor: LAW_FIRM, line: 'Legal fees', rate: 19 };
+  expect(determine(charged).review).toEqual([expect.stringContaining('ask the supplier for a corrected invoice')]);
+  const credit = (deductiblePct: number | null) =>
+    determine({ ...charged, documentType: 'credit_note' }, {}, { overrides: { deductiblePct, reason: null } });
+  expect(credit(null).review).toEqual([
+    expect.stringMatching(/^It takes back DE VAT .* set that none can be deducted/),
+  ]);
+  expect(credit(0)).toMatchObject({
+    status: 'not-recoverable',
+    totals: { deductibleInReturn: 0, refundable: 0 },
+    summary: expect.stringMatching(/cannot be recovered: It takes back DE VAT that was not due.*art\. 44\)\.$/),
+  });
 });
 
 test('another company’s invoice matters only when this one paid it', () => {

@@ -6,6 +6,7 @@ import { joinPresent } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import { moneyWord, plainAmount } from '#shared/written-money';
 import { rounderFor } from './amounts';
+import { isCustomsDeclaration, vatPaperType } from './customs-paper';
 import {
   type DeterminationInput,
   type DeterminationLine,
@@ -19,13 +20,13 @@ import {
 import { FULL_TYPES, SIMPLIFIED_TYPES } from './fiscal-rules';
 import { C, type Citation } from './law/citations';
 import { VAT_KB_VERSION } from './law/countries';
-import { isCustomsOffice } from './law/markers';
+import { CUSTOMS, takesAllTaxes } from './law/markers';
 import { standardRateOn } from './law/rates';
 import { receiptAboveLimit } from './law/simplified-invoices';
 import { vatCountryOf } from './law/territories';
 import { buildLines } from './lines/build';
 import { documentTextOf, withNatures } from './lines/nature';
-import type { Nature } from './natures';
+import { GOODS_NATURES, type Nature } from './natures';
 import { vatSystemOf } from './parties';
 import type { VatProfile } from './profile/record';
 import { deduct } from './recovery';
@@ -114,13 +115,6 @@ function judgedLines(context: LineContext, direction: Direction): DeterminationL
   });
 }
 
-/** Import VAT is deducted on customs' own paper, which is no invoice: it bears no supplier's number, and its sums are of the goods. */
-function isCustomsPaper({ doc, addressedToCompany }: DeterminationInput, lines: DeterminationLine[]): boolean {
-  const taxed = lines.filter(({ vat }) => vat !== 0);
-  const isOfImport = taxed.length > 0 && taxed.every(({ treatment }) => treatment === 'import');
-  return isOfImport && addressedToCompany === true && isCustomsOffice(doc.vendor?.name);
-}
-
 /** More VAT than the country's rate comes to was misread. Import VAT is of goods that the paper itself does not sell. */
 function isVatMisread(lines: DeterminationLine[], { supplier, date }: LineContext): boolean {
   const sold = lines.filter(({ treatment }) => treatment !== 'import');
@@ -161,6 +155,22 @@ function addresseeObstacles({ addressedToCompany, addressedToGroup }: Determinat
   const reason = addressedToGroup
     ? `Addressed to ${addressedToGroup}, another company of the group: its VAT is that company’s to deduct — not this one’s (paid on its behalf?).`
     : 'The invoice is not addressed to the company.';
+  return [{ reason }];
+}
+
+function customsObstacles({ doc, overrides }: DeterminationInput, lines: DeterminationLine[]): Obstacle[] {
+  const isDeducted = lines.some(({ recoverable }) => recoverable !== 0);
+  if (!isDeducted || typeof overrides?.deductiblePct === 'number') return [];
+  // A receipt for a return may also list interest.
+  const isOfImport = lines.some(({ nature, description }) => GOODS_NATURES.has(nature) || CUSTOMS.test(description));
+  if (takesAllTaxes(doc.vendor?.name) && !isOfImport) {
+    const reason =
+      'From an office that takes both import VAT and the VAT of the company’s own returns. Set what can be deducted here: none if it is of a return.';
+    return [{ reason }];
+  }
+  if (!isCustomsDeclaration(doc)) return [];
+  const reason =
+    'A customs declaration: its VAT is deducted once. Set what can be deducted here: none if another paper of this import is counted, such as customs’ receipt.';
   return [{ reason }];
 }
 
@@ -250,7 +260,7 @@ function ecSaleOf(lines: DeterminationLine[], { customer, establishment, input }
 
 /** `hash` spares a caller who already has the input's fingerprint from computing it twice. */
 export function determineVat(input: DeterminationInput, hash = inputsHash(input)): VatDetermination {
-  const type = input.doc.documentType?.toLowerCase() ?? 'unknown';
+  const type = vatPaperType(input.doc);
   const context = contextOf(input, type);
   const direction = directionOf(input, type);
   const documentValid = validityOf(input, type);
@@ -259,9 +269,9 @@ export function determineVat(input: DeterminationInput, hash = inputsHash(input)
   const natures = judged.map(({ nature }) => nature);
   // Once a person has decided that nothing is deducted, nothing about the document can stand in the way of it.
   const isClaimed = direction === 'purchase' && input.overrides?.deductiblePct !== 0;
-  const isSettled = isCustomsPaper(input, judged) || isLookedAt(context, documentValid, judged);
+  const isSettled = isLookedAt(context, documentValid, judged);
   const ofValidity = isSettled ? [] : validityObstacles(context, documentValid, natures);
-  const obstacles = isClaimed ? [...ofValidity, ...addresseeObstacles(input)] : [];
+  const obstacles = isClaimed ? [...ofValidity, ...addresseeObstacles(input), ...customsObstacles(input, judged)] : [];
   const blocked = obstacles.length > 0;
   const lines = judged.map((line) => (blocked ? { ...line, recoverable: 0 } : line));
   const review = unique(

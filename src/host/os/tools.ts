@@ -2,6 +2,7 @@
 import { execFile, spawn } from 'node:child_process';
 import { accessSync, constants, statSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
+import { nextTurn } from '#shared/async';
 
 /** Whose tools the desktop has: Apple's, or those of the free desktops (zenity, notify-send, xdg-open). */
 export type Desktop = 'macos' | 'freedesktop';
@@ -29,9 +30,11 @@ export function findTool(name: string): string | null {
 const running = new Set<AbortController>();
 
 /** Waits for the tool to end. Rejects only when it could not be run. */
-export function runTool(name: string, args: string[]): Promise<ToolResult> {
+export async function runTool(name: string, args: string[]): Promise<ToolResult> {
   const controller = new AbortController();
   running.add(controller);
+  // Starting a program holds up a large process, so that it gets a turn of its own.
+  await nextTurn();
   return new Promise((resolve, reject) => {
     execFile(name, args, { signal: controller.signal }, (error, stdout) => {
       running.delete(controller);

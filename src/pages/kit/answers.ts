@@ -1,5 +1,6 @@
 /** The core's answers, as the screens take them. */
 import type { Refusal } from '#core/base/refusal';
+import { SECOND_MS } from '#shared/days';
 import { record } from '#shared/values';
 import { ipcErrorText } from './format';
 
@@ -13,6 +14,14 @@ export function orRefusal<Answer>(call: Promise<Answer>, sentence?: string): Pro
 /** For a read that a screen can do without. */
 export function orNull<Answer>(call: Promise<Answer>): Promise<Answer | null> {
   return call.catch(() => null);
+}
+
+const PATIENCE_MS = 3 * SECOND_MS;
+
+/** A line that is up may reach nothing, which shows after half a minute. Meanwhile a screen can show what was last read. */
+export function orMeanwhile<Answer>(call: Promise<Answer>, showLast: () => unknown): Promise<Answer> {
+  const timer = setTimeout(showLast, PATIENCE_MS);
+  return call.finally(() => clearTimeout(timer));
 }
 
 export function wasCanceled(answer: unknown): boolean {

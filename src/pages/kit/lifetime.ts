@@ -9,6 +9,11 @@ export function until(signal: AbortSignal, ...stops: (() => void)[]): void {
   }
 }
 
+/** For what is to be read again when the person comes back to the window, or this Mac to the network. */
+export function onReturn(signal: AbortSignal, action: () => void): void {
+  for (const type of ['focus', 'online']) window.addEventListener(type, action, { signal });
+}
+
 export function repeat(signal: AbortSignal, ms: number, action: () => void): void {
   const timer = setInterval(action, ms);
   until(signal, () => clearInterval(timer));

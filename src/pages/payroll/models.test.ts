@@ -68,9 +68,12 @@ test('only what is missing keeps a contract from being activated', () => {
   ]);
   const paidHere = { provider: undefined, employeeIban: 'HR12 1001 0051 8630 0016 0' };
   expect(gate(paidHere)).toEqual([true, 'Ready — payslips compute with Croatia 2026-01.']);
-  expect(gate({ ...paidHere, employeeIban: 'HR12 1001 0051 8630 0061 0' })).toEqual([
-    true,
-    expect.stringContaining('not a valid IBAN'),
+  const warned = ['HR12 1001 0051 8630 0061 0', '026 009 593'].map((employeeIban) =>
+    gate({ ...paidHere, employeeIban }),
+  );
+  expect(warned).toEqual([
+    [true, expect.stringContaining('mistyped')],
+    [true, expect.stringContaining('not a valid IBAN')],
   ]);
 });
 

@@ -3,6 +3,7 @@ import { compactIban, groupIban, normalizeIban } from '../iban';
 import { isPresent } from '../values';
 
 export interface CautionFacts {
+  kind: string | null;
   /** Of the AI review. */
   warning?: string | null;
   /** What the invoice's issuer says of it. */
@@ -18,6 +19,11 @@ export const SAYS_PAID = 'The supplier says this is paid';
 
 export function aiWarning({ warning }: Pick<CautionFacts, 'warning'>): string | null {
   return warning ? `The AI review warns: ${warning}` : null;
+}
+
+/** Some print the sum that they owe without a minus. */
+export function creditCaution({ kind }: Pick<CautionFacts, 'kind'>): string | null {
+  return kind === 'credit_note' ? 'This is a credit note: the supplier owes the sum' : null;
 }
 
 /** No bank has such an account, so a bill that names one is put right before anybody approves it. */
@@ -57,6 +63,7 @@ export function accountCaution({
 export function cautionsOf(bill: CautionFacts): string[] {
   const { issuerStatus, order } = bill;
   return [
+    creditCaution(bill),
     accountCaution(bill),
     issuerStatus === 'paid' ? SAYS_PAID : null,
     order?.tolerance?.result === 'reapprove' ? order.tolerance.words : null,

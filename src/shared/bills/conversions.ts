@@ -53,10 +53,16 @@ export function billVatScheme(scheme: string | null | undefined) {
   return scheme === 'margin' ? 'margin_scheme' : oneOf(scheme, ['reverse_charge', 'exempt', 'standard']);
 }
 
+/** What a bill's paper comes to, as far as its VAT was read. People may have corrected the bill's amount since. */
+export function printedTotal(vat: BillVat | null): number | null {
+  const lines = billVatLines(vat);
+  return lines && round2(sumBy(lines, ({ taxable, tax }) => (taxable ?? 0) + (tax ?? 0)));
+}
+
 /** The VAT that was read goes with the amount that was read. Once somebody has corrected that, only the file tells it. */
-function isOutdated({ history, money }: BillDetail, lines: BillVatLine[] | null): boolean {
-  if (!lines || !history.some(({ action }) => action === 'edit')) return false;
-  const printed = sumBy(lines, ({ taxable, tax }) => (taxable ?? 0) + (tax ?? 0));
+function isOutdated({ history, money, vat }: BillDetail): boolean {
+  const printed = printedTotal(vat);
+  if (printed === null || !history.some(({ action }) => action === 'edit')) return false;
   return Math.abs(printed - (majorOf(money.amount) ?? 0)) > 1;
 }
 
@@ -69,7 +75,7 @@ export function paperTypeOf({ kind }: { kind: string | null }) {
 export function billAsReading(detail: BillDetail) {
   const { bill, payee, money, vat: read } = detail;
   const total = majorOf(money.amount);
-  const vat = isOutdated(detail, billVatLines(read)) ? null : read;
+  const vat = isOutdated(detail) ? null : read;
   const vatLines = billVatLines(vat);
   const sumOfLines = vatLines && round2(vatLines.reduce((sum, line) => sum + (line.tax ?? 0), 0));
   const vatAmount = majorOf(vat?.total ?? null) ?? sumOfLines;

@@ -2,6 +2,7 @@
 import { COUNTED_BILLS, isPayment, signedAmount } from '#shared/budget/engine/figures';
 import type { MoneyItem } from '#shared/budget/report/records';
 import { sumBy, uniqueBy } from '#shared/collections';
+import { minorToHundredths } from '#shared/money';
 import { type ApaFigures, apaFigures } from '#shared/provisioning/apa-figures';
 import type {
   Advance,
@@ -14,11 +15,11 @@ import type {
   Statement,
 } from '#shared/provisioning/charter';
 import { checklistOf, draftOf, trueUpOf } from '#shared/provisioning/close-out';
-import { orderDay } from '#shared/provisioning/order/budget-money';
+import { billedInPart, orderDay } from '#shared/provisioning/order/budget-money';
 import { APPROVED_STATES, UNDELIVERED, UNSUBMITTED } from '#shared/provisioning/order/states';
 import type { OrderBody, OrderRow } from '#shared/provisioning/records';
 import { compareText, joinPresent } from '#shared/text';
-import { isOneOf, isPresent, text } from '#shared/values';
+import { isOneOf, isPresent, numberOr, text } from '#shared/values';
 import type { Bill } from '../../bills/bills';
 import { daysOf } from '../../budget/budgets';
 import { inCurrency } from '../../budget/money';
@@ -75,6 +76,16 @@ function reckoner(books: Books, wanted = planCurrencyOf(books)) {
 
 type Reckon = ReturnType<typeof reckoner>;
 
+/** What cash has paid of an order, if that is all of it. */
+function cashFor({ office, company }: Books, { qzid, body }: OrderRow) {
+  const paid = [...office.network.log.states(company.uid, 'cash.move').values()].flatMap((move) => {
+    const [currency, cash_on] = [text(move.currency), text(move.date)];
+    if (move.order !== qzid || move.state !== 'posted') return [];
+    return { amount_minor: minorToHundredths(-numberOr(move.amount_minor, 0), currency), currency, cash_on };
+  });
+  return billedInPart(body, paid, [], inCurrency) === null ? paid : [];
+}
+
 /** A delivered order is its bills. Until they stand for all of it, it is an estimate, of which a deposit is a part. */
 function linesOfOrder(books: Books, order: OrderRow, reckon: Reckon): SpendLine[] {
   const { qzid, body } = order;
@@ -90,6 +101,12 @@ function linesOfOrder(books: Books, order: OrderRow, reckon: Reckon): SpendLine[
         amount_minor: reckon(Number(money.amount), order, money.currency ?? undefined),
         evidence: 'receipt',
       };
+    });
+  }
+  const cash = bills.length === 0 ? cashFor(books, order) : [];
+  if (cash.length > 0) {
+    return cash.map(({ amount_minor, currency, cash_on: on }) => {
+      return { ...common, on, amount_minor: reckon(amount_minor, order, currency), evidence: 'receipt' };
     });
   }
   const on = books.dayOf(books.receiptsOf(qzid).at(-1)?.body.at ?? books.now());

@@ -80,16 +80,19 @@ test('a photo of which the model makes nothing does not hold up the next documen
   expect(readerState()).toMatchObject({ remaining: 0, unreadable: 1, note: null });
 });
 
-test.each(['connection', 'credit'])('hours without %s give up no document', async (lacking) => {
+test.each(['connection', 'answer', 'credit'])('hours without %s give up no document', async (lacking) => {
   const { clock, sandbox } = await startWithDocuments(2);
+  let isSilent = lacking === 'answer';
+  for (const _ of range(isSilent ? 20 : 0)) sandbox.delay(({ path }) => isSilent && path.startsWith('/v1/'), DAY_MS);
   if (lacking === 'connection') sandbox.setOffline(true);
-  else sandbox.failNext('POST /v1/messages', { status: 400, times: 6, body: OUT_OF_CREDIT });
+  if (lacking === 'credit') sandbox.failNext('POST /v1/messages', { status: 400, times: 6, body: OUT_OF_CREDIT });
   for (const _ of [1, 2, 3]) {
     await clock.run(tick());
     expect(readerState()).toMatchObject({ remaining: 2, pausedUntil: expect.any(String) });
     await clock.jump(HOUR_MS);
   }
   sandbox.setOffline(false);
+  isSilent = false;
   await clock.run(tick());
   expect(readerState()).toMatchObject({ remaining: 0, unreadable: 0 });
 });

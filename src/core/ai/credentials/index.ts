@@ -1,6 +1,6 @@
 /** Chooses the credential of a model call: the company's own key, a federated token, or a key for the whole Mac. */
 
-import { AiAuthError, authError, ClaudeError } from '#core/ai/errors';
+import { AiAuthError, ClaudeError } from '#core/ai/errors';
 import { type AiCredential, asCredential, type RequestCredential } from '#core/ai/vendor';
 import { setupClaudeKey, setupOwnClaudeKey } from '#core/identity/provided-keys';
 import { currentPersonUid } from '#core/identity/session-store';
@@ -23,9 +23,8 @@ export async function federatedCredential(
   try {
     return { kind: 'bearer', token: await aiBearer(company, purpose, rejected), company, purpose };
   } catch (error) {
-    if (!(error instanceof AiAuthError)) throw error;
-    if (error.kind === 'off') return null;
-    throw authError(error.kind);
+    if (error instanceof AiAuthError && error.kind === 'off') return null;
+    throw error;
   }
 }
 
@@ -38,7 +37,7 @@ export async function credentialFor(purpose = 'reader'): Promise<AiCredential> {
   if (token) return token;
   const key = storedKey();
   if (key) return { kind: 'key', key };
-  if (federated && !company) throw authError(currentPersonUid() ? 'not-allowed' : 'sign-in');
+  if (federated && !company) throw new AiAuthError(currentPersonUid() ? 'not-allowed' : 'sign-in');
   throw new ClaudeError('Claude API key not configured', 401);
 }
 

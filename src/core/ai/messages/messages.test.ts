@@ -1,6 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
+import { isUnasked } from '#core/ai/errors';
 import { modelsFor, rememberNetworkModels, servedModel } from '#core/ai/models';
 import { backgroundIdle } from '#core/base/background';
 import { previewFile } from '#core/documents/preview';
@@ -110,6 +111,17 @@ test('failures that another model would not mend end the call at once', async ()
   core.sandbox.dropNext('POST /v1/messages');
   await expect(runMessage(PING)).rejects.toMatchObject({ message: /^Network error: /, status: 0 });
   expect(sent()).toBe(2);
+});
+
+test('what takes too long lies in the file, unless the vendor answers nothing else either', async () => {
+  const askSlowly = (status: number) => {
+    core.sandbox.delay('POST /v1/messages', DAY_MS);
+    core.sandbox.failNext('GET /v1/models', { status });
+    return core.clock.run(runMessage(PING).catch(isUnasked));
+  };
+  await runMessage(PING);
+  await backgroundIdle();
+  expect([await askSlowly(403), await askSlowly(529)]).toEqual([false, true]);
 });
 
 test('an answer gives its text, its sources once each, and its cost', async () => {

@@ -4,7 +4,7 @@ import { federatedCredential } from '#core/ai/credentials';
 import { ClaudeError } from '#core/ai/errors';
 import { listFor, modelsFor, noteGone, noteRefused, noteServed } from '#core/ai/models';
 import { type AiTask, modelWords, tokensOf, usdOf } from '#core/ai/models/catalogue';
-import { checkModelsSoon } from '#core/ai/models/check';
+import { checkModelsSoon, isAnswering } from '#core/ai/models/check';
 import { classify, dropParam, fitBody } from '#core/ai/models/fit';
 import { type AiCredential, asCredential, MESSAGES_URL, vendorHeaders } from '#core/ai/vendor';
 import { perRun } from '#core/base/lifecycle';
@@ -73,7 +73,10 @@ function post({ credential, betas, timeoutMs = REQUEST_TIMEOUT_MS }: Call, body:
       const { ok, status } = response;
       return { ok, status, body: jsonAnswer(status, text) ?? text, retryAfter: response.headers.get('retry-after') };
     } catch (error) {
-      throw new ClaudeError(signal.aborted ? 'Claude request timed out' : `Network error: ${errorText(error)}`, 0);
+      if (!signal.aborted) throw new ClaudeError(`Network error: ${errorText(error)}`, 0);
+      // A large file may take too long. On a line that swallows every request, it wasn't the file.
+      const isLineUp = await isAnswering(asCredential(credential));
+      throw new ClaudeError(isLineUp ? 'Claude request timed out' : 'Network error: nothing answers', 0);
     }
   });
 }

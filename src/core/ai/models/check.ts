@@ -1,4 +1,5 @@
 /** Asks the vendor which models the credential may use. */
+import { isBusyStatus } from '#core/ai/errors';
 import { MODELS_URL, type RequestCredential, vendorHeaders } from '#core/ai/vendor';
 import { background } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
@@ -35,6 +36,16 @@ async function fetchModelIds(credential: RequestCredential): Promise<string[]> {
     afterId = page.last_id;
   }
   return ids.map((id) => id.toLowerCase());
+}
+
+/** Also one that refuses the credential is there. */
+export function isAnswering(credential: RequestCredential): Promise<boolean> {
+  return withAbortAfter(PAGE_TIMEOUT_MS, (signal) =>
+    fetch(`${MODELS_URL}?limit=1`, { headers: vendorHeaders(credential), signal }),
+  ).then(
+    ({ status }) => !isBusyStatus(status),
+    () => false,
+  );
 }
 
 /** A failed check keeps the earlier list, and counts as a check. */

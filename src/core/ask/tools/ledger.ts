@@ -1,4 +1,5 @@
 /** The four tools that read bank lines. What they count covers every match; only what they send is cut. */
+import { isWagesPaper } from '#core/documents/rights';
 import { mayRead } from '#core/identity/access';
 import { STATION_SOURCE } from '#shared/categories';
 import { joinPresent } from '#shared/text';
@@ -120,7 +121,7 @@ export function getDocuments(context: AskContext, input: JsonRecord) {
   const mayReadPay = mayRead(context.mcId, 'payroll.read');
   const documentsOf = (row: AskRow) =>
     linkedDocuments(row, 'as linked')
-      .filter((linked) => mayReadPay || linked.document_type !== 'payslip')
+      .filter((linked) => mayReadPay || !(linked.document_type === 'payslip' || isWagesPaper(linked)))
       .map((linked) => ({
         role: linked.role,
         type: linked.document_type,

@@ -123,7 +123,7 @@ test('what a quit leaves of an adding is gone after the next launch, unless some
   };
   await addFirst();
   const used = await addFirst();
-  await clock.run(core.bridge.invoiceParse(used, await sampleFile({ total: 120 }), true));
+  await clock.run(core.bridge.invoiceParse(used, await sampleFile({ total: 120 })));
   await core.restart();
   expect(await banks()).toEqual([mcId, used]);
 });

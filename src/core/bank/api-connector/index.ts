@@ -1,5 +1,6 @@
 import { signals } from '#core/base/signals';
 import { firstUnsettledDay, getSyncState, noteUnreadHistory, setSyncState } from '#core/ledger/history-state';
+import { firstFeeBeside } from '#core/ledger/past-balances';
 import { rereadFrom } from '#core/ledger/repairs/reread';
 import { movementsRead } from '#core/ledger/settled-balances';
 import { countStored, getStoredOne } from '#core/ledger/transaction-lists';
@@ -239,7 +240,8 @@ function firstDayToSync(mcId: number, { looksBack }: { looksBack: boolean }): st
   const waiting = [
     rereadFrom(mcId, earliest),
     firstUnsettledDay(mcId, unsettledSince, usual),
-    looksBack ? firstReturnableDay(mcId, unsettledSince) : null,
+    // Once a day is enough: a bank may never list some of them again, such as those of a closed account.
+    ...(looksBack ? [firstReturnableDay(mcId, unsettledSince), firstFeeBeside(mcId, earliest)] : []),
   ];
   return [usual, ...waiting.filter(isPresent)].sort()[0] ?? usual;
 }

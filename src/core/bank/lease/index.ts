@@ -101,6 +101,13 @@ export async function guardBankConnection(
   return holdLocally(mcId, key, `${SERVICE_NAME} answered HTTP ${answer.status}`);
 }
 
+/** For a sign-in. Once the bank refuses that, `giveUp` frees what was not held before, so that no colleague has to take it over. */
+export async function guardSignIn(mcId: number): Promise<GuardResult & { giveUp(): Promise<void> }> {
+  const wasHeld = bankLeaseState(mcId).status === 'held';
+  const lease = await guardBankConnection(mcId);
+  return { ...lease, giveUp: async () => (wasHeld ? undefined : releaseBankConnection(mcId)) };
+}
+
 function whyNotAsked(error: unknown): string {
   if (error instanceof NeedsSignIn) return 'Not signed in to Tolvik';
   return error instanceof NeedsPassphrase ? 'No sync passphrase on this Mac' : `${SERVICE_NAME} could not be reached`;

@@ -59,6 +59,15 @@ test('the bank login that a Mac keeps is not for strangers to the company, nor f
   expect(hasBankCredentials(id)).toBe(true);
 });
 
+test('after a wrong password nobody holds the bank', async () => {
+  const core = await startSignedIn();
+  const { id, holder } = await addCompanyHolder(core);
+  const signInWith = (password: string) =>
+    core.clock.run(core.bridge.bankLoginProgrammatic(id, holder.state.username, password));
+  expect(await signInWith('mistyped')).toMatchObject({ status: 'failed' });
+  expect(await core.bridge.bankLeaseStatus(id)).toMatchObject({ status: 'free' });
+});
+
 test('with an expired sign-in no bank is connected, as a colleague may hold it', async () => {
   const core = await startSignedIn();
   const { id, holder } = await addCompanyHolder(core);

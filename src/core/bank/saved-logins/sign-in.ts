@@ -10,7 +10,7 @@ import type { BankRefusal } from '#shared/bank-refusal-words';
 import { now } from '#shared/clock';
 import { SERVICE_UNREACHABLE } from '#shared/errors';
 import { record, textOrNull } from '#shared/values';
-import { guardBankConnection } from '../lease';
+import { guardSignIn } from '../lease';
 import { setSavedLoginLocal } from '../ownership/banking';
 import { afterBankLogin, ownershipPreflight } from '../ownership/check';
 import { programmaticLogin } from '../portal/login';
@@ -104,7 +104,7 @@ async function release(connection: Connection, key: DeviceKey): Promise<HeldLogi
 }
 
 async function sendToBank(mcId: number, connection: Connection, login: HeldLogin): Promise<SavedSignIn> {
-  const lease = await guardBankConnection(mcId);
+  const lease = await guardSignIn(mcId);
   if (!lease.ok) return failed(lease.message, { leaseHeld: true });
   const result = await programmaticLogin(mcId, login.username, login.hash, undefined, { hashed: true });
   if (result.status === 'needs_otp') {
@@ -112,7 +112,9 @@ async function sendToBank(mcId: number, connection: Connection, login: HeldLogin
     return { status: 'needs_otp', channel: result.channel || null };
   }
   wipe(login);
-  return result.status === 'ok' ? connectedOrRefused(mcId) : onFailure(mcId, connection, result);
+  if (result.status === 'ok') return connectedOrRefused(mcId);
+  await lease.giveUp();
+  return onFailure(mcId, connection, result);
 }
 
 async function onFailure(

@@ -8,7 +8,7 @@ import type { Category } from '#shared/categories';
 import { startOfflineCore } from '#testing/core';
 import { startDevice } from '#testing/device';
 import { bankTransaction } from '#testing/fixtures/bank-records';
-import { addLocalBank } from '#testing/fixtures/store';
+import { addLocalBank, insertRow } from '#testing/fixtures/store';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
 import { periodDefs } from './calendar';
@@ -105,6 +105,18 @@ test('pay that came back and was sent again counts once, with what the banks kep
     setCategory(mcId, id, amount < 0 ? 'Payroll & crew' : 'Refunds', 'manual');
   }
   expect(await bridge.budgetReport(mcId, 2026)).toMatchObject({ totals: { actualYtdCents: 100_500 } });
+});
+
+test('of charter money that a bill passes on, only the fee beside it was spent', async () => {
+  const { bridge, mcId } = await startWithPayments(['2026-03-02', 1000, null]);
+  setCategory(mcId, 't-0', 'Charter & revenue', 'invoice');
+  const parts = { 'Charter & revenue': 80_000, 'Agency & management': 20_000 };
+  for (const [category, amount_cents] of Object.entries(parts)) {
+    const share = amount_cents / 100_000;
+    insertRow('category_allocations', { managed_client_id: mcId, transfer_id: 't-0', category, amount_cents, share });
+  }
+  const report = await bridge.budgetReport(mcId, 2026);
+  expect(report).toMatchObject({ totals: { actualYtdCents: 20_000 }, excludedInternalCents: 80_000 });
 });
 
 test('the budget is shown to whoever reads or edits it, and to nobody else', async () => {

@@ -7,7 +7,7 @@ import { isNonSpend } from '#shared/budget/heads';
 import { getOrCreate, indexBy, sum } from '#shared/collections';
 import { dayParts, utcDay } from '#shared/days';
 import { toCents } from '#shared/money';
-import { scaleParts } from '#shared/spending';
+import { isOwnMove, scaleParts } from '#shared/spending';
 import { txnKey } from '#shared/txn-key';
 import { eachPaymentOut, type PaymentOut } from '../inputs/payments-out';
 import { monthIndexOf, type Span, spanOf, type Year } from './calendar';
@@ -42,18 +42,15 @@ function count(
   const category = row.category || UNCATEGORIZED;
   const currency = (row.currency || planCurrency).toUpperCase();
   const month = monthIndexOf(year, row.date);
+  const isOwn = stayedInCompany || isOwnMove({ category });
   if (cents === 0) return;
-  if (stayedInCompany || isNonSpend(category)) {
-    // Dollars moved between own accounts are no euros left out.
-    if (currency === planCurrency) spend.excludedInternalCents += cents;
-  } else if (currency !== planCurrency) {
-    spend.otherCurrencies[currency] = (spend.otherCurrencies[currency] ?? 0) + cents;
-  } else if (month >= 0 && month < 12) {
-    for (const part of split.length > 0 ? scaleParts(split, cents) : [{ category, cents }]) {
-      if (isNonSpend(part.category)) {
-        spend.excludedInternalCents += part.cents;
-        continue;
-      }
+  for (const part of split.length > 0 ? scaleParts(split, cents) : [{ category, cents }]) {
+    if (isOwn || isNonSpend(part.category)) {
+      // Dollars moved between own accounts are no euros left out.
+      if (currency === planCurrency) spend.excludedInternalCents += part.cents;
+    } else if (currency !== planCurrency) {
+      spend.otherCurrencies[currency] = (spend.otherCurrencies[currency] ?? 0) + part.cents;
+    } else if (month >= 0 && month < 12) {
       const spent = getOrCreate(spend.byCat, part.category, () => ({ monthly: Array(12).fill(0), count: 0 }));
       spent.monthly[month] = (spent.monthly[month] ?? 0) + part.cents;
       spent.count += 1;

@@ -10,7 +10,7 @@ import { keptStates } from '#core/sharing/objects';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { companyUidOf } from '#core/store/managed-clients';
-import { budgetOf, moneyOf, payeeOf } from '#shared/bills/blocks';
+import { budgetOf, moneyOf, payeeOf, vatOf } from '#shared/bills/blocks';
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import { billForDate, concerns } from '#shared/budget/report/days';
 import type { MoneyItem } from '#shared/budget/report/records';
@@ -71,11 +71,11 @@ function asItStands(bill: LoggedBill, { rest, whole, credited }: BillSums): Logg
 
 /** All but those that were dropped, which have no sums. */
 function loggedBills(primary: number): LoggedBill[] {
-  const uid = companyUidOf(primary);
-  const logged = (uid ? keptStates(uid, 'bill') : []).map(({ object, state: told }) => {
+  const logged = keptStates(companyUidOf(primary), 'bill').map(({ object, state: told }) => {
     const state = text(told.state) || 'received';
     const approvals = records(told.approvals);
-    return { object, bill: bareBill(object), state, approvals, money: moneyOf(record(told.money)), credited: 0, told };
+    const [money, vat] = [moneyOf(record(told.money)), vatOf(record(told.vat))];
+    return { object, bill: bareBill(object), state, approvals, money, vat, credited: 0, told };
   });
   const sums = sumsOfBills(primary, logged);
   return logged.flatMap((bill) => {

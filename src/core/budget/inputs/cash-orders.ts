@@ -9,6 +9,7 @@ import { isSupplier, supplierReader } from '#core/provisioning/supplier-names';
 import { keptStates } from '#core/sharing/objects';
 import { companyUidOf } from '#core/store/managed-clients';
 import { untilWritten } from '#core/store/until-written';
+import { groupsOf, sumBy } from '#shared/collections';
 import { addDays } from '#shared/days';
 import { minorToHundredths } from '#shared/money';
 import { billQzid } from '#shared/provisioning/ids';
@@ -44,8 +45,7 @@ export const billsOfPapers = untilWritten((primary: number): ReadonlyMap<string,
 
 /** The boxes with a charterer's money. */
 export function charterersBoxes(primary: number): Set<string> {
-  const uid = companyUidOf(primary);
-  const boxes = uid ? keptStates(uid, 'cash.box') : [];
+  const boxes = keptStates(companyUidOf(primary), 'cash.box');
   return new Set(boxes.filter(({ state }) => state.kind === 'charter_apa').map(({ object }) => object));
 }
 
@@ -88,9 +88,13 @@ function purchasesAmong(orders: readonly OrderRow[], moves: readonly LoggedMove[
   return purchases.sort(byDay(({ from, order }) => [from, order.qzid]));
 }
 
-/** Those that a receipt may have paid, by its day and cost: the likeliest first, and closed orders last. */
-function purchasesNear({ date, currency, amountMinor }: LoggedMove, purchases: readonly Purchase[]): Purchase[] {
-  const spent = minorToHundredths(-amountMinor, currency);
+/** The receipts of a shop on one day. */
+type Visit = readonly [PayingMove, ...PayingMove[]];
+
+/** Those that a day's receipts may have paid together, by their cost: the likeliest first, and closed orders last. */
+function purchasesNear(receipts: Visit, purchases: readonly Purchase[]): Purchase[] {
+  const [{ date, currency }] = receipts;
+  const spent = sumBy(receipts, ({ amountMinor }) => minorToHundredths(-amountMinor, currency));
   const gapTo = ({ cost }: Purchase) => Math.abs(spent - cost) / cost;
   const rankOf = (each: Purchase) => gapTo(each) + Number(each.order.body.state === 'closed');
   return purchases
@@ -113,15 +117,22 @@ function* tieReceipts(primary: number, moves: readonly PayingMove[], orders: rea
   const isCharterers = ({ box, id }: LoggedMove) =>
     charterers.has(box) || placed[id]?.parts?.some(({ funding }) => funding === 'apa');
   const tied = new Set<Purchase>();
-  yield* eachInSteps(receipts.sort(byDay(({ date, id }) => [date, id])), RECEIPTS_PER_STEP, (move) => {
-    const near = purchasesNear(move, purchases).filter((each) => !tied.has(each));
-    if (near.length === 0 || isCharterers(move) || papers.has(text(move.doc))) return;
-    const payee = paperNamed(primary, move.doc)?.vendor_name || move.what;
-    const purchase = near.find(({ order }) => isSupplier(payee, supplierOf(order.body)));
+  const tie = (slips: Visit) => {
+    const near = purchasesNear(slips, purchases).filter((each) => !tied.has(each));
+    if (near.length === 0 || slips.some((move) => isCharterers(move) || papers.has(text(move.doc)))) return;
+    const payees = slips.map(({ doc, what }) => paperNamed(primary, doc)?.vendor_name || what);
+    const purchase = near.find(({ order }) => payees.every((payee) => isSupplier(payee, supplierOf(order.body))));
     if (!purchase) return;
-    Object.assign(move, { order: purchase.order.qzid, isLikely: true });
+    for (const move of slips) Object.assign(move, { order: purchase.order.qzid, isLikely: true });
     tied.add(purchase);
-  });
+  };
+  const inOrder = receipts.sort(byDay(({ date, id }) => [date, id]));
+  yield* eachInSteps(inOrder, RECEIPTS_PER_STEP, (move) => tie([move]));
+  // What was forgotten at the first till is on a slip of its own.
+  const left = inOrder.filter(({ order }) => !order);
+  const visits = groupsOf(left, ({ date, currency, what }) => [date, currency, what]);
+  const several = visits.filter(({ length }) => length > 1);
+  yield* eachInSteps(several, RECEIPTS_PER_STEP, tie);
 }
 
 /** The posted moves, each with the order that it pays. The service may have told that on the order alone. */

@@ -6,7 +6,9 @@ import { setCategory, upsertTransactions } from '#core/ledger/transactions';
 import { markExecuted, recordIntent } from '#core/payments/intents';
 import { addBankConnection, networkTransferId } from '#core/store/companies/connections';
 import { sql } from '#core/store/db';
+import type { Sandbox } from '#sandbox/sandbox';
 import type { BankTransaction } from '#shared/bank-records';
+import type { Category } from '#shared/categories';
 import { range, sumBy } from '#shared/collections';
 import { addDays, dayParts } from '#shared/days';
 import { bankTransaction } from '#testing/fixtures/bank-records';
@@ -22,6 +24,17 @@ const REPAIRS = 'Maintenance & repairs';
 const LINES = { P09: { annual_minor: 10_000_000 } };
 const YEARS = [2024, 2025, 2026];
 const NOTHING = { paid_minor: 0, committed_minor: 0, unbudgeted_minor: 0 };
+
+type Movement = readonly [id: string, category: Category, amount: number, date: string];
+
+/** Here and in the log. */
+function withYard(sandbox: Sandbox, wise: number, [id, category, amount, date]: Movement): void {
+  const data = bankTransaction({ id, date, amount, direction: amount > 0 ? 'in' : 'out', partnerName: 'Yard' });
+  upsertTransactions(wise, [data]);
+  setCategory(wise, id, category, 'manual');
+  const named = { transfer_id: networkTransferId(wise, id), category, category_source: 'manual' };
+  logForAurelia(sandbox, 'txn', txnQzidOf(wise, id) ?? '', { ...named, data });
+}
 
 test('an order and its bill count in the year of the delivery, and once, whenever they were approved or paid', async () => {
   const { bridge, mcId, sandbox, sync } = await startWithBudget(LINES);
@@ -299,19 +312,63 @@ test('a deposit that comes back in January lies where it was paid in December, h
     ['power', 'Provisions & supplies', -300, '2026-01-05'],
     ['back', 'Refunds', 8000, '2026-01-20'],
   ] as const;
-  for (const [id, category, amount, date] of movements) {
-    const data = bankTransaction({ id, date, amount, direction: amount > 0 ? 'in' : 'out', partnerName: 'Yard' });
-    upsertTransactions(wise.id, [data]);
-    setCategory(wise.id, id, category, 'manual');
-    const named = { transfer_id: networkTransferId(wise.id, id), category, category_source: 'manual' };
-    logForAurelia(sandbox, 'txn', txnQzidOf(wise.id, id) ?? '', { ...named, data });
-  }
+  for (const movement of movements) withYard(sandbox, wise.id, movement);
   await sync();
   const reports = [await bridge.budget2Report(mcId, 2026), sandbox.network.budget.reportOf(AURELIA, 2026)];
   for (const report of reports) {
     const paid = new Map(report?.lines.map(({ head, paid_minor }) => [head, paid_minor]));
     expect([paid.get('P09'), paid.get('O03')]).toEqual([-800_000, 30_000]);
   }
+});
+
+test('a bill on no line lies where its supplier was last paid from, here as at the service', async () => {
+  const lines = { P09: { annual_minor: 10_000_000 }, P03: { annual_minor: 10_000_000 } };
+  const { bridge, mcId, sandbox, sync, ids } = await startWithBudget(lines);
+  const wise = addBankConnection(mcId, 'wise');
+  const bill = (id: string, state: string, payment = {}) => {
+    const money = { amount: '100000', currency: 'EUR', issue_date: '2026-06-01', invoice_number: id };
+    logForAurelia(sandbox, 'bill', `qz:bill:${id}`, { state, money, payment, payee: { name: 'YARD' } });
+  };
+  const figures = async () => {
+    await sync();
+    const here = await bridge.budget2Report(mcId, 2026);
+    expect(here?.totals).toEqual(sandbox.network.budget.reportOf(AURELIA, 2026)?.totals);
+    const of = new Map(
+      here?.lines.map(({ head, paid_minor, committed_minor }) => [head, [paid_minor, committed_minor]]),
+    );
+    return [of.get('P09'), of.get('P03'), here?.totals.unbudgeted_minor];
+  };
+  bill('open', 'approved');
+  bill('new', 'to_review');
+  const asked = { id: 'new', amountMinor: 100_000, currency: 'EUR', payee: 'YARD', state: 'to_review' };
+  expect(await figures()).toEqual([[0, 0], [0, 0], 200_000]);
+  expect(await bridge.budget2BillBudget(mcId, asked)).toMatchObject({ line: null });
+
+  withYard(sandbox, wise.id, ['policy', 'Insurance', -10, '2026-03-01']);
+  withYard(sandbox, wise.id, ['hull', REPAIRS, -20, '2026-04-01']);
+  expect(await figures()).toEqual([[2000, 100_000], [1000, 0], 0]);
+  expect(await bridge.budget2BillBudget(mcId, asked)).toMatchObject({ line: { qzid: ids.P09 } });
+  // It may have been for guests, though what was paid before was not.
+  const charter = { kind: 'charter', status: 'confirmed', starts_on: '2026-06-01', ends_on: '2026-06-08' };
+  logForAurelia(sandbox, 'rec.period', 'qz:rec:june', charter);
+  await sync();
+  expect(await bridge.budget2AdvanceCosts(mcId, 2026, 'qz:rec:june')).toMatchObject([{ target: 'qz:bill:open' }]);
+
+  // Its own payment knows better.
+  withYard(sandbox, wise.id, ['own', 'Insurance', -1000, '2026-06-09']);
+  bill('open', 'paid', { txn: txnQzidOf(wise.id, 'own') });
+  bill('new', 'denied');
+  expect(await figures()).toEqual([[2000, 0], [101_000, 0], 0]);
+  // One that tells nothing stays with its bill.
+  withYard(sandbox, wise.id, ['plain', 'Other', -1000, '2026-06-10']);
+  bill('plain', 'paid', { txn: txnQzidOf(wise.id, 'plain') });
+  expect(await figures()).toEqual([[2000, 0], [201_000, 0], 0]);
+
+  // What the supplier is paid for later says nothing of a bill whose own payment told its line.
+  withYard(sandbox, wise.id, ['later', REPAIRS, -10, '2026-06-12']);
+  await sync();
+  const paid = { ...asked, id: 'open', state: 'paid' };
+  expect(await bridge.budget2BillBudget(mcId, paid)).toMatchObject({ line: { qzid: ids.P03 } });
 });
 
 test('a bill that was paid here counts once, though only this app knows which line of Wise’s ledger paid it', async () => {

@@ -110,6 +110,9 @@ function advanceOf(apa: JsonRecord) {
     received_minor: integerOrNull(row.received_minor) ?? sumOf(row.received),
     topups_minor: integerOrNull(row.topups_minor) ?? sumOf(row.topups),
     refund: recordOrNull(row.refund),
+    /** What a second statement gave back of the money that the first one held. */
+    second_refund_minor:
+      row.state === 'closed' ? sumBy(records(row.true_ups), ({ refund_minor }) => whole(refund_minor)) : 0,
   };
 }
 

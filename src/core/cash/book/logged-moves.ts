@@ -19,8 +19,7 @@ export function paidOfOrder({ order, bill, amountMinor, currency, date }: Logged
 
 /** Those that changed a box: none that is void, or that still waits for an approval. */
 export function* postedMoves(mcId: number): Generator<LoggedMove> {
-  const uid = companyUidOf(primaryOf(mcId));
-  for (const { object, state } of uid ? keptStates(uid, 'cash.move') : []) {
+  for (const { object, state } of keptStates(companyUidOf(primaryOf(mcId)), 'cash.move')) {
     const move = parseMove({ ...state, id: object });
     if (move?.state === 'posted') yield { ...move, order: trimmedOrNull(state.order) };
   }

@@ -4,6 +4,7 @@ import { companyBanks, scopeIds } from '#core/store/companies';
 import { guarded, guardedSteps } from '#core/store/guarded';
 import { keptFilings } from '#core/vat/frozen-runs';
 import { glanceFilings } from '#core/vat/runs';
+import type { FiledFigures } from '#core/vat/runs/record';
 import { bankName } from '#shared/bank-kinds';
 import type { ChartFacts } from '#shared/chart-facts';
 import { cashSeries } from '#shared/chart-series/cash';
@@ -37,10 +38,8 @@ interface BalanceLine {
   accounts: { bank: string; label: string; currency: string; amount: number }[];
 }
 
-interface VatGlance {
+interface VatGlance extends FiledFigures {
   period: string;
-  returns: { country: string; currency: string; netDue: number }[];
-  refunds: { country: string; currency: string; vat: number }[];
   kept: boolean;
 }
 
@@ -117,12 +116,7 @@ function* vatGlance(mcId: number, time: number): Steps<VatGlance | null> {
   const filings = kept ?? (yield* glanceFilings(mcId, from, to));
   if (!filings) return null;
   const { returns, refunds } = filings;
-  return {
-    period: label,
-    returns: returns.map(({ country, currency, netDue }) => ({ country, currency, netDue })),
-    refunds: refunds.map(({ country, currency, vat }) => ({ country, currency, vat })),
-    kept: kept !== null,
-  };
+  return { period: label, returns, refunds, kept: kept !== null };
 }
 
 function* todaysWork(mcId: number, today: string, waiting: number): Steps<TodaysWork> {

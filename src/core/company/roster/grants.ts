@@ -29,7 +29,7 @@ export interface RefreshCounts {
 
 export interface AppliedGrants {
   counts: RefreshCounts;
-  /** The primaries of companies that are new here, back, or have gained a bank: they should sync soon. */
+  /** The primaries of companies that are new here or back, or in which a bank or the role is new: they should sync soon. */
   kicked: Set<number>;
   /** Companies that are no longer listed and have yet to be frozen. */
   ended: { companyUid: string; primaryId: number }[];
@@ -73,7 +73,9 @@ function applyMembership(personUid: string, company: ListedCompany, applied: App
   const { id, added } = place(company, applied);
   if (!added) applied.counts[before ? 'updated' : 'adopted'] += 1;
   if (before?.state === 'frozen') applied.counts.unfrozen += 1;
-  if (before?.state !== 'active') applied.kicked.add(id);
+  // What the service refused the old role, it may take or give now.
+  const isSameRole = before?.abilities === JSON.stringify(company.abilities);
+  if (before?.state !== 'active' || !isSameRole) applied.kicked.add(id);
   saveGrant(personUid, company, id, 'member');
 }
 

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { beforeEach, expect, test } from 'vitest';
 import { keep } from '#core/budget/network/rates';
+import { upsertApa } from '#core/budget/store/tables';
 import { setCategory, upsertTransactions } from '#core/ledger/transactions';
 import { saveWalletAccounts } from '#core/ledger/wallets';
 import { transaction } from '#core/store/db';
@@ -12,7 +13,7 @@ import { type OfflineCore, startOfflineCore } from '#testing/core';
 import { bankTransaction, walletAccount } from '#testing/fixtures/bank-records';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { addBank, addLocalBank } from '#testing/fixtures/store';
-import { linkDocument } from '../links';
+import { linkDocument, unlinkAllForInvoice } from '../links';
 import type { DocumentColumns } from '../rows';
 import {
   recomputeCompliance,
@@ -119,6 +120,39 @@ test('a hundred links over a second share one VAT pass', async () => {
 test('what a charterer gets back wants no invoice', () => {
   setCategory(mcId, addPayment(mcId, 't'), 'Charter & revenue', 'structural');
   expect(judged('t')).toBe('not_required charterers-money');
+});
+
+test('a charterer’s advance is no sale, and wants no invoice, unless it may be a fee', async () => {
+  const noted = (rev: number, received: object[]) =>
+    upsertApa(mcId, 'qz:apa:june', rev, { period: 'qz:period:june', currency: 'EUR', received });
+  const receive = (id: string, amount: number, category = 'Charter & revenue') => {
+    addPayment(mcId, id, -amount, { date: '2026-06-12', narrative: 'AUR-0014' });
+    setCategory(mcId, id, category, 'ai');
+  };
+  noted(1, [{ minor: 2_500_000, on: '2026-06-10' }]);
+  receive('advance', 25_000);
+  receive('withFee', 85_000);
+  receive('toItsAccount', 25_000, 'Internal transfer');
+  expect(['advance', 'withFee'].map(judged)).toEqual(['not_required charterers-money', 'missing']);
+  expect(await core.bridge.vatLineAnswers(mcId)).toMatchObject({
+    advance: { label: 'Outside VAT · APA' },
+    withFee: { label: 'Sale · invoice needed' },
+  });
+
+  const invoice = addDocument(mcId, { total: 25_000 });
+  linkDocument(invoice, 'advance');
+  expect(judged('advance')).toBe('complete');
+  unlinkAllForInvoice(invoice);
+
+  setCategory(mcId, 'advance', 'Refunds', 'manual');
+  expect(judged('advance')).toBe('missing');
+  setCategory(mcId, 'advance', 'Charter & revenue', 'manual');
+  noted(2, []);
+  expect(judged('advance')).toBe('missing');
+
+  noted(3, [{ minor: 2_500_000, on: '2026-06-10' }]);
+  receive('instalment', 25_000);
+  expect(['advance', 'instalment'].map(judged)).toEqual(['missing', 'missing']);
 });
 
 test('a transfer that waits in Wise for its money wants no invoice yet', () => {

@@ -58,6 +58,8 @@ export interface Case {
   txn: TxnFacts | null;
   covers: readonly Cover[];
   isOwnBankTransfer: boolean;
+  /** By its sum and day it brought a charterer's advance. */
+  isAdvance: boolean;
 }
 
 /** Whether `amount` is above `limit` by more than the tolerance of `basis`. Rounding keeps the boundary itself inside. */
@@ -94,17 +96,19 @@ function counterpartyExemption(row: Case['row'], txn: TxnFacts, own: OwnFundsCon
   return named ? ownFunds(named.kind) : null;
 }
 
-function exemption({ row, txn, isOwnBankTransfer }: Case, own: OwnFundsContext): Decision | null {
+const CHARTERERS_MONEY: Decision = { status: 'not_required', detail: { rule: 'charterers-money' } };
+
+function exemption({ row, txn, covers, isOwnBankTransfer, isAdvance }: Case, own: OwnFundsContext): Decision | null {
   if (row.direction !== 'in' && row.direction !== 'out') return { status: 'not_required', detail: { rule: 'neutral' } };
   if (isOwnBankTransfer) return ownFunds('own-bank');
   // It settles the charter's own statement, and nobody sends an invoice for it.
-  if (row.direction === 'out' && row.category === 'Charter & revenue') {
-    return { status: 'not_required', detail: { rule: 'charterers-money' } };
-  }
+  if (row.direction === 'out' && row.category === 'Charter & revenue') return CHARTERERS_MONEY;
   if (isOneOf(row.category, FEE_EXEMPT_CATEGORIES)) return { status: 'exempt_fee', detail: { rule: row.category } };
   const isStructuralMove = row.category === 'Internal transfer' && row.category_source === 'structural';
   if (isStructuralMove || (txn && isOwnAccountMove(txn))) return ownFunds('internal');
-  return txn && counterpartyExemption(row, txn, own);
+  const ofTheirs = txn && counterpartyExemption(row, txn, own);
+  // Whoever linked an invoice to it knows better.
+  return ofTheirs ?? (isAdvance && covers.length === 0 ? CHARTERERS_MONEY : null);
 }
 
 /** How far a link can be relied on. A payslip is no VAT invoice and need not be one. A refund's own paper is a credit note. */

@@ -20,6 +20,7 @@ import { type PaidSum, totalAsPaid } from '../as-paid';
 import { setLinksChangedListener } from '../links/notices';
 import { type VerdictColumns, verdictOfRow } from '../links/verdict';
 import type { DocumentRow, LinkRow } from '../rows';
+import { advancePayments } from './advances';
 import { type Case, type Cover, decide, isOverAllocated, TXN_FACTS, type TxnFacts } from './decide';
 import { applyMarks, markPayment } from './marks';
 import {
@@ -110,6 +111,7 @@ function* findChanges(mcId: number): Steps<Change[]> {
   const own = buildOwnFundsCtx(mcId);
   const covers = yield* loadActiveLinks(mcId);
   const ownBankTransfers = yield* ownTransferSteps(mcId);
+  const advances = advancePayments(mcId, ownBankTransfers);
   const paths = TXN_FACTS.map((name) => `'$.${name}'`);
   // By row id the table is read in its own order, in which it is also quickest to write.
   const rows = sql<JudgedRow>(`
@@ -125,6 +127,7 @@ function* findChanges(mcId: number): Steps<Change[]> {
       txn: row.facts === null ? null : txnFactsOf(row.facts),
       covers: covers.get(row.transfer_id) ?? [],
       isOwnBankTransfer: ownBankTransfers.has(txnKey(mcId, row.transfer_id)),
+      isAdvance: advances.has(txnKey(mcId, row.transfer_id)),
     };
     const { status, detail } = decide(facts, own);
     const json = JSON.stringify(detail);

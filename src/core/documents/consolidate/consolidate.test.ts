@@ -142,16 +142,44 @@ test('a photograph of half a slip does not take the VAT away that its scan shows
   expect(documentRow(kept[0] ?? 0)?.vat_amount).toBeNull();
 });
 
-test('what an import has noted of an invoice outlasts the reading of a fuller scan', () => {
-  const noted = { parsed_json: '{"total":100,"import":{"paid_with":"cash"}}', reader_version: READER_VERSION };
-  const keeper = addDocument(mcId, noted);
-  const scan = { parsed_json: '{"total":100,"vatAmount":18}', vat_amount: 18, reader_version: READER_VERSION };
-  mergeDocumentInto(keeper, addDocument(mcId, scan), 'the same invoice');
-  const reading = () => JSON.parse(documentRow(keeper)?.parsed_json ?? '');
-  expect(reading()).toEqual({ total: 100, vatAmount: 18, import: { paid_with: 'cash' } });
+test('of three papers, one that is taken out leaves only what another tells as well', () => {
+  const scan = { supplier_vat_id: 'MT12345678', buyer_vat_id: 'MT26413737', vat_amount: 15.25 };
+  const ofVendor = (vendor: object) => ({ parsed_json: JSON.stringify({ total: 100, vendor }) });
+  // The last one alone shows the address, which completes the reading of the other.
+  const papers = [
+    ofVendor({}),
+    { ...scan, ...ofVendor({ vatId: 'MT12345678' }) },
+    { ...scan, ...ofVendor({ address: 'Quay 1' }) },
+  ];
+  const [photo = 0, ...scans] = papers.map((facts) => addDocument(mcId, { invoice_number: '2026-17', ...facts }));
+  for (const id of scans) mergeDocumentInto(photo, id, 'the same invoice');
+  const left = foldedPapers(photo).map(({ foldId }) => {
+    undoFold(photo, foldId);
+    const { vat_amount, parsed_json } = documentRow(photo) ?? expect.unreachable();
+    return [vat_amount, JSON.parse(parsed_json).vendor];
+  });
+  expect(left).toEqual([
+    [15.25, { address: 'Quay 1' }],
+    [null, {}],
+  ]);
+});
+
+test.each([
+  ['the invoice', 18],
+  ['the paper that is folded into it', null],
+])('what an import has noted of %s outlasts the fold, as that it was paid in cash', (noted, vat_amount) => {
+  const isNoted = [noted === 'the invoice', noted !== 'the invoice'];
+  const [keeper = 0, scan = 0] = isNoted.map((hasNote, index) => {
+    const reading = { total: 100, vatAmount: index && vat_amount, ...(hasNote && { import: { paid_with: 'cash' } }) };
+    const vat = index === 1 ? { vat_amount } : {};
+    return addDocument(mcId, { parsed_json: JSON.stringify(reading), reader_version: READER_VERSION, ...vat });
+  });
+  const before = documentRow(keeper);
+  mergeDocumentInto(keeper, scan, 'the same invoice');
+  const reading = JSON.parse(documentRow(keeper)?.parsed_json ?? '');
+  expect(reading).toEqual({ total: 100, vatAmount: vat_amount ?? 0, import: { paid_with: 'cash' } });
   undoFold(keeper, foldedPapers(keeper)[0]?.foldId ?? 0);
-  expect(reading()).toEqual({ total: 100, import: { paid_with: 'cash' } });
-  expect(documentRow(keeper)?.vat_amount).toBeNull();
+  expect(documentRow(keeper)).toMatchObject({ parsed_json: before?.parsed_json, vat_amount: null });
 });
 
 test('nothing is folded without a backup', async () => {

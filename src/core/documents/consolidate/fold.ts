@@ -5,7 +5,7 @@ import { sql, transaction } from '#core/store/db';
 import { unique } from '#shared/collections';
 import { type JsonRecord, parseJson, record, records } from '#shared/values';
 import { carryFigures } from '../ingest/figures';
-import { readingTaken } from '../ingest/write-reading';
+import { accountIn, keepPayeeAccount, readingBeside, readingIn, setReading } from '../ingest/write-reading';
 import { linksOf, syncAliasColumns } from '../links';
 import { type DecisionRow, liftContradicted } from '../links/decisions';
 import { type DocumentRow, documentRow, type LinkRow, READING_COLUMNS, roleRank, updateDocument } from '../rows';
@@ -83,6 +83,18 @@ function moveLinks(keeperId: number, links: LinkRow[]): void {
   }
 }
 
+/**
+ * Of two papers of a purchase people put one aside, as the other was counted. As one document they are. What they said before
+ * they knew of the other holds for the purchase.
+ */
+function liftPutAside(paper: DocumentRow, other: DocumentRow): void {
+  sql(`
+    DELETE FROM vat_doc_overrides
+    WHERE invoice_id = @paper AND deductible_pct = 0 AND datetime(updated_at) >= datetime(@otherCame)
+      AND NOT EXISTS (SELECT 1 FROM vat_doc_overrides WHERE invoice_id = @other AND deductible_pct = 0)
+  `).run({ paper: paper.id, other: other.id, otherCame: other.parsed_at });
+}
+
 function moveReferences({ id: keeperId, managed_client_id }: DocumentRow, mergedId: number): MovedReference[] {
   const moved = DOCUMENT_REFERENCES.flatMap(([table, column]) => {
     const exists = sql('SELECT 1 FROM pragma_table_info(?) WHERE name = ?').get(table, column);
@@ -114,22 +126,22 @@ function moveHosting(keeper: DocumentRow, merged: DocumentRow): void {
   sql('DELETE FROM hosted_documents WHERE invoice_id = ?').run(merged.id);
 }
 
-/** Never read, read at all, read by the current reader, or typed by a person. */
+/** Never read, read, or typed by a person. */
 function readingRank(row: DocumentRow): number {
   if (!row.vision_parsed_at) return 0;
-  if (row.reader_version === TYPED_VERSION) return 3;
-  return row.reader_version === READER_VERSION ? 2 : 1;
+  return row.reader_version === TYPED_VERSION ? 2 : 1;
 }
 
 /**
- * A photograph may show half of a slip, and only the rest of it what makes its VAT deductible. What a person typed is not
- * weighed: they left out what the paper does not show.
+ * A photograph may show half of a slip, and only the rest of it what makes its VAT deductible, whichever reader saw it. What a
+ * person typed is not weighed: they left out what the paper does not show.
  */
 export function isBetterReading(row: DocumentRow, than: DocumentRow): boolean {
   const lead = readingRank(row) - readingRank(than);
   if (lead !== 0 || row.reader_version === TYPED_VERSION) return lead > 0;
   const told = (copy: DocumentRow) => VAT_FACTS.filter((name) => copy[name] !== null).length;
-  return told(row) > told(than);
+  const isCurrent = (copy: DocumentRow) => Number(copy.reader_version === READER_VERSION);
+  return (told(row) - told(than) || isCurrent(row) - isCurrent(than)) > 0;
 }
 
 /** The line of an export, or a bill, may have no file. One that is on its way has its path already. */
@@ -147,10 +159,13 @@ function takeFile(keeper: DocumentRow, merged: DocumentRow): void {
 }
 
 function takeContent(keeper: DocumentRow, merged: DocumentRow): void {
-  if (isBetterReading(merged, keeper)) {
-    const reading = Object.fromEntries(READING_COLUMNS.map((column) => [column, merged[column]]));
-    updateDocument(keeper.id, { ...reading, parsed_json: readingTaken(keeper, merged), fiscal_checked_at: null });
-  }
+  const isTaken = isBetterReading(merged, keeper);
+  const [standing, other] = isTaken ? [merged, keeper] : [keeper, merged];
+  // What was kept beside the reading may be the very account that stands now.
+  if (keeper.payee_iban === accountIn(standing.parsed_json)) updateDocument(keeper.id, { payee_iban: null });
+  keepPayeeAccount(keeper.id, standing.parsed_json, other.parsed_json);
+  const reading = { ...readingIn(standing), ...readingBeside(other, standing) };
+  if (isTaken || reading.parsed_json !== keeper.parsed_json) setReading(keeper.id, reading);
   // The hash is that of the document's own file.
   if (!keeper.content_sha256 && !keeper.file_path) {
     updateDocument(keeper.id, { content_sha256: merged.content_sha256 });
@@ -192,6 +207,19 @@ function handOnPapers(keeper: DocumentRow, merged: DocumentRow, links: LinkRow[]
     links: links.filter(({ id }) => !theirLinks.has(id)),
     moved: moved.filter((reference) => !theirPlaces.has(placeOf(reference))),
   };
+}
+
+/**
+ * A document as its own file has it, whatever it has taken over from its papers since. So it is as it was before the first of them
+ * once they are all taken out, in any order. What was typed of it stays.
+ */
+function withOwnReading(keeper: DocumentRow): DocumentRow {
+  const first = sql<string>(
+    'SELECT keeper_row FROM document_merge_log WHERE keeper_id = ? AND keeper_row NOTNULL AND reason <> ? ORDER BY id LIMIT 1',
+  );
+  const own = record(parseJson(first.pluck().get(keeper.id, SAME_FILE))) as unknown as DocumentRow;
+  const isTypedSince = keeper.reader_version === TYPED_VERSION && own.reader_version !== TYPED_VERSION;
+  return isTypedSince || !own.id ? keeper : { ...keeper, ...readingIn(own) };
 }
 
 interface Fold {
@@ -237,6 +265,8 @@ export function mergeDocumentInto(keeperId: number, mergedId: number, reason: st
     const links = linksOf(mergedId);
     moveLinks(keeperId, links);
     const lifted = liftContradicted(keeperId, mergedId);
+    liftPutAside(merged, keeper);
+    liftPutAside(keeper, merged);
     const moved = moveReferences(keeper, mergedId);
     moveHosting(keeper, merged);
     takeFileAndReading(keeper, merged);
@@ -245,7 +275,8 @@ export function mergeDocumentInto(keeperId: number, mergedId: number, reason: st
     for (const ref of referencesOf(merged)) {
       if (ref !== keeper.qzid) recordAlias(merged.managed_client_id, ref, keeperId, reason);
     }
-    logFold({ keeper, merged, ...handOnPapers(keeper, merged, links, moved), lifted, reason });
+    const before = withOwnReading(keeper);
+    logFold({ keeper: before, merged, ...handOnPapers(before, merged, links, moved), lifted, reason });
     sql('DELETE FROM parsed_invoices WHERE id = ?').run(mergedId);
     syncAliasColumns(keeperId);
     carryFigures(keeper, merged);

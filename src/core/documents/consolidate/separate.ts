@@ -1,12 +1,18 @@
 /** Lets a person take a document out again that was folded into another. No pass folds it a second time. */
 import { existsSync } from 'node:fs';
-import { docIsSql, docKeyOf, docKeySql, queueDoc } from '#core/sharing/outbox/hooks/documents';
+import { isDeepStrictEqual } from 'node:util';
+import { TYPED_VERSION } from '#core/ai/reading/version';
+import { defer } from '#core/base/background';
+import { docIsSql, docKeyOf, docKeySql, foldedPaperIds, queueDoc } from '#core/sharing/outbox/hooks/documents';
+import { lastOwnBody } from '#core/sharing/outbox/rows';
 import { sql, transaction } from '#core/store/db';
+import { companyUidOf } from '#core/store/managed-clients';
 import { unique } from '#shared/collections';
+import { docQzid } from '#shared/doc-qzid';
 import { isOneOf, isRecord, parseJson, record, records, text } from '#shared/values';
 import { ensureCapabilities, publishAgain, unlessTaken } from '../hosting';
 import { shareReading } from '../ingest/figures';
-import { readingTaken } from '../ingest/write-reading';
+import { accountIn, readingBeside, readingIn } from '../ingest/write-reading';
 import { syncAliasColumns } from '../links';
 import { type DecisionRow, recordDecision } from '../links/decisions';
 import {
@@ -69,17 +75,29 @@ export function foldedPapers(keeperId: number): FoldedPaper[] {
   });
 }
 
-/** What the keeper had taken over goes back, unless it has changed since. A reading goes back whole, or not at all. */
+/** Whether it stands in the document, which may have taken from other papers who traded and what imports noted. */
+function isStanding(paper: DocumentRow, keeper: DocumentRow): boolean {
+  const completed = readingBeside(keeper, paper).parsed_json;
+  return isDeepStrictEqual(parseJson(completed), parseJson(keeper.parsed_json));
+}
+
+/**
+ * What the keeper had taken over goes back, unless it has changed since. A reading goes back whole, or not at all, whichever of the
+ * papers it is from: what the others tell is taken anew. What was typed of one of these holds for the invoice, and stays.
+ */
 function restoreKeeper(keeper: DocumentRow, before: DocumentRow, merged: DocumentRow): void {
-  const given = { ...merged, parsed_json: readingTaken(before, merged) };
-  const isReadingTaken = keeper.parsed_json === given.parsed_json;
+  const readPapers = papersOf(keeper.id).filter((paper) => paper.reader_version !== TYPED_VERSION);
+  const isReadingKnown = [before, merged, ...readPapers].some((paper) => isStanding(paper, keeper));
   const taken = TAKEN_COLUMNS.filter((name) => {
-    if (!isReadingTaken && isOneOf(name, READING_COLUMNS)) return false;
-    return keeper[name] === given[name] && before[name] !== given[name];
+    if (before[name] === keeper[name]) return false;
+    return isOneOf(name, READING_COLUMNS) ? isReadingKnown : keeper[name] === merged[name];
   });
+  if (keeper.payee_iban && keeper.payee_iban === accountIn(merged.parsed_json)) {
+    updateDocument(keeper.id, { payee_iban: before.payee_iban });
+  }
   if (taken.length === 0) return;
   const columns: DocumentColumns = Object.fromEntries(taken.map((name) => [name, before[name]]));
-  updateDocument(keeper.id, { ...columns, fiscal_checked_at: null });
+  updateDocument(keeper.id, { ...columns, fiscal_checked_at: null, vat_claim_computed_at: null });
 }
 
 function insertAgain(table: 'parsed_invoices' | 'document_links', row: object): void {
@@ -170,6 +188,7 @@ function undo(fold: FoldRow, separate: 'merged' | 'keeper' | null = 'merged'): n
     recordDecision({ ...decision, invoice_id: decision.invoice_id === kept.id ? row.id : keeper.id });
   }
   sql('DELETE FROM document_merge_log WHERE id = ?').run(fold.id);
+  takeFromPapers(keeper.id, papersOf(keeper.id));
   if (separate) {
     const { id: invoice_id, managed_client_id } = separate === 'merged' ? row : keeper;
     recordDecision({ managed_client_id, invoice_id, transfer_id: '', decision: 'separate' });
@@ -221,6 +240,38 @@ export function correctKeeper(keeperId: number, reading: DocumentColumns): void 
   }
 }
 
+/** Gives a document what its papers tell better than it does itself. */
+function takeFromPapers(id: number, papers: readonly DocumentRow[]): void {
+  for (const paper of papers) {
+    const keeper = documentRow(id);
+    if (keeper && areOneInvoice(keeper, paper)) takeFileAndReading(keeper, paper);
+  }
+}
+
+/** The papers that were folded into the document, with what was read or typed of them since. */
+export function papersOf(keeperId: number): DocumentRow[] {
+  return sql<FoldRow>(`${OF_PAPERS} AND keeper_id = ? ORDER BY id`).all(keeperId).map(paperOf);
+}
+
+/**
+ * The document's own file was just read again. Where another paper tells more of the VAT, that stands as it did at the fold. It may
+ * have been folded elsewhere, and then `before` is all that is known of it.
+ */
+export function weighPapers(before: DocumentRow): void {
+  const { id } = before;
+  const own = documentRow(id);
+  if (!own) return;
+  correctKeeper(id, readingIn(own));
+  const papers = papersOf(id);
+  const isAllHere = foldedPaperIds(id).every((qzid) => papers.some((paper) => paper.qzid === qzid));
+  const known = isAllHere ? papers : [...papers, before];
+  takeFromPapers(
+    id,
+    known.filter((paper) => paper.reader_version !== TYPED_VERSION),
+  );
+  shareReading(id);
+}
+
 /**
  * A colleague has typed figures of a folded paper by which it is no paper of the invoice. Had they come before the fold, there
  * would have been none, and the colleague's device makes none.
@@ -238,7 +289,7 @@ export function takeOutUnlike(keeperId: number, key: string): void {
 
 /**
  * A colleague has separated the document with this key. This device has folded it by itself, or others into it. Answers the
- * documents that are apart now.
+ * papers that were taken out.
  */
 export function undoFoldOf(mcIds: readonly number[], key: string): number[] {
   const folds = sql<FoldRow & { isKeeper: number }>(`
@@ -249,7 +300,18 @@ export function undoFoldOf(mcIds: readonly number[], key: string): number[] {
   `).all({ key, mcIds: JSON.stringify(mcIds) });
   if (folds.length === 0) return [];
   const restored = transaction(() => folds.map((fold) => undo(fold, fold.isKeeper ? 'keeper' : 'merged')));
-  const apart = unique([...folds.map((fold) => fold.keeper_id), ...restored]);
-  afterFold(apart);
-  return apart;
+  const keepers = unique(folds.map((fold) => fold.keeper_id));
+  afterFold([...keepers, ...restored]);
+  defer('[documents] invoices after a separation', () => {
+    for (const id of keepers) tellAlone(id);
+  });
+  return restored;
+}
+
+/** Colleagues may know an invoice only with the links and the reading that it had from a paper, and not what is its own. */
+function tellAlone(id: number): void {
+  const document = documentRow(id);
+  const companyUid = document && companyUidOf(document.managed_client_id);
+  if (companyUid && lastOwnBody(companyUid, docQzid(docKeyOf(document))) !== null) queueDoc(id);
+  shareReading(id);
 }

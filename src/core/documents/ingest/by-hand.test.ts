@@ -2,8 +2,11 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { everyDocument } from '#core/ai-jobs/reread/documents';
+import { mergeDocumentInto } from '#core/documents/consolidate/fold';
 import { documentRow } from '#core/documents/rows';
 import { sql } from '#core/store/db';
+import { ensureFiscalCheck } from '#core/vat/fiscal-validity/pass';
+import { sampleFile } from '#testing/fixtures/sample-files';
 import { temporaryFolder } from '#testing/folder';
 import { outboxRows } from '#testing/outbox';
 import { startSignedIn } from '#testing/sign-in';
@@ -76,4 +79,15 @@ test('the sign of the typed total says whether the document is a credit note', a
   ).run();
   await bridge.invoiceSetFigures(id, { ...FIGURES, total: 125 });
   expect(await stored()).toMatchObject({ documentType: 'credit_note', total: 125 });
+});
+
+test('what was typed of a locked file stands once a readable copy comes, which tells what makes its VAT deductible', async () => {
+  const { bridge, clock, mcId } = core;
+  const { id: copyId, vendor, ...read } = await bridge.invoiceParse(mcId, await sampleFile());
+  const figures = { ...FIGURES, vendor: vendor.name ?? '', issueDate: read.issueDate ?? '', total: read.total ?? 0 };
+  const id = (await bridge.invoiceStoreTyped(mcId, locked, figures))?.id ?? 0;
+  mergeDocumentInto(id, copyId, 'the same invoice');
+  await clock.run(ensureFiscalCheck(mcId));
+  const { invoice_number, reader_version, fiscal_verdict } = documentRow(id) ?? expect.unreachable();
+  expect([invoice_number, reader_version, fiscal_verdict]).toEqual(['PV-12', 'person:typed', 'valid']);
 });

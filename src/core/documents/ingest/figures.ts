@@ -162,7 +162,7 @@ export function shareReading(documentId: number, madeOn?: JsonRecord): void {
 export function passOnFigures(documentId: number, shown: JsonRecord): void {
   const row = documentRow(documentId);
   if (row?.reader_version !== TYPED_VERSION) return;
-  for (const paper of papersSaying(shown, row)) tellOfFile(row, paper, shown);
+  for (const paper of papersSaying(shown, row)) tellOfFile(row, paper, shown, withTaxNumbers);
 }
 
 /**
@@ -179,7 +179,8 @@ export function joinFigures(documentId: number, paper: string, seen: JsonRecord,
   if (joined && differences(theirs, joined).length > 0) writeFigures(row, joined, null);
   if (lost.length > 0) return false;
   const standing = documentRow(documentId);
-  if (standing) tellOfFile(standing, paper, mine);
+  // Of several corrections that came together only the last still says what the colleague means.
+  if (standing && !isTypedOtherwise(standing, paper, mine)) tellOfFile(standing, paper, mine);
   return true;
 }
 
@@ -207,7 +208,8 @@ export function carryFigures(keeper: DocumentRow, paper: DocumentRow): void {
   if (paper.reader_version !== TYPED_VERSION) {
     // A device that never hears of the paper, or has folded it before it was read, would keep the invoice's first reading.
     const isTaken = documentRow(keeper.id)?.parsed_json !== keeper.parsed_json;
-    if (isTaken && !countsAsUnread(keeper.reader_version)) shareReading(keeper.id);
+    const typed = keeper.reader_version === TYPED_VERSION ? shownFigures(validate(readingOfRow(keeper))) : undefined;
+    if (isTaken && !countsAsUnread(keeper.reader_version)) shareReading(keeper.id, typed);
     return;
   }
   if (keeper.reader_version !== TYPED_VERSION) {
@@ -217,7 +219,7 @@ export function carryFigures(keeper: DocumentRow, paper: DocumentRow): void {
   const opened = typedOver(paper);
   if (!opened) return;
   const typed = shownFigures(validate(readingOfRow(paper)));
-  writeFigures(keeper, { ...typed, opened }, null);
+  writeFigures(documentRow(keeper.id) ?? keeper, { ...typed, opened }, null);
   const joined = validate(readingOfRow(documentRow(keeper.id) ?? keeper));
   if (differences(typed, shownFigures(joined)).length === 0) return;
   keepReading(keeper.managed_client_id, docKeyOf(paper), joined, typed);

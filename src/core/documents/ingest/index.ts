@@ -13,11 +13,12 @@ import { docSubject } from '#core/ai/results/jobs';
 import { type Origin, once } from '#core/ai/results/once';
 import { forgetBlob } from '#core/archive/file-uploads/blobs';
 import { scheduleDocHostFlush } from '#core/archive/hosting';
-import { background } from '#core/base/background';
+import { attempt, background } from '#core/base/background';
 import { removePath, writeFileAtomic } from '#core/base/files';
 import { sha256Hex } from '#core/base/hash';
 import { scheduleConsolidate } from '#core/documents/consolidate';
 import { resolveDocRef } from '#core/documents/consolidate/identity';
+import { correctFolded, papersOf, weighPapers } from '#core/documents/consolidate/separate';
 import { freeCopyPath, readPaper, removeKeptFile } from '#core/documents/files';
 import { linkDocument, unlinkAllForInvoice } from '#core/documents/links';
 import { type DocumentRow, documentRow, insertDocument, updateDocument } from '#core/documents/rows';
@@ -140,6 +141,17 @@ export async function parseAndStore(mcId: number, path: string): Promise<StoredD
   return stored;
 }
 
+/** What the papers that were folded into a document say is kept beside it. */
+async function readFoldedAgain({ id, managed_client_id: mcId }: DocumentRow, options: ReadOptions): Promise<void> {
+  for (const { file_path: path, ...paper } of papersOf(id).filter((each) => existsSync(each.file_path))) {
+    await attempt('[documents] reading a folded paper again', async () => {
+      const key = docKeyOf(paper);
+      const read = await askReader(mcId, key, path, options);
+      if (read?.fresh) correctFolded(id, key, readingColumns(read.reading, read.version));
+    });
+  }
+}
+
 /**
  * Reads a stored document again; false when the row or its file is missing. Only a fresh run of the model replaces a
  * reading: a stored result, or else a twin's reading, fills a row that has none.
@@ -149,10 +161,16 @@ export async function reparseRow(invoiceId: number, options: ReadOptions = {}): 
   const sha = row?.file_path && (await readFile(row.file_path).then(sha256Hex, () => null));
   if (!row || !sha) return false;
 
+  if (options.force) await readFoldedAgain(row, options);
   const read = await askReader(row.managed_client_id, sha, row.file_path, options);
   const unread = countsAsUnread(row.reader_version);
-  if (read && (read.fresh || unread)) writeReading(invoiceId, read.reading, read.version);
-  else if (unread) copyReadingFromSibling(invoiceId, row.managed_client_id, sha);
+  if (read && (read.fresh || unread)) {
+    transaction(() => {
+      const before = documentRow(invoiceId);
+      writeReading(invoiceId, read.reading, read.version);
+      if (before && options.force) weighPapers(before);
+    });
+  } else if (unread) copyReadingFromSibling(invoiceId, row.managed_client_id, sha);
   return true;
 }
 

@@ -192,3 +192,30 @@ test('colleagues are told what a folded scan says of an invoice, of which they m
   expect(documentRow(photo)?.buyer_vat_id).toBeNull();
   expect(toldOfPhoto()).toEqual(['MT26413737', null]);
 });
+
+test('"Read again" reads all papers of an invoice, and the fullest still stands, also where its file is not here', async () => {
+  const { bridge, clock, mcId, sandbox } = core;
+  const [photo = 0, scan = 0] = await Promise.all(
+    [{ buyer: null }, {}].map(async (facts) => (await parseAndStore(mcId, await sampleFile(facts))).id),
+  );
+  const path = documentRow(scan)?.file_path ?? '';
+  mergeDocumentInto(photo, scan, 'the same invoice');
+  const readAgain = async () => {
+    expect(await clock.run(bridge.aiForce({ task: 'read.doc', invoiceId: photo }))).toEqual({ ok: true });
+    const { buyer_vat_id, due_date } = documentRow(photo) ?? expect.unreachable();
+    return [buyer_vat_id, due_date];
+  };
+  const vatId = documentRow(photo)?.buyer_vat_id;
+  expect(vatId).toBeTruthy();
+  sandbox.model.script('reader', ({ files }) => ({ ...files[0]?.reading, dueDate: '2026-08-17' }));
+  expect(await readAgain()).toEqual([vatId, '2026-08-17']);
+  rmSync(path);
+  expect(await readAgain()).toEqual([vatId, '2026-08-17']);
+  sql('DELETE FROM document_merge_log').run();
+  expect(await readAgain()).toEqual([vatId, '2026-08-17']);
+  expect(outboxRows('ai.read').at(-1)?.state).toMatchObject({ out: { buyer: { vatId } } });
+  // What was misread of the invoice itself comes back with none of them.
+  sandbox.model.script('reader', ({ files }) => ({ ...files[0]?.reading, total: 1280 }));
+  await readAgain();
+  expect(documentRow(photo)?.total).toBe(1280);
+});

@@ -7,12 +7,14 @@ import { scheduleAllocationOf } from '#core/ledger/allocations';
 import { scopeSql } from '#core/store/companies';
 import { databaseNow, sql, transaction } from '#core/store/db';
 import { compactIban } from '#shared/iban';
-import { isRecord, type JsonRecord, parseJson, record, text } from '#shared/values';
+import { isRecord, type JsonRecord, parseJson, presentFields, record, text } from '#shared/values';
 
 type ReadingColumns = Pick<DocumentRow, (typeof READING_COLUMNS)[number]>;
 
 /** What the imports keep beside the reading. The file does not say it, so a new reading cannot replace it. */
 const PROVENANCE_MEMBERS = ['dext', 'import'];
+
+const PARTY_COLUMNS = ['vendor_name', 'supplier_vat_id', 'supplier_country', 'buyer_vat_id', 'buyer_country'] as const;
 
 export function readingColumns(
   reading: ParsedDocument,
@@ -43,8 +45,12 @@ export function readingColumns(
   };
 }
 
+export function readingIn(row: DocumentRow): ReadingColumns {
+  return Object.fromEntries(READING_COLUMNS.map((column) => [column, row[column]])) as ReadingColumns;
+}
+
 /** Clearing the times of the fiscal check and of the VAT answer makes both run again. */
-function setReading(id: number, columns: ReadingColumns): void {
+export function setReading(id: number, columns: Partial<ReadingColumns>): void {
   updateDocument(id, { ...columns, fiscal_checked_at: null, vat_claim_computed_at: null });
 }
 
@@ -62,11 +68,28 @@ function pairCopyIds(invoiceId: number): number[] {
   return sql<number>(query).pluck().all(invoiceId, TYPED_VERSION);
 }
 
-/** The reading of another paper of the same invoice, as the document takes it over. */
-export function readingTaken({ parsed_json }: DocumentRow, { parsed_json: other }: DocumentRow): string {
-  const provenance = provenanceOf(parsed_json);
-  if (Object.keys(provenance).length === 0) return other;
-  return JSON.stringify({ ...record(parseJson(other)), ...provenance });
+/** Not the payee's account, which may be forged on one of two papers. */
+function partyIn(party: unknown): JsonRecord {
+  const { name, address, countryCode, vatId } = record(party);
+  return presentFields({ name, address, countryCode, vatId });
+}
+
+/**
+ * The reading of one paper of an invoice, with what imports have noted of the other, and what only that tells of who traded. A
+ * photograph may show half of a slip, and who corrects its figures is not asked for tax numbers.
+ */
+export function readingBeside(other: DocumentRow, standing: DocumentRow): Partial<ReadingColumns> {
+  const [reading, theirs] = [record(parseJson(standing.parsed_json)), record(parseJson(other.parsed_json))];
+  const told = { ...provenanceOf(other.parsed_json), vendor: partyIn(theirs.vendor), buyer: partyIn(theirs.buyer) };
+  const news = Object.entries(told).flatMap(([name, said]) => {
+    const own = record(reading[name]);
+    const all = { ...own, ...record(said), ...presentFields(own) };
+    return JSON.stringify(all) === JSON.stringify(own) ? [] : [[name, all] as const];
+  });
+  return {
+    ...Object.fromEntries(PARTY_COLUMNS.map((column) => [column, standing[column] ?? other[column]])),
+    parsed_json: news.length > 0 ? JSON.stringify({ ...reading, ...Object.fromEntries(news) }) : standing.parsed_json,
+  };
 }
 
 /**
@@ -74,8 +97,11 @@ export function readingTaken({ parsed_json }: DocumentRow, { parsed_json: other 
  * time at which they had it read: of two readings the later wins, and none is news only because it arrives.
  */
 export function writeReading(invoiceId: number, reading: ParsedDocument, readerVersion: string, readAt?: string): void {
-  const provenance = provenanceOf(documentRow(invoiceId)?.parsed_json);
-  const columns = readingColumns(reading, readerVersion, provenance, readAt);
+  const before = documentRow(invoiceId);
+  const own = readingColumns(reading, readerVersion, provenanceOf(before?.parsed_json), readAt);
+  // Who types a document's figures is not asked for tax numbers, and may not have known of the paper that tells them.
+  const isCompleted = before && readerVersion === TYPED_VERSION;
+  const columns = isCompleted ? { ...own, ...readingBeside(before, { ...before, ...own }) } : own;
   const ids = [invoiceId, ...pairCopyIds(invoiceId)];
   transaction(() => {
     for (const id of ids) setReading(id, columns);
@@ -83,12 +109,21 @@ export function writeReading(invoiceId: number, reading: ParsedDocument, readerV
   background('[documents] category split after a reading', () => scheduleAllocationOf(ids));
 }
 
-/** Call it before a colleague's reading takes the place of the document's, so that a payment still knows the account. */
-export function keepPayeeAccount(invoiceId: number, readingJson: string | null | undefined): void {
-  const ibanIn = (json: string | null | undefined) => compactIban(text(record(record(parseJson(json)).vendor).iban));
-  const document = documentRow(invoiceId);
-  const known = ibanIn(document?.parsed_json);
-  if (!known || document?.payee_iban || known === ibanIn(readingJson)) return;
+export function accountIn(json: string | null | undefined): string {
+  return compactIban(text(record(record(parseJson(json)).vendor).iban));
+}
+
+/**
+ * Call it before a colleague's reading takes the place of the document's, so that whoever pays is shown both accounts. Of two
+ * papers of an invoice, `other` is what the one says that does not stand: it may be forged, or the only one that is not.
+ */
+export function keepPayeeAccount(
+  invoiceId: number,
+  standing: string | null | undefined,
+  other = documentRow(invoiceId)?.parsed_json,
+): void {
+  const known = accountIn(other);
+  if (!known || documentRow(invoiceId)?.payee_iban || known === accountIn(standing)) return;
   updateDocument(invoiceId, { payee_iban: known });
 }
 

@@ -5,10 +5,11 @@ import { perRun } from '#core/base/lifecycle';
 import { assertRole } from '#core/identity/access';
 import { perCompany } from '#core/store/per-company';
 import { SerialQueues } from '#shared/async';
+import { steadyNow } from '#shared/clock';
 import { idOf, text } from '#shared/values';
 import { paidCopyOf } from '../consolidate/identity';
 import { foldedPapers, undoFold } from '../consolidate/separate';
-import { countInInbox, leftInInbox, settleInInbox } from '../inbox-watcher';
+import { countInInbox, leftInInbox, settleInInbox, takeGiven } from '../inbox-watcher';
 import { deleteInvoice, linkInvoice, parseAndStore, unlinkInvoice } from '../ingest';
 import { setFigures, storeWithFigures } from '../ingest/by-hand';
 import type { TypedFigures } from '../ingest/figures';
@@ -36,13 +37,19 @@ async function chooseDocument(sender: Sender): Promise<string> {
 const turns = perRun(() => new SerialQueues<number>());
 
 export const documentOperations = {
-  /** Files that were given at once are read `inTurn`. All are kept from the first moment. */
-  invoiceParse: perCompany(async (sender: Sender, id: number, filePath?: string | null, inTurn?: boolean) => {
+  invoiceParse: perCompany(async (sender: Sender, id: number, filePath?: string | null) => {
     const mcId = idOf(id);
     assertRole(mcId, 'receipts.add');
     const path = text(filePath) || (await chooseDocument(sender));
-    const read = () => parseAndStore(mcId, path);
-    return keptMeanwhile(mcId, 'documents', [path], () => (inTurn === true ? turns().run(mcId, read) : read()));
+    return keptMeanwhile(mcId, 'documents', [path], () => parseAndStore(mcId, path));
+  }),
+  /** For files that are given at once. They are read in turn, and all are kept from the first moment. */
+  invoiceAdd: perCompany((_sender: Sender, id: number, filePath: string) => {
+    const mcId = idOf(id);
+    assertRole(mcId, 'receipts.add');
+    const givenAt = steadyNow();
+    const read = () => takeGiven(mcId, text(filePath), givenAt);
+    return keptMeanwhile(mcId, 'documents', [text(filePath)], () => turns().run(mcId, read));
   }),
   invoiceStoreTyped: perCompany((_sender: Sender, id: number, filePath: string, figures: TypedFigures) => {
     assertRole(idOf(id), 'receipts.add');

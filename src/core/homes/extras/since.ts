@@ -2,6 +2,7 @@
 import { PackedList } from '#core/base/packed-list';
 import { eachInSteps, type Steps } from '#core/base/steps';
 import { countRows } from '#core/company/overview/needs';
+import { FEE_KEY_END } from '#core/ledger/past-balances';
 import { storedDecisions } from '#core/payments/approval/decisions';
 import type { PaymentRow } from '#core/payments/records';
 import { databaseTime, placeholders, sql } from '#core/store/db';
@@ -30,13 +31,19 @@ export function countOf(mcId: number, table: string, condition?: string, ...valu
   return guarded(`the rows of ${table}`, () => countRows(mcId, table, condition, ...values)) ?? 0;
 }
 
+/** Of a payment that was known before. Revolut's fees of a year got their rows with one update. */
+const IS_FEE_OF_KNOWN = `transfer_id LIKE '%${FEE_KEY_END}' AND EXISTS (
+  SELECT 1 FROM bank_transactions AS paid WHERE paid.managed_client_id = txn.managed_client_id
+    AND paid.transfer_id = replace(txn.transfer_id, '${FEE_KEY_END}', '') AND paid.first_seen_at <= ?)`;
+
 /** The years before are the history of a bank that was added since, and no news. */
 function* eachNewMove(ids: readonly number[], time: number, take: (move: MoveRow) => void): Steps {
   const after = databaseTime(time);
   const known = sql('SELECT 1 FROM bank_transactions WHERE managed_client_id = ? AND first_seen_at <= ? LIMIT 1');
   for (const id of ids) {
     const from = known.get(id, after) ? '' : localDay(time);
-    yield* eachMove([id], `first_seen_at > ? AND coalesce(date, '') >= ?`, [after, from], take);
+    const isNews = `first_seen_at > ? AND coalesce(date, '') >= ? AND NOT (${IS_FEE_OF_KNOWN})`;
+    yield* eachMove([id], isNews, [after, from, after], take);
   }
 }
 

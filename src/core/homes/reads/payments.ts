@@ -29,9 +29,9 @@ export function stateOfAsked(payment: PaymentRow): ApprovalState | null {
 }
 
 /** What nobody clears away for long is not to push out the day's work. */
-const MOST_SAID = 3;
+const MOST_DECLINED = 3;
 
-/** The newest, for whoever may answer the question, or cancel what was declined. */
+/** For whoever may answer the questions, and cancel what was declined. */
 export function ownerSaidOf(ids: readonly number[]): OwnerSaid[] {
   const prepared = ids.filter((id) => mayRead(id, 'payments.draft'));
   const said = askedOfOwner(prepared).flatMap((payment) => {
@@ -41,7 +41,8 @@ export function ownerSaidOf(ids: readonly number[]): OwnerSaid[] {
     const words = storedDecisions(payment).findLast(({ decision }) => decision === state)?.note ?? null;
     return { said: state, words, amount, currency, beneficiaryName, reference };
   });
-  return said.slice(-MOST_SAID);
+  const declined = said.filter((each) => each.said === 'declined');
+  return [...said.filter((each) => each.said === 'question'), ...declined.slice(-MOST_DECLINED)];
 }
 
 /** Those that lie prepared at a bank. */

@@ -6,6 +6,7 @@ import { placeholders, sql } from '#core/store/db';
 import { guarded } from '#core/store/guarded';
 import { range } from '#shared/collections';
 import { addMonths, dayParts, localDay, monthOf, startOfMonth } from '#shared/days';
+import { isOneOf } from '#shared/values';
 import type { PayrollGlance } from '../records';
 
 const NEAR_DAYS = 7;
@@ -50,15 +51,16 @@ export function payslipsToPay(ids: readonly number[], period: string): number {
   return guarded('the unpaid payslips', () => count.pluck().get(...ids, period)) ?? 0;
 }
 
-/** Whether somebody who had a payslip for the month before was still employed in this one. */
-function hadPayrollDue(ids: readonly number[], period: string): boolean {
+/** Whether somebody who had a payslip for the month before, or one of several, was still employed in this one. */
+function hadPayrollDue(ids: readonly number[], period: string, months = 1): boolean {
   const first = `${period}-01`;
   const employed = sql(`
     SELECT 1 FROM payroll_payslips AS slip JOIN payroll_contracts AS contract ON contract.id = slip.contract_id
-    WHERE slip.managed_client_id IN (${placeholders(ids)}) AND slip.period = ?
+    WHERE slip.managed_client_id IN (${placeholders(ids)}) AND slip.period >= ? AND slip.period < ?
       AND (coalesce(contract.end_date, '') = '' OR contract.end_date >= ?)
   `);
-  return guarded('the last payslips', () => employed.get(...ids, monthOf(addMonths(first, -1)), first)) != null;
+  const since = monthOf(addMonths(first, -months));
+  return guarded('the last payslips', () => employed.get(...ids, since, period, first)) != null;
 }
 
 /** Whether somebody was forgotten, or had their pay come back. */
@@ -71,10 +73,14 @@ function isUnprepared(ids: readonly number[], period: string): boolean {
   return run === 'draft' || (run === 'none' && hadPayrollDue(ids, period));
 }
 
-/** Whether the months on both sides have their pay. Otherwise the company may just not have begun here, or have left off. */
+/** Whether months before and after have their pay. Otherwise the company may just not have begun here, or have left off. */
 function wasPassedOver(ids: readonly number[], period: string): boolean {
-  const next = runState(ids, monthOf(addMonths(`${period}-01`, 1)));
-  return (next === 'approved' || next === 'paid') && isUnprepared(ids, period) && hadPayrollDue(ids, period);
+  const later = sql(
+    `SELECT 1 FROM payroll_runs WHERE managed_client_id IN (${placeholders(ids)}) AND period > ? AND status = 'approved'`,
+  );
+  const isOpen = isOneOf(runState(ids, period), ['none', 'draft']);
+  const isFollowed = isOpen && guarded('the later payrolls', () => later.get(...ids, period)) != null;
+  return isFollowed && hadPayrollDue(ids, period, OWED_MONTHS);
 }
 
 /**

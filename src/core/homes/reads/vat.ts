@@ -36,7 +36,7 @@ export function* vatOf({ mcId, ids }: HomeCompany, quarter: Quarter, { glance = 
     prepared: preparedFor(ids, quarter),
     kept: Boolean(run),
     signed: run?.signed ?? false,
-    returns: returns.map(({ country, currency, netDue }) => ({ country, currency, netDue })),
-    refunds: refunds.map(({ country, currency, vat }) => ({ country, currency, vat })),
+    returns,
+    refunds,
   };
 }

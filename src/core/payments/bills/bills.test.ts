@@ -26,6 +26,7 @@ import { EUR_ACCOUNT, USD_ACCOUNT } from '#testing/fixtures/portal';
 import { addCompanyBusiness, connectRevolut, REVOLUT_IBAN } from '#testing/fixtures/revolut';
 import { sampleFile } from '#testing/fixtures/sample-files';
 import { answerWithPage } from '#testing/fixtures/stray-page';
+import { MALTESE_CHARTER } from '#testing/fixtures/vat';
 import { temporaryFolder } from '#testing/folder';
 import { outboxRows } from '#testing/outbox';
 import { type SignedInCore, signIn, startSignedIn } from '#testing/sign-in';
@@ -520,7 +521,8 @@ describe('the client', () => {
 
   test('the people are remembered for when the service is away', async () => {
     const { bridge, mcId, sandbox } = await startSignedIn();
-    expect(await bridge.billPeople(mcId)).toContainEqual({
+    const askable = await bridge.billPeople(mcId);
+    expect(askable).toContainEqual({
       uid: DEMO_PEOPLE.owner.uid,
       name: 'Helena Voss',
       role: 'owner',
@@ -530,25 +532,39 @@ describe('the client', () => {
     const people = await companyPeople(mcId);
     sandbox.setOffline(true);
     expect(await companyPeople(mcId)).toEqual(people);
-    expect(await bridge.billPeople(mcId)).toEqual([]);
+    expect(await bridge.billPeople(mcId)).toEqual(askable);
   });
 });
 
 describe('filing', () => {
-  test('a VAT run takes the paid bills, and freezing it files them', async () => {
+  test('a VAT run takes the paid bills, and files those that wait for no answer or other return', async () => {
     const core = await startSignedIn();
-    const bill = await paidBill(core, { total: 500, vatRate: 0, note: 'Reverse charge' });
+    const [untaxed, taxed] = [
+      await paidBill(core, { number: 'A', total: 500, vatRate: 0, note: 'Reverse charge' }),
+      await paidBill(core, { number: 'B', total: 590, vatRate: 18 }),
+    ];
     await addBill(core);
     await core.bridge.billsList(core.mcId);
-    const preview = await core.clock.run(prepareVatRun(core.mcId, '2026-04-01', '2026-06-30'));
-    expect(sql('SELECT total, vat_scheme FROM parsed_invoices').all()).toEqual([
-      { total: 500, vat_scheme: 'reverse_charge' },
-    ]);
-    const { runId } = await freezeVatRun(core.mcId, preview, null);
-    await core.clock.advance(1);
-    await backgroundIdle();
-    expect(bill).toMatchObject({ state: 'filed', body: { filing: { vat_run: runId, period: '2026-Q2' } } });
-    expect(await core.bridge.billAct(core.mcId, bill.id, 'withdraw')).toMatchObject({ code: 2607 });
+    const registrations = [{ country: 'MT', filing: 'quarterly' }] as const;
+    await core.bridge.vatProfileSave(core.mcId, { ...MALTESE_CHARTER, registrations: [...registrations] });
+    const keep = async (from: string, to: string) => {
+      const run = await core.clock.run(prepareVatRun(core.mcId, from, to));
+      const { runId } = await freezeVatRun(core.mcId, run, null);
+      await core.clock.advance(1);
+      await backgroundIdle();
+      return runId;
+    };
+    const month = ['2026-06-01', '2026-06-30'] as const;
+    await keep(...month);
+    const papers = sql<{ id: number }>('SELECT id, total, vat_scheme FROM parsed_invoices ORDER BY total').all();
+    expect(papers).toMatchObject([{ total: 500, vat_scheme: 'reverse_charge' }, { total: 590 }]);
+    expect([untaxed.state, taxed.state]).toEqual(['paid', 'paid']);
+    for (const { id } of papers) await core.bridge.vatDocOverrideSet(id, { deductiblePct: 100 });
+    await keep(...month);
+    expect([untaxed.state, taxed.state]).toEqual(['filed', 'paid']);
+    const runId = await keep('2026-04-01', '2026-06-30');
+    expect(taxed).toMatchObject({ state: 'filed', body: { filing: { vat_run: runId, period: '2026-Q2' } } });
+    expect(await core.bridge.billAct(core.mcId, taxed.id, 'withdraw')).toMatchObject({ code: 2607 });
   });
 
   test('a VAT run takes the paid bills that came in before one that could not be stored', async () => {
@@ -607,16 +623,23 @@ describe('filing', () => {
     const bring = () => clock.run(bringPaidBills(mcId));
     expect(await bring()).toEqual({ bills: 1, added: 1 });
     const document = () => documentRow(sql<number>('SELECT id FROM parsed_invoices').pluck().get() ?? 0);
-    const correct = async (money: object) => {
+    const correct = async (money: object, payee = {}) => {
+      const fields = { money, payee };
       expect(await clock.run(bridge.billAct(mcId, bill.id, 'reopen'))).toMatchObject({ ok: true });
-      expect(await clock.run(bridge.billAct(mcId, bill.id, 'edit', { fields: { money } }))).toMatchObject({ ok: true });
+      expect(await clock.run(bridge.billAct(mcId, bill.id, 'edit', { fields }))).toMatchObject({ ok: true });
       markPaid(core, bill);
+      await clock.run(bridge.syncLogNow(null));
       return bring();
     };
     expect(await correct({ amount: '4200', invoice_number: 'A-1' })).toEqual({ bills: 1, added: 1 });
     expect(document()).toMatchObject({ total: 42, invoice_number: 'A-1', vat_amount: null });
     expect(await correct({ currency: 'USD' })).toEqual({ bills: 1, added: 1 });
     expect(document()).toMatchObject({ total: 42, currency: 'USD' });
+    for (const [money, payee] of [[{}, { name: 'Kalkara Supplies' }], [{ issue_date: '2026-05-02' }]] as const) {
+      expect(await correct(money, payee)).toEqual({ bills: 1, added: 1 });
+      expect(await bring()).toEqual({ bills: 1, added: 0 });
+    }
+    expect(document()).toMatchObject({ vendor_name: 'Kalkara Supplies', issue_date: '2026-05-02' });
     sql('UPDATE parsed_invoices SET reader_version = ?').run(READER_VERSION);
     expect(await correct({ amount: '4300' })).toEqual({ bills: 1, added: 0 });
     expect(document()).toMatchObject({ total: 42 });

@@ -4,12 +4,14 @@ import { act } from '#core/identity/payment-key/act';
 import { primaryOf } from '#core/store/companies';
 import { companyUidOf } from '#core/store/managed-clients';
 import type { BillMoved } from '#shared/bills/answers';
-import { type JsonRecord, textOrNull } from '#shared/values';
+import { type JsonRecord, textOrNull, texts } from '#shared/values';
 import { keyed } from '../to-pay/acts/confirmation';
+import { approvalRefusal } from './before-approval';
 import { actOnBill, getBill } from './client';
 import type { Result } from './client/transport';
+import { dropGuesses } from './filing/marked';
+import { isBillPaid } from './filing/papers';
 import { type BillPaid, type PayInput, payFromMac } from './pay';
-import { wrongAccountRefusal } from './wrong-account';
 
 interface Step {
   kind: 'bill.decide' | 'bill.pay';
@@ -34,16 +36,24 @@ async function confirmedIfAsked<Data extends object>(
   return keyed(primary, act(kind, companyUidOf(primary), bill, fingerprint, '', decision), what, send);
 }
 
+async function reopen(primary: number, bill: string, body: JsonRecord): Promise<Result<{ moved: BillMoved }>> {
+  const wasPaid = isBillPaid(primary, bill);
+  const answer = await actOnBill(primary, bill, 'reopen', body);
+  if (answer.ok && wasPaid) dropGuesses(primary, bill);
+  return answer;
+}
+
 export async function takeStep(
   primary: number,
   bill: string,
   action: string,
-  body: JsonRecord,
+  { told, ...body }: JsonRecord,
 ): Promise<Result<{ moved: BillMoved }>> {
+  if (action === 'reopen') return reopen(primary, bill, body);
   if (action !== 'decide') return actOnBill(primary, bill, action, body);
   const isApproval = body.decision === 'approve';
-  const wrong = isApproval ? await wrongAccountRefusal(primary, bill) : null;
-  if (wrong) return wrong;
+  const refusal = isApproval ? await approvalRefusal(primary, bill, texts(told)) : null;
+  if (refusal) return refusal;
   const step: Step = {
     kind: 'bill.decide',
     decision: isApproval ? 'approved' : 'declined',

@@ -21,6 +21,7 @@ import { logOf } from '#testing/fixtures/log';
 import { insertRow } from '#testing/fixtures/store';
 import { Random } from '#testing/simulation/random';
 import { restsOf } from '../to-pay/facts/rests';
+import { matchPaidAnew } from './filing/marked';
 import { documentOfBill } from './filing/papers';
 import { billsGivenBack } from './money-back';
 
@@ -44,16 +45,18 @@ function makeBill(random: Random, mcId: number, id: string) {
   const [name, iban] = random.of(SUPPLIERS);
   const cents = random.of([100_000, 100_000, 64_300]);
   const date = addDays('2026-03-01', random.below(60));
-  const money = { amount: `${cents}`, currency: 'EUR', invoice_number: `KM-${id}`, issue_date: date };
+  const money = { amount: `${cents}`, currency: 'EUR', invoice_number: `KM-2026-${id}`, issue_date: date };
   const file = sha256Hex(id);
   const way = random.of(['app', 'hand', 'hand', 'parts', 'a part', 'cash', 'card', 'not', 'denied']);
   const isBack = (way === 'app' || way === 'hand') && random.oneIn(4);
+  /** At the bank itself, where nobody matches it. */
+  const isAnew = isBack && random.oneIn(2);
   const isToldPaid = way === 'card' || (way !== 'a part' && way !== 'not' && way !== 'denied' && random.oneIn(2));
   const parts = { parts: [0.4, 0.6], 'a part': [0.4], app: [1], hand: [1] }[way as string] ?? [];
   /** Somebody corrects the bill to what the first payment has left of it. */
   const isCorrected = (way === 'a part' || way === 'parts') && random.oneIn(2);
   const asked = { ...money, amount: `${isCorrected ? cents * 0.6 : cents}` };
-  const sent = isBack ? 0 : way === 'cash' ? cents : Math.round(sumBy(parts, (part) => part * cents));
+  const sent = isBack && !isAnew ? 0 : way === 'cash' ? cents : Math.round(sumBy(parts, (part) => part * cents));
 
   const invoice: DocumentColumns = {
     ...{ vendor_name: name, invoice_number: money.invoice_number, total: cents / 100 },
@@ -101,6 +104,7 @@ function makeBill(random: Random, mcId: number, id: string) {
       }
       line(transfer, -part * cents, { state: isBack ? 'RETURNED' : 'COMPLETED' });
       if (isBack) line(`${transfer}-back`, cents, { type: 'SEPA_INCOMING', date: addDays(date, 12) });
+      if (isAnew) line(`${transfer}-anew`, -cents, { narrative: money.invoice_number, date: addDays(date, 13) });
       linkDocument(documentId(), transfer, { by: way === 'app' ? 'auto' : 'manual', force: true });
     },
   ];
@@ -149,8 +153,8 @@ function makeBill(random: Random, mcId: number, id: string) {
   const isPaid = sent > 0 || way === 'card';
   const toPay = way === 'denied' || way === 'card' ? 0 : cents - sent;
   return {
-    ...{ id, sent, told, what: `${id}: ${cents} ${way}${isBack ? ', came back' : ''}` },
-    truth: { toPay, asksInToPay: isPaid, asksInRecords: isPaid, isDueAtHome: isBack },
+    ...{ id, sent, told, what: `${id}: ${cents} ${way}${isBack ? ', came back' : ''}${isAnew ? ', paid anew' : ''}` },
+    truth: { toPay, asksInToPay: isPaid, asksInRecords: isPaid, isDueAtHome: isBack && !isAnew },
     // What a card has paid is committed until its bank line comes.
     committed: way === 'card' ? cents : toPay,
     news: [news, ...papers.filter(() => random.oneIn(3)).map((each) => [each])],
@@ -176,6 +180,7 @@ test('what is owed and spent for each bill is what truly happened, in whatever o
       if (random.oneIn(4)) heard.push(`${consolidateDocuments([mcId]).merged} papers are folded`);
     }
 
+    matchPaidAnew(mcId);
     const totals = (await bridge.budget2Report(mcId, 2026))?.totals;
     const shown = {
       bills: bills.map(({ told }) => told()),

@@ -2,11 +2,12 @@ import { expect, test } from 'vitest';
 import { keep as keepRates } from '#core/budget/network/rates';
 import { linkDocument } from '#core/documents/links';
 import { openInvoices } from '#core/homes/reads/invoices';
+import { setCategory } from '#core/ledger/transactions';
 import { sql } from '#core/store/db';
 import { SUPPLIERS } from '#sandbox/model/samples/parties';
 import { DAY_MS, MINUTE_MS } from '#shared/days';
 import { setUpPaymentKey } from '#testing/addon';
-import { logPlan } from '#testing/fixtures/budget';
+import { logPlan, startWithBudget } from '#testing/fixtures/budget';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { logOf } from '#testing/fixtures/log';
 import { approvedBill } from '#testing/fixtures/paying';
@@ -16,6 +17,7 @@ import { addCompanyBusiness, connectRevolut, REVOLUT_IBAN } from '#testing/fixtu
 import { startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
 import { recordIntent } from '../intents';
+import { matchPaidAnew } from './filing/marked';
 import { billsGivenBack } from './money-back';
 
 const PAYEE = { name: 'Gozo Market Ltd', iban: 'MT78HRBR22013000000040018823761', country: 'MT' };
@@ -108,6 +110,58 @@ test('a bill that was marked as paid is owed again when its dollars come back', 
   expect(billsGivenBack(mcId).get('b1')).toMatchObject({ amount: 1000, currency: 'EUR' });
 });
 
+test('a bill that was marked as paid is owed again once the payment that the service has tied to it comes back', async () => {
+  const { mcId } = await startSignedIn({ companies: ['aurelia'] });
+  const { name, iban } = PAYEE;
+  const parties = { b1: { partnerName: name, partnerAccount: iban }, b2: { partnerName: 'Port Vauban' } };
+  for (const [id, party] of Object.entries(parties)) {
+    const txn = `qz:txn:${id}`;
+    addPayment(mcId, id, 1180, { ...party, state: 'RETURNED', date: '2026-06-08' });
+    sql('UPDATE bank_transactions SET qzid = ? WHERE transfer_id = ?').run(txn, id);
+    const payment = { method: 'outside', paid_at: '2026-06-09T12:00:00Z', txn };
+    const money = { amount: '118000', currency: 'EUR', invoice_number: id };
+    logOf(AURELIA).receive('bill', `qz:bill:${id}`, { state: 'paid', payee: { name, iban }, money, payment });
+  }
+  const comeBack = (date: string) => {
+    for (const [id, party] of Object.entries(parties)) addPayment(mcId, `${id} back`, -1180, { ...party, date });
+    return [...billsGivenBack(mcId)];
+  };
+  // Whoever marks a bill knows of that day's returns.
+  expect(comeBack('2026-06-09')).toEqual([]);
+  expect(comeBack('2026-06-12')).toEqual([['b1', expect.objectContaining({ amount: 1180 })]]);
+});
+
+test('the June bill of a service contract stays owed here and in the budget, though July’s payment names the same number', async () => {
+  const { bridge, mcId } = await startWithBudget({ P09: { annual_minor: 10_000_000 } });
+  const party = { partnerName: PAYEE.name, partnerAccount: PAYEE.iban, narrative: 'SC-4711' };
+  const category = 'Maintenance & repairs';
+  const payByHand = (month: string, state?: string) => {
+    const [money, txn] = [{ amount: '118000', currency: 'EUR', invoice_number: 'SC-4711' }, `qz:txn:${month}`];
+    addPayment(mcId, month, 1180, { ...party, date: `${month}-05`, state });
+    setCategory(mcId, month, category, 'manual');
+    sql('UPDATE bank_transactions SET qzid = ? WHERE transfer_id = ?').run(txn, month);
+    const payment = { method: 'outside', paid_at: `${month}-06T12:00:00Z`, txn };
+    const told = {
+      state: 'paid',
+      payee: PAYEE,
+      money: { ...money, issue_date: `${month}-01` },
+      payment,
+      budget: { category },
+    };
+    logOf(AURELIA).receive('bill', `qz:bill:${month}`, told);
+    addDocument(mcId, { source: 'bill', external_ref: month, total: 1180, invoice_number: 'SC-4711' });
+  };
+  const totals = async () => (await bridge.budget2Report(mcId, 2026))?.totals;
+  payByHand('2026-06', 'RETURNED');
+  expect(await totals()).toMatchObject({ paid_minor: 118_000, committed_minor: 0 });
+  addPayment(mcId, 'back', -1180, { ...party, date: '2026-06-12' });
+  expect(await totals()).toMatchObject({ paid_minor: 0, committed_minor: 118_000 });
+  payByHand('2026-07');
+  matchPaidAnew(mcId);
+  expect([...billsGivenBack(mcId).keys()]).toEqual(['2026-06']);
+  expect(await totals()).toMatchObject({ paid_minor: 118_000, committed_minor: 118_000 });
+});
+
 test.for([
   ['was corrected to more than was read on its paper', 1000, 1180, 1180, 'paid'],
   ['was corrected to less, and is opened again by the service', 1180, 980, 980, 'approved'],
@@ -190,6 +244,26 @@ test('a bill whose payment came back before it was paid by card is not owed agai
   const shown = await core.clock.run(core.bridge.billGet(core.mcId, bill.id));
   expect(shown).toMatchObject({ owedAgain: 'Money for this bill came back, and €1,180.00 is owed.' });
   expect(await press('card')).toMatchObject({ ok: true, state: 'paid' });
+  await refresh();
+  expect(owed()).toBeUndefined();
+});
+
+test('a bill whose money came back is not owed any more once it was paid anew on the phone', async () => {
+  const { core, id, business, refresh, press, owed } = await startAtRevolut();
+  const { payment } = succeeded(await press('bank'));
+  if (!payment) throw new Error('The bill is not being paid.');
+  expect(await pay(core, core, id, payment, payment.idempotencyKey)).toMatchObject({ status: 'executed' });
+  await refresh();
+  await core.clock.jump(DAY_MS);
+  business.endPayment('reverted');
+  await refresh();
+  expect(owed()).toBe(1180);
+  const { name: partnerName, iban: partnerAccount } = SUPPLIERS.chandler;
+  const anew = { date: '2026-06-16', partnerName, partnerAccount };
+  addPayment(id, 'in other words', 1180, { ...anew, narrative: '2026' });
+  await refresh();
+  expect(owed()).toBe(1180);
+  addPayment(id, 'anew', 1180, { ...anew, narrative: payment.reference });
   await refresh();
   expect(owed()).toBeUndefined();
 });

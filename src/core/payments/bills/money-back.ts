@@ -18,18 +18,28 @@ import { roundMoney } from '#shared/money';
 import { appStatusOfBody } from '#shared/payment-states';
 import { isoUtc } from '#shared/stamps';
 import { joinWords } from '#shared/text';
+import { txnKey } from '#shared/txn-key';
 import { isOneOf, text } from '#shared/values';
 import { inAnyCurrency } from '#shared/written-money';
 import { paidForDocuments } from '../earlier/find';
-import { returnedFor, withoutOwn } from '../earlier/ledger';
+import { asPayment, COLUMNS, type LedgerRow, returnedFor, withoutOwn } from '../earlier/ledger';
 import { ofRow } from '../earlier/payment';
 import { restToPay, wholeOfBill } from '../earlier/rest';
 import { LISTED_WITHIN } from '../earlier/sources/marked';
 import { isLive } from '../earlier/sources/own-payments';
+import { wentTo } from '../earlier/sources/to-payee';
 import { payingBankName } from '../intents';
 import { isUnfounded } from '../payers';
 import { type PaymentRow, wasReturned } from '../records';
-import { billPaidAt, billSum, billsOfDocuments, isBillPaid, paidBillReader } from './filing/papers';
+import {
+  billPaidAt,
+  billSum,
+  billsOfDocuments,
+  billsPaidOutside,
+  isBillPaid,
+  paidBillReader,
+  paperAsRead,
+} from './filing/papers';
 
 type BillDocument = Pick<DocumentRow, 'id' | 'total' | 'currency' | 'vendor_name'> & { bill: string };
 
@@ -99,20 +109,47 @@ function ownForBills(primary: number): OwnPayment[] {
   });
 }
 
+/** What was matched to the bills' documents by hand or by the app, and came back. */
+function returnedByHand(documents: ReadonlyMap<number, BillDocument>, own: readonly PaymentRow[]) {
+  return withoutOwn(returnedFor([...documents.keys()]), [], own).flatMap((line) => {
+    const { bill, vendor_name: payee } = documents.get(line.documentId) ?? {};
+    return bill && payee !== undefined ? [{ ...line, bill, payee }] : [];
+  });
+}
+
+/**
+ * The same for bills that were marked as paid. The service ties a payment to them by its sum and day, whoever got it. Whoever marked
+ * a bill knew what had come back by then.
+ */
+function returnedOfMarked(primary: number) {
+  const tied = billsPaidOutside(primary).flatMap((bill) => (bill.tiedTo ? [[bill.tiedTo, bill] as const] : []));
+  const marked = new Map(tied);
+  const lines = sql<LedgerRow & { qzid: string }>(
+    `SELECT ${COLUMNS}, txn.qzid FROM json_each(?) AS tied CROSS JOIN bank_transactions AS txn ON txn.qzid = tied.value`,
+  ).all(JSON.stringify([...marked.keys()]));
+  return lines.map(asPayment).flatMap((line) => {
+    const asked = marked.get(line.qzid);
+    if (!asked || text(returnOf(line)?.backOn) <= asked.markedOn || !wentTo(asked, line)) return [];
+    return [{ ...line, documentId: null, bill: asked.bill, payee: text(asked.beneficiaryName) }];
+  });
+}
+
 /** What came back of them, and of what was paid by hand. */
-function cameBackOf(own: readonly OwnPayment[], documents: ReadonlyMap<number, BillDocument>): Returned[] {
+function cameBackOf(
+  primary: number,
+  own: readonly OwnPayment[],
+  documents: ReadonlyMap<number, BillDocument>,
+): Returned[] {
   const returned = own.filter(({ row }) => wasReturned(row));
-  const byHand = withoutOwn(
-    returnedFor([...documents.keys()]),
-    [],
-    returned.map(({ row }) => row),
+  const rows = returned.map(({ row }) => row);
+  const byHand = uniqueBy([...returnedByHand(documents, rows), ...returnedOfMarked(primary)], ({ mcId, key, bill }) =>
+    [bill, txnKey(mcId, key)].join(' '),
   );
   return [
     ...returned,
-    ...byHand.flatMap((line) => {
-      const { bill, vendor_name: payee } = documents.get(line.documentId) ?? {};
+    ...byHand.map((line) => {
       const backOn = returnOf(line)?.backOn;
-      return bill && payee !== undefined ? [{ ...line, bill, payee, backAt: backOn ? `${backOn}T24` : null }] : [];
+      return { ...line, backAt: backOn ? `${backOn}T24` : null };
     }),
   ];
 }
@@ -133,7 +170,7 @@ function openOf(primary: number, { paper, paidAt, back, live }: GivenBack): Pick
   const read = paper?.total && paper.currency ? { amount: paper.total, currency: paper.currency } : back[0];
   const asked = billSum(primary, back[0].bill) ?? read;
   const made = paidAt ? [...back, ...live] : live;
-  const whole = { ...asked, amount: wholeOfBill(asked, paper, made) };
+  const whole = { ...asked, amount: wholeOfBill(asked, paperAsRead(asked, paper), made) };
   const unseen = paidAt ? paidUnseen(whole, paidAt, made) : 0;
   const left = restToPay(whole.amount, whole.currency, live) - unseen;
   return { amount: roundMoney(Math.min(asked.amount, left), whole.currency), currency: whole.currency };
@@ -143,7 +180,7 @@ function openOf(primary: number, { paper, paidAt, back, live }: GivenBack): Pick
 const returnedBills = untilWritten((primary: number): readonly Returned[] => {
   const documents = documentsOfBills(primary);
   const own = ownForBills(primary);
-  const returned = Map.groupBy(cameBackOf(own, documents), ({ bill }) => bill);
+  const returned = Map.groupBy(cameBackOf(primary, own, documents), ({ bill }) => bill);
   // Copies of one paper may not be folded yet.
   const papersOf = Map.groupBy(documents.values(), ({ bill }) => bill);
   const paid = paidForDocuments([...returned.keys()].flatMap((bill) => papersOf.get(bill) ?? []).map(({ id }) => id));

@@ -10,7 +10,7 @@ import { billCodeSentence, DECIDED_MEANWHILE, payableFromWords } from '#shared/b
 import { DAY_MS } from '#shared/days';
 import { parseStamp } from '#shared/stamps';
 import { isOneOf, text } from '#shared/values';
-import { cancelledBefore, paidBefore } from '../earlier';
+import { cancelledBefore, paidBefore, paidSoFar } from '../earlier';
 import { declinedRefusal } from '../earlier/declined';
 import { paidForDocuments } from '../earlier/find';
 import type { Owed } from '../earlier/owed';
@@ -19,7 +19,7 @@ import { moneyWords } from '../earlier/words';
 import type { PaidBefore } from '../records';
 import { type Failure, failed } from './client/transport';
 import { tryFilingBillDocument } from './filing/documents';
-import { documentOfBill, invoiceOf } from './filing/papers';
+import { documentOfBill, invoiceOf, paperAsRead } from './filing/papers';
 import { billsGivenBack, moneyBackReader } from './money-back';
 
 const IF_PAID =
@@ -58,12 +58,10 @@ function whyRestWaits({ state, trust, approvals, updatedAt }: BillDetail): strin
 function paperOf(bill: BillDetail, draft: BillPaymentDraft, documentId: number | null) {
   const known = documentId ? (paidForDocuments([documentId]).get(documentId) ?? []) : [];
   const paid = known.filter(({ standing }) => standing === 'paid');
-  const total = wholeOfBill(
-    { ...draft, approvedOn: approvedOn(bill.approvals) },
-    documentId ? documentRow(documentId) : null,
-    paid,
-  );
-  return { ...invoiceOf(bill), document_type: paperTypeOf(bill), total };
+  const asked = { ...draft, vat: bill.vat, issueDate: bill.money.issueDate };
+  const printed = { ...paperAsRead(asked, documentRow(documentId ?? 0)), approvedOn: approvedOn(bill.approvals) };
+  const total = wholeOfBill({ ...draft, approvedOn: printed.approvedOn }, printed, paid);
+  return { paper: { ...invoiceOf(bill), document_type: paperTypeOf(bill), total }, printed };
 }
 
 /** The service orders a bill only once and as a whole, so what is owed beyond that is paid from Banking. */
@@ -105,6 +103,36 @@ async function earlierFailure(
   return { ...failed(ifPart), told, part: fromBanking(mayBeLeft, documentId) };
 }
 
+function owedOf(primary: number, bill: BillDetail, draft: BillPaymentDraft) {
+  const fileId = documentOfBill(primary, bill);
+  const sourceInvoiceId = issuedPaper(primary, bill.money.invoiceNumber) ?? fileId;
+  const papers = paperOf(bill, draft, sourceInvoiceId);
+  const own = { billId: bill.bill, ordered: bill.payment?.pay, sourceInvoiceId };
+  const owed: Owed = { ...draft, ...own, ...papers, mcId: primary };
+  return { owed, fileId };
+}
+
+/**
+ * The service opens a bill again when its payment is cancelled, also when that came too late to stop the bank. One that was marked as
+ * paid by mistake is so in the log until that is read.
+ */
+async function hearOfReopened(primary: number, { history }: BillDetail): Promise<void> {
+  if (history.some(({ from }) => isOneOf(from, ['paying', 'paid']))) await signals().syncWanted(primary);
+}
+
+/** Whoever approves a bill reads what seems to have been paid of it, as whoever pays it will. No money leaves yet, so no bank is asked. */
+export async function doubtOfApproval(
+  primary: number,
+  bill: BillDetail,
+  told: readonly string[] = [],
+): Promise<Failure | null> {
+  const draft = billPaymentDraft(bill);
+  if (!draft) return null;
+  await hearOfReopened(primary, bill);
+  const paid = paidSoFar(owedOf(primary, bill, draft).owed, told);
+  return paid && { ...failed(`${paid.earlier} Approve the bill only if some of it is still owed.`), told: paid.told };
+}
+
 export async function paidBeforeRefusal(
   primary: number,
   bill: BillDetail,
@@ -113,12 +141,9 @@ export async function paidBeforeRefusal(
   const draft = billPaymentDraft(bill);
   // Once it is ordered, only its payment can end that. The payment sheet asks before it sends it.
   if (!draft || bill.state === 'paying') return null;
-  // The service opens a bill again when its payment is cancelled, also when that came too late to stop the bank. One that was
-  // marked as paid by mistake is so in the log until that is read.
-  if (bill.history.some(({ from }) => isOneOf(from, ['paying', 'paid']))) await signals().syncWanted(primary);
-  const fileId = documentOfBill(primary, bill);
-  const sourceInvoiceId = issuedPaper(primary, bill.money.invoiceNumber) ?? fileId;
-  const fromBanking: FromBanking = (amount, documentId = sourceInvoiceId) => {
+  await hearOfReopened(primary, bill);
+  const { owed, fileId } = owedOf(primary, bill, draft);
+  const fromBanking: FromBanking = (amount, documentId = owed.sourceInvoiceId) => {
     const documentPath = documentRow(fileId ?? documentId ?? 0)?.file_path;
     return { ...draft, fromAccount: '', amount, sourceInvoiceId: documentId, documentPath, billId: bill.bill };
   };
@@ -129,8 +154,6 @@ export async function paidBeforeRefusal(
   if (isOneOf(bill.state, ['paid', 'filed', ...DROPPED_BILLS]))
     return failed(billCodeSentence(DECIDED_MEANWHILE, 409), DECIDED_MEANWHILE);
 
-  const [ordered, paper] = [bill.payment?.pay, paperOf(bill, draft, sourceInvoiceId)];
-  const owed: Owed = { ...draft, mcId: primary, billId: bill.bill, ordered, sourceInvoiceId, paper };
   const verdict = (await cancelledBefore(owed, told)) ?? paidBefore(owed, told);
   if (!verdict) return declinedFailure(bill, owed, told, fromBanking);
   if ('refusal' in verdict) return failed(verdict.refusal);

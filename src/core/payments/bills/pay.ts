@@ -34,7 +34,7 @@ import { getOutgoing, insertIntent, markInDoubt, nameBill, noteBegunAt, paymentR
 import { type OutgoingPayment, toOutgoing } from '../records';
 import { type OrderedFrom, orderedFrom, rememberOrdering } from '../to-pay/kept';
 import { getBill, payBill } from './client';
-import { failed, type Result } from './client/transport';
+import { type Failure, failed, type Result } from './client/transport';
 import { fileForBill, putInVault } from './file-rules';
 import { tryFilingBillDocument } from './filing/documents';
 import { matchMarkedNow } from './filing/marked';
@@ -137,8 +137,6 @@ function payingBank(primary: number, { method, bankMc }: PayInput): number {
  */
 function problemOf(primary: number, bill: BillDetail, input: PayInput, fromAccount: string): string | null {
   if (bill.state === 'paying') return null;
-  const { iban, accountNumber } = bill.payee;
-  if (accountNumber && !iban) return ONLY_IBANS;
   const draft = billPaymentDraft(bill);
   if (!draft) return INCOMPLETE;
   const { amount, currency } = draft;
@@ -174,6 +172,15 @@ async function particularsOf(
   }
 }
 
+async function refusalToPay(primary: number, bill: BillDetail, { method, told }: PayInput): Promise<Failure | null> {
+  if (ALREADY_PAID.includes(method)) return null;
+  const { iban, accountNumber } = bill.payee;
+  // Said before anybody is offered its rest, which can't be paid from here either.
+  const isWithoutIban = accountNumber && !iban && bill.state !== 'paying';
+  if (isWithoutIban && FROM_AN_ACCOUNT.includes(method)) return failed(ONLY_IBANS);
+  return paidBeforeRefusal(primary, bill, told);
+}
+
 export async function payFromMac(
   mcId: number,
   billId: string,
@@ -194,7 +201,7 @@ export async function payFromMac(
       : failed(billCodeSentence(DECIDED_MEANWHILE, 409), DECIDED_MEANWHILE);
   }
   const input = asOrdered(primary, bill, given);
-  const refusal = ALREADY_PAID.includes(input.method) ? null : await paidBeforeRefusal(primary, bill, input.told);
+  const refusal = await refusalToPay(primary, bill, input);
   if (refusal) return refusal;
 
   const particulars = await particularsOf(primary, bill, input);

@@ -81,6 +81,15 @@ test.each<[expected: 'refused' | 'asked' | 'paid', name: string, earlier: Earlie
     [{ paid: 30, paper: INVOICE }],
     { paper: paper('RB-1001', 2, { type: 'other', total: 1040 }) },
   ],
+  [
+    'asked',
+    'a reminder of a monthly fee that was paid',
+    [
+      { paid: 61, paper: paper('RB-1000', 63) },
+      { paid: 31, paper: paper('RB-1001', 33) },
+    ],
+    { paper: paper('RB-1001', 2) },
+  ],
   ['asked', 'a photograph without its number', [{ paid: 30, paper: INVOICE }], { paper: paper(null, 40) }],
   ['asked', 'the invoice of a pro forma, weeks later', [{ paid: 44, paper: PROFORMA }], { paper: paper('RB-1001', 2) }],
   [

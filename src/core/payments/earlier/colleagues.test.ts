@@ -312,6 +312,17 @@ test('what was paid in a colleague’s bank is known once he has looked at a scr
   expect(holder.state.transfers).toEqual([]);
 });
 
+test('whoever pays reads which bank did not answer in time', async () => {
+  const { core } = await startAtTwoBanks();
+  const unread = () => core.clock.run(core.bridge.paymentUnreadBanks(core.mcId));
+  await core.clock.advance(2 * MINUTE_MS);
+  const atBank = core.sandbox.hold('GET /api/1.0/transactions');
+  expect(await unread()).toMatch(/^Revolut Business doesn’t answer now and was last read at \d\d:\d\d\. What was paid/);
+  atBank.release();
+  await core.clock.advance(2 * MINUTE_MS);
+  expect(await unread()).toBeNull();
+});
+
 test('whoever is usually paid from a colleague’s bank is asked about as long as that was not read', async () => {
   const { core, business, device, mcId, invoice, holder } = await startAtTwoBanks({ jobs: true });
   const payee = business.addCounterparty('Riviera Bunkers', { iban: invoice.beneficiaryIban ?? '' });

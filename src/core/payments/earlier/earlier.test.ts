@@ -474,6 +474,10 @@ test('the rest of a bill is offered only once the service would let the bill be 
   expect(await press()).not.toHaveProperty('rest');
   core.sandbox.network.clockSkewMs = 0;
   expect(await press()).toMatchObject({ rest: { amount: 580 } });
+  const { payee } = bill.body;
+  bill.body.payee = { name: payee.name, account_number: '4400128876' };
+  expect(await press()).toMatchObject({ error: expect.stringContaining('Only an IBAN') });
+  bill.body.payee = payee;
 
   // As when somebody corrects its account.
   core.sandbox.network.bills.move(bill, 'edit', 'to_review', null);
@@ -540,13 +544,64 @@ describe('a bill that was corrected after its file was read', () => {
   });
 
   test.each([
+    ['less than half', 400],
+    ['more than half', 600],
+  ])('before it came to Records is asked to be paid whole after a deposit of %s', async (_, deposit) => {
+    const { core, id } = await startPaying();
+    const { bridge, clock } = core;
+    const { added } = await clock.run(bridge.billAddFiles(id, [await sampleFile({ total: 1000 })]));
+    const bill = added[0]?.bill ?? '';
+    const money = { amount: `${(1000 - deposit) * 100}` };
+    await clock.run(bridge.billAct(id, bill, 'edit', { fields: { money } }));
+    await clock.run(bridge.billAct(id, bill, 'decide', { decision: 'approve' }));
+    const { name: partnerName } = SUPPLIERS.chandler;
+    const payment = addPayment(id, 'deposit', deposit, { date: '2026-06-11', narrative: 'Thanks', partnerName });
+    const press = () => clock.run(bridge.billPay(id, bill, FROM_BANK));
+    expect(await press()).toMatchObject({ part: { amount: 1000 - deposit } });
+    const { invoiceId } = await clock.run(bridge.billToRecords(id, bill));
+    linkDocument(invoiceId ?? 0, payment);
+    expect(await press()).toMatchObject({ error: expect.stringContaining('of €1,000.00 is still owed') });
+    expect((await clock.run(bridge.toPayView(id, true))).open).toMatchObject([{ restMinor: null }]);
+  });
+
+  test.each([
+    ['before its day, is a deposit', '2026-05-20', null, 'of €1,000.00 is still owed'],
+    ['since, is what it asks', '2026-06-05', 0, 'If that covers all of this bill'],
+  ])(
+    'or that itself asks for the half that a deposit has left: the half that was paid %s',
+    async (_, date, restMinor, words) => {
+      const { core, id } = await startPaying();
+      const { bridge, clock, sandbox } = core;
+      const { added } = await clock.run(bridge.billAddFiles(id, [await sampleFile({ total: 1000 })]));
+      const bill = sandbox.network.bills.find(DEMO_COMPANIES.aurelia.uid, added[0]?.bill ?? '') ?? expect.unreachable();
+      bill.body.money.amount = '50000';
+      await clock.run(bridge.billAct(id, bill.id, 'decide', { decision: 'approve' }));
+      const { invoiceId } = await clock.run(bridge.billToRecords(id, bill.id));
+      linkDocument(invoiceId ?? 0, addPayment(id, 'half', 500, { date }));
+      expect((await clock.run(bridge.toPayView(id, true))).open).toMatchObject([{ restMinor }]);
+      const answer = await clock.run(bridge.billPay(id, bill.id, FROM_BANK));
+      expect(answer).toMatchObject({ error: expect.stringContaining(words) });
+    },
+  );
+
+  test.each([
     ['paid before it was approved so, is a deposit', '2026-06-11', null, 'is still owed'],
+    ['paid by hand on the day on which it was approved so, is a deposit', '2026-06-15', null, 'is still owed'],
     ['paid since, is what it asks', '2026-06-16', 0, 'If that covers all of this bill'],
   ])('to one half of what its file names: the half that was %s', async (_, date, restMinor, words) => {
     const { id, invoiceId, shown, press } = await corrected(1000, '50000');
     linkDocument(invoiceId, addPayment(id, 'half', 500, { date }));
     expect(await shown()).toBe(restMinor);
     expect(await press()).toMatchObject({ error: expect.stringContaining(words) });
+  });
+
+  test.each(['2026-06-11', '2026-06-15'])('to one half, and paid in two parts since %s, is paid', async (date) => {
+    const { id, invoiceId, shown, press } = await corrected(1000, '50000');
+    linkDocument(invoiceId, addPayment(id, 'part', 400, { date }));
+    expect(await press()).toMatchObject({ rest: { amount: 100 } });
+    linkDocument(invoiceId, addPayment(id, 'rest', 100, { date: '2026-06-16' }));
+    expect(await shown()).toBe(0);
+    expect(await press()).toMatchObject({ error: expect.stringContaining('If that covers all of this bill') });
   });
 
   test('is still owed where its deposit was paid in dollars', async () => {

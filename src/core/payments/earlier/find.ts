@@ -134,6 +134,18 @@ function ownForDocuments(documents: readonly Pick<DocumentRow, 'id' | 'managed_c
   return (id: number) => unique([...(ofPaper.get(id) ?? []), ...(ofBill.get(bills.get(id) ?? '') ?? [])]);
 }
 
+/** What the app has paid of each bill that has no document, such as a payment request. */
+export function paidForBills(bills: readonly string[]): Map<string | null, readonly EarlierPayment[]> {
+  const rows = sql<PaymentRow>(
+    'SELECT * FROM outgoing_payments WHERE bill_id IN (SELECT value FROM json_each(?)) ORDER BY id',
+  ).all(JSON.stringify(bills));
+  const live = Map.groupBy(
+    rows.filter((row) => isLive(row) && !isUnfounded(row)),
+    (row) => row.bill_id,
+  );
+  return new Map([...live].map(([bill, own]) => [bill, own.map(ofRow)]));
+}
+
 /** What is certain of that, for each of many documents. */
 export function paidForDocuments(documentIds: readonly number[]): Map<number, readonly EarlierPayment[]> {
   const documents = sql<Pick<DocumentRow, 'id' | 'managed_client_id' | 'total' | 'currency' | 'vendor_name'>>(

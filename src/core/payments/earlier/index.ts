@@ -24,6 +24,7 @@ import { questionOf } from './question';
 import { readBanks } from './read-banks';
 import { restToPay } from './rest';
 import { rivalsAmong, stoppedWords } from './rivals';
+import { isSameSum } from './same-invoice';
 import { keptBackBy } from './sources/kept-back';
 import { paidByOthers } from './sources/other-companies';
 
@@ -58,6 +59,18 @@ export function rivalWords(row: PaymentRow): string | null {
   return rival ? stoppedWords(row, rival) : null;
 }
 
+function allPaid(owed: Owed, earlier: readonly EarlierPayment[]): EarlierPayment[] {
+  return uniqueBy([...earlier, ...alikeWages(owed), ...paidByOthers(owed), ...keptBackBy(owed)], ({ id }) => id);
+}
+
+/** For whoever decides on it before anybody pays. What only might have been a part of it is left to whoever pays. */
+export function paidSoFar(owed: Owed, told: readonly string[]): PaidBefore | null {
+  const payments = allPaid(owed, earlierPayments(owed).earlier).filter(
+    (payment) => !payment.isMerelyAlike || payment.isDeposit || isSameSum(payment, owed),
+  );
+  return questionOf(owed, payments, told);
+}
+
 /** What speaks against paying it now. It waits for nothing, so a payment that is recorded at once cannot come too late. */
 export function paidBefore(owed: Owed, told: readonly string[] = []): EarlierVerdict | null {
   const itself = owed.key ? paymentRowOfKey(owed.key) : null;
@@ -65,9 +78,8 @@ export function paidBefore(owed: Owed, told: readonly string[] = []): EarlierVer
   if (refusal) return { refusal };
 
   const { earlier, declined } = earlierPayments(owed);
-  const found = uniqueBy([...earlier, ...alikeWages(owed), ...paidByOthers(owed), ...keptBackBy(owed)], ({ id }) => id);
   // Of two that the owner was asked about, the first to be sent does not wait for the other.
-  const payments = found.filter(({ standing }) => !(itself && standing === 'asked'));
+  const payments = allPaid(owed, earlier).filter(({ standing }) => !(itself && standing === 'asked'));
   const [rival] = rivalsAmong(payments, owed, told);
   if (rival) {
     const stopped = itself && stoppedWords(itself, rival);

@@ -58,8 +58,8 @@ function isOfItsKind(wanted: Wanted, { copy, says }: Sent): boolean {
 
 /** The days on which such a thing was paid. One in several parts counts once. */
 function daysOfItsKind({ wanted, sent, paid }: Beside): string[] {
-  // What names the invoice is regular only if others under its number are, however often the payee is paid.
-  const isNamed = isSurelyFor(wanted, sent);
+  // What names the invoice or paid a copy is regular only if others under its number are, however often the payee is paid.
+  const isNamed = sent.copy !== undefined || isSurelyFor(wanted, sent);
   const alike = paid.filter(
     (other) => isOfItsKind(wanted, other) && (!isNamed || other.copy || isSurelyFor(wanted, other)),
   );

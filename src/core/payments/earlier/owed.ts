@@ -8,6 +8,7 @@ import { utcDay } from '#shared/days';
 import { billsOfDocuments } from '../bills/filing/papers';
 import { paymentRowOfKey } from '../intents';
 import type { PaymentRow } from '../records';
+import type { PaperOfBill } from './rest';
 import type { Paying } from './same-invoice';
 import { PAPER_TYPE } from './sources/to-payee';
 
@@ -24,6 +25,8 @@ export interface Owed extends Paying {
   ordered?: string | null;
   /** What a bill says that may have no document yet. */
   paper?: InvoiceFacts | null;
+  /** What was read on the bill's paper, and when the bill was last approved, perhaps corrected by then. */
+  printed?: PaperOfBill & { approvedOn: string | null };
   /** Of the payment itself, which is no earlier one. */
   key?: string | null;
 }

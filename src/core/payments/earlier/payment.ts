@@ -1,6 +1,7 @@
 /** A payment that was made before, or is under way, as the person is told of it. */
 import { isUnfunded } from '#shared/bank-records';
 import { isSent } from '#shared/payment-states';
+import { isoUtc } from '#shared/stamps';
 import { declinedAt } from '../approval/decisions';
 import { payingBankName } from '../intents';
 import { isUnfounded } from '../payers';
@@ -20,6 +21,8 @@ export interface EarlierPayment {
   currency: string;
   /** The payee has credited it. */
   isCredit?: boolean;
+  /** In ISO form, of what was paid from here. */
+  begunAt?: string | null;
   /** "YYYY-MM-DD" */
   day: string | null;
   /** Such as "from Revolut Business". */
@@ -73,8 +76,10 @@ export function ofRow(row: PaymentRow): EarlierPayment {
   }
   const day = dayOf(row);
   const how = fromBank(row.managed_client_id);
+  const standing = standingOf(row);
   const readySince = status === 'pending' && !mayBeAtBank(row) ? readySinceOf(row) : undefined;
-  return { id: `payment ${id} ${status}`, standing: standingOf(row), amount, currency, day, how, readySince };
+  const begunAt = isoUtc(row.created_at);
+  return { id: `payment ${id} ${status}`, standing, amount, currency, day, how, readySince, begunAt };
 }
 
 /** What waits in Wise to be paid for is in the ledger, and may be paid any moment. */

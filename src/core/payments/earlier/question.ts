@@ -5,7 +5,7 @@ import { numberOr } from '#shared/values';
 import type { PaidBefore } from '../records';
 import { type Owed, totalOnPaper, wholeOf } from './owed';
 import type { EarlierPayment } from './payment';
-import { restOf } from './rest';
+import { restOf, wholeOfBill } from './rest';
 import { earlierWords, moneyWords } from './words';
 
 const DOUBT = 'That may have been for something else';
@@ -33,7 +33,9 @@ function restWords(owed: Owed, payments: readonly EarlierPayment[]): string | fa
 }
 
 function leftBy(owed: Owed, payments: readonly EarlierPayment[]): Pick<PaidBefore, 'rest' | 'mayBePart' | 'mayBeLeft'> {
-  const left = (paid: readonly EarlierPayment[]) => restOf(wholeOf(owed), owed.currency, paid);
+  const { currency, printed } = owed;
+  const asked = { amount: wholeOf(owed), currency, approvedOn: printed?.approvedOn };
+  const left = (paid: readonly EarlierPayment[]) => restOf(wholeOfBill(asked, printed, paid), currency, paid);
   const certain = payments.filter(isCertain);
   if (certain.length > 0) {
     const least = left(payments);

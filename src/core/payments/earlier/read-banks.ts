@@ -13,7 +13,7 @@ import { withTimeout } from '#shared/async';
 import { steadyNow } from '#shared/clock';
 import { MINUTE_MS, SECOND_MS, utcDay } from '#shared/days';
 import { joinWords } from '#shared/text';
-import { shortDayText } from '#shared/written-days';
+import { nearTime, shortDayText } from '#shared/written-days';
 import { payingBankName } from '../intents';
 
 /** Nobody who pays waits longer for a bank, however often it is looked at meanwhile. */
@@ -25,6 +25,8 @@ const NEW_TO_READERS_MS = 5 * MINUTE_MS;
 interface Read {
   startedAt: number;
   done: Promise<void>;
+  /** Whether the bank has told what is new, or can't be asked. */
+  hasAnswered: boolean;
 }
 
 const reads = perRun(() => new Map<number, Read>());
@@ -42,7 +44,11 @@ async function readBank(mcId: number): Promise<void> {
 function latestRead(mcId: number, newForMs: number): Read {
   const known = reads().get(mcId);
   if (known && steadyNow() - known.startedAt < newForMs) return known;
-  const read = { startedAt: steadyNow(), done: attempt('[payments] reading the bank first', () => readBank(mcId)) };
+  const done = attempt('[payments] reading the bank first', async () => {
+    await readBank(mcId);
+    read.hasAnswered = true;
+  });
+  const read: Read = { startedAt: steadyNow(), done, hasAnswered: false };
   reads().set(mcId, read);
   return read;
 }
@@ -66,12 +72,14 @@ export function unreadSince(mcId: number): string | null {
   return day !== undefined && day < utcDay() && !isDisconnected(mcId) ? day : null;
 }
 
-/** What whoever pays can't know: what was paid at banks that were last read before today, such as a colleague's. */
+/** What whoever pays can't know: what was paid at banks that don't answer now, or were last read before today, such as a colleague's. */
 export async function unreadWords(mcId: number): Promise<string | null> {
   await readBanks(mcId);
   const unread = scopeIds(mcId).flatMap((id) => {
     const day = unreadSince(id);
-    return day ? `${payingBankName(id)} was last read on ${shortDayText(day)}` : [];
+    if (day) return `${payingBankName(id)} was last read on ${shortDayText(day)}`;
+    const at = reads().get(id)?.hasAnswered === false && bankAnsweredAt(id);
+    return at ? `${payingBankName(id)} doesn’t answer now and was last read at ${nearTime(at)}` : [];
   });
   return unread.length > 0 ? `${joinWords(unread)}. What was paid there since isn’t known here.` : null;
 }

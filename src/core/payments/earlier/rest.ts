@@ -16,7 +16,7 @@ export const NEGLIGIBLE_REST = 0.03;
  */
 type Rest = number | 'some' | 'unknown';
 
-type Paid = Pick<EarlierPayment, 'amount' | 'currency' | 'isCredit'> & { day?: string | null };
+type Paid = Pick<EarlierPayment, 'amount' | 'currency' | 'isCredit' | 'begunAt'> & { day?: string | null };
 
 /** What money in its own currency has left of it. */
 function restAtMost(total: number, currency: string, paid: readonly Paid[]): number {
@@ -58,21 +58,33 @@ function comeTo(sum: number, currency: string, paid: readonly Paid[]): boolean {
   return sums ? sums.asked === sums.paid : open === 0;
 }
 
+export interface PaperOfBill extends Pick<DocumentRow, 'total' | 'currency'> {
+  /** The paper's day, where the bill may have asked for less than its paper comes to from the start. */
+  askedSince?: string | null;
+}
+
 /**
  * What a bill comes to. People may have corrected what was read on its paper, also to just what its first payments had left of that.
- * Then these are taken off already. Of two equal halves, the one that was paid since the bill was approved so is its own.
+ * Then these are taken off already. But where all that was paid is just what the bill asks, what was paid since it was approved so is
+ * its own. On that very day, this app pays what was approved, and what was paid by hand had led to the correction.
  */
 export function wholeOfBill(
   { amount: asked, currency, approvedOn }: Pick<Paid, 'amount' | 'currency'> & { approvedOn?: string | null },
-  paper: Pick<DocumentRow, 'total' | 'currency'> | null | undefined,
+  paper: PaperOfBill | null | undefined,
   payments: readonly Paid[],
 ): number {
   const read = paper?.currency === currency ? numberOr(paper.total, 0) : 0;
   const placeOf = ({ isCredit, day }: Paid) => `${isCredit ? 1 : 0} ${text(day)}`;
   const inOrder = payments.toSorted((one, other) => compareText(placeOf(one), placeOf(other)));
-  const isOwn = approvedOn && comeTo(asked, currency, payments) && payments.every(({ day }) => text(day) >= approvedOn);
-  const isRest =
-    !isOwn && read > asked && inOrder.some((_, index) => comeTo(read - asked, currency, inOrder.slice(0, index + 1)));
+  const isSinceApproval = ({ day, begunAt }: Paid) =>
+    approvedOn && (text(day) > approvedOn || (day === approvedOn && begunAt));
+  const isSinceAsked = ({ day }: Paid) => paper?.askedSince && text(day) >= paper.askedSince;
+  const isPaid = comeTo(asked, currency, payments);
+  const isRest = inOrder.some((_, index) => {
+    const first = inOrder.slice(0, index + 1);
+    const isOwn = isPaid && (first.some(isSinceApproval) || first.every(isSinceAsked));
+    return !isOwn && read > asked && comeTo(read - asked, currency, first);
+  });
   return isRest ? read : asked;
 }
 

@@ -100,7 +100,7 @@ export function billCautions(mcId: number, bill: BillDetail, orders: OrderBook):
   const { name: payee, iban } = bill.payee;
   const accountsBefore = accountsOfPayees(mcId)(payee ?? '');
   const order = { tolerance, creditWords };
-  return cautionsOf({ warning: warningOf(bill), issuerStatus, payee, iban, accountsBefore, order });
+  return cautionsOf({ kind: bill.kind, warning: warningOf(bill), issuerStatus, payee, iban, accountsBefore, order });
 }
 
 /** Until somebody has said so, the budget counts an approved bill beside the order that it may be from. */

@@ -14,7 +14,7 @@ import type { BillDetail } from '#shared/bills/detail';
 import { arrivedBy, CHANGED_AFTER_APPROVAL } from '#shared/bills/words';
 import { nowIso } from '#shared/clock';
 import { joinPresent } from '#shared/text';
-import { integerOrNull, type JsonRecord, record, text, trimmedOrNull } from '#shared/values';
+import { integerOrNull, type JsonRecord, record, text, texts, trimmedOrNull } from '#shared/values';
 import { dayLong } from '#shared/written-days';
 import { timeIn } from '#shared/zones';
 import { getBill } from '../bills/client';
@@ -38,7 +38,7 @@ export type InboxDecision =
   | { kind: 'move'; move: string; fiscal_year: number; decision: 'apply' }
   | { kind: 'move'; move: string; fiscal_year: number; decision: 'decline'; note: string };
 
-type Outcome = { ok: true; state: string; via: ConfirmationWay | null } | MoveRefusal;
+type Outcome = { ok: true; state: string; via: ConfirmationWay | null } | (MoveRefusal & { told?: string[] });
 
 function idOf(decision: InboxDecision): string {
   if (decision.kind === 'order') return decision.order;
@@ -67,6 +67,8 @@ export type OnCard = Pick<InboxItem, 'amount_minor' | 'currency' | 'payee'> & {
   cautions?: readonly string[];
   /** The fingerprint of the bill or the order: no card names the account to which it is paid, or its lines. */
   seen?: string | null;
+  /** What the person was told to have been paid of a bill, which they approve all the same. */
+  told?: readonly string[];
 };
 
 function isAsShown(shown: OnCard, now: OnCard): boolean {
@@ -148,12 +150,13 @@ async function approveBill(
   if (!item || !isAsShown(onCard(item), now)) return changed(CHANGED_AFTER_APPROVAL);
   if (card?.seen && card.seen !== fingerprint) return changed(CHANGED_AFTER_APPROVAL);
   const orders = await orderBook(primary);
-  const told = card?.cautions;
-  const isToldAll = !told || billCautions(primary, read.bill, orders).every((each) => told.includes(each));
+  const said = card?.cautions;
+  const isToldAll = !said || billCautions(primary, read.bill, orders).every((each) => said.includes(each));
   if (!isToldAll) return changed(CHANGED_AFTER_APPROVAL);
   const lack = orderToSay(read.bill, orders);
   if (lack) return refusal(lack);
-  const answer = await decideBill(primary, id, { decision: 'approve', reason: null, what, seen: fingerprint ?? '' });
+  const [seen, told] = [fingerprint ?? '', texts(card?.told)];
+  const answer = await decideBill(primary, id, { decision: 'approve', reason: null, what, seen, told });
   if (!answer.ok) return answer;
   remember(primary, read.bill, item);
   return answer;

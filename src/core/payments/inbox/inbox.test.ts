@@ -3,6 +3,7 @@ import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { groupIban } from '#shared/iban';
 import { setUpPaymentKey } from '#testing/addon';
 import { logPlan } from '#testing/fixtures/budget';
+import { addPayment } from '#testing/fixtures/documents';
 import { startProvisioning, succeeded } from '#testing/fixtures/provisioning';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
@@ -162,8 +163,10 @@ describe('the inbox', () => {
     succeeded(await core.clock.run(core.bridge.toPayLink(core.mcId, bill.id, order)));
     const before = 'DE89370400440532013000';
     await core.bridge.beneficiariesAdd(core.mcId, { name: payee.name, iban: before, currency: 'EUR' });
+    bill.body.kind = 'credit_note';
     const { cautions } = (await companyIn(core)).company?.bills[bill.id] ?? {};
     expect(cautions).toEqual([
+      'This is a credit note: the supplier owes the sum',
       `New account ${groupIban(payee.iban)}: until now Gozo Market Ltd was paid to ${groupIban(before)}`,
       expect.stringMatching(/^Above its order by €500.00 .* needs approving again$/),
     ]);
@@ -200,6 +203,38 @@ describe('the inbox', () => {
       succeeded(await clock.run(bridge.toPayLink(mcId, bill, said)));
       expect((await companyIn(core)).company?.bills[bill]).toMatchObject({ blocked: null });
       succeeded(await approve());
+    }
+  });
+
+  test('asks before a bill is approved that seems to be paid, here and in To Pay', async () => {
+    const core = await startProvisioning('manager');
+    await setUpPaymentKey(core);
+    const { bridge, clock, mcId } = core;
+    const { bills } = core.sandbox.network;
+    const money = { amount: '129800', currency: 'EUR', issue_date: '2026-06-01' };
+    const payee = { name: 'Gozo Market Ltd', iban: 'MT78HRBR22013000000040018823761' };
+    const bill = bills.create(AURELIA, { source: { channel: 'mail' }, payee, money }, null);
+    bills.move(bill, 'read', 'to_review', null);
+    addPayment(mcId, 'by hand', 1298, { date: '2026-06-10', partnerName: payee.name });
+    // Only whoever pays is asked whether it was a part.
+    addPayment(mcId, 'another', 300, { date: '2026-06-12', partnerName: payee.name });
+    await companyIn(core);
+
+    const decision = { kind: 'bill', bill: bill.id, decision: 'approve' } as const;
+    const card = { amount_minor: 129_800, currency: 'EUR', payee: payee.name };
+    const { fingerprint } = succeeded(await clock.run(bridge.toPayBill(mcId, bill.id))).bill;
+    const ways: ((told?: string[]) => Promise<{ ok: boolean; told?: string[] }>)[] = [
+      (told) => bridge.inboxDecide(mcId, decision, 'approve it', { ...card, told }),
+      (told) => bridge.toPayDecide(mcId, bill.id, 'approve', null, null, fingerprint, told),
+      (told) => bridge.billAct(mcId, bill.id, 'decide', { decision: 'approve', told }),
+    ];
+    for (const approve of ways) {
+      const asked = await clock.run(approve());
+      expect(asked).toMatchObject({ ok: false, error: expect.stringMatching(/^€1,298.00 was paid [^€]*10 Jun 2026/) });
+      expect(bill.state).toBe('to_review');
+      expect(await clock.run(approve(asked.told))).toMatchObject({ ok: true });
+      expect(bill.state).toBe('approved');
+      bills.move(bill, 'reopen', 'to_review', null);
     }
   });
 

@@ -2,6 +2,7 @@
 
 import { isSha } from '#core/base/hash';
 import { log } from '#core/base/log';
+import { papersShown, shownDocument } from '#core/documents/rights';
 import { type DocumentRow, documentRow } from '#core/documents/rows';
 import { DamagedBlob } from '#core/network/vault/errors';
 import { networkTransport } from '#core/network/vault/transport';
@@ -15,7 +16,7 @@ import { shaOfDocQzid } from '#shared/doc-qzid';
 import { errorText } from '#shared/errors';
 import { readableFileName } from '#shared/file-names';
 import { joinPresent, uncapitalize } from '#shared/text';
-import { idOf, type JsonRecord, record, text, textOrNull } from '#shared/values';
+import { type JsonRecord, record, text, textOrNull } from '#shared/values';
 import { codedAmount } from '#shared/written-money';
 import { listBills } from '../bills/client';
 import { failed, type Result } from '../bills/client/transport';
@@ -83,7 +84,7 @@ async function attach(mcId: number, entry: JsonRecord): Promise<Attached> {
   if ('blob' in entry) return fromVault(entry);
   if ('bill' in entry) return fromBill(mcId, entry.bill);
   if (!('invoiceId' in entry)) return fromPath(mcId, text(entry.path));
-  const row = documentRow(idOf(entry.invoiceId));
+  const row = documentRow(shownDocument(entry.invoiceId));
   if (!row || !entityMcIds(mcId).includes(row.managed_client_id)) return failed('That document is not this company’s');
   return fromPath(mcId, row.file_path, row.file_name);
 }
@@ -122,11 +123,12 @@ function documentLabel({ invoice_number, file_name, vendor_name, total, currency
 function newestInvoices(mcId: number): DocumentRow[] {
   try {
     const scope = scopeSql(mcId);
-    return sql<DocumentRow>(`
+    const newest = sql<DocumentRow>(`
       SELECT * FROM parsed_invoices
       WHERE ${scope.sql} AND coalesce(document_type, 'unknown') IN ('invoice', 'proforma', 'unknown')
       ORDER BY coalesce(issue_date, parsed_at) DESC LIMIT ?
     `).all(...scope.args, MOST_OFFERED);
+    return papersShown(mcId, newest);
   } catch (error) {
     log.warn(`[payreqs] mc=${mcId}: the documents were not listed — ${errorText(error, 100)}`);
     return [];

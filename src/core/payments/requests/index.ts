@@ -2,8 +2,9 @@
 import { perRun } from '#core/base/lifecycle';
 import { serverNow } from '#core/identity/session-store';
 import { uidOf } from '#core/network/company-calls';
+import { bestEffort, jsonSetting } from '#core/store/settings';
 import { SingleFlights } from '#shared/async';
-import { MINUTE_MS } from '#shared/days';
+import { DAY_MS, MINUTE_MS } from '#shared/days';
 import { type PayreqBody, type PayreqInput, payreqBody } from '#shared/payment-requests/new-request';
 import {
   type CompanyQr,
@@ -62,8 +63,17 @@ export async function getPayreq(mcId: number, request: string): Promise<Result<{
 
 type Created = Result<{ payreq: Payreq; created: boolean }>;
 
-/** When each request was sent that may have been made although no answer came, by its company and content. */
-const unanswered = perRun(() => new Map<string, number>());
+/** When a request of this content was sent to which no answer has come. It may have been made, also if the app ended meanwhile. */
+function unanswered(mcId: number, content: string) {
+  const setting = bestEffort(jsonSetting<Record<string, number>>(`payreq:unanswered:${mcId}`));
+  const all = () => Object.entries(setting.get() ?? {}).filter(([, at]) => serverNow() - at < DAY_MS);
+  const others = () => all().filter(([each]) => each !== content);
+  return {
+    since: () => Object.fromEntries(all())[content],
+    note: () => setting.set(Object.fromEntries([...others(), [content, serverNow()]])),
+    end: () => setting.set(Object.fromEntries(others())),
+  };
+}
 
 /** The person's own live request of the same content. The service's clock is known to the second, and answers take a while. */
 function isMade(payreq: Payreq, { amount, currency, reference, due, to_uid }: PayreqBody, since: number): boolean {
@@ -91,22 +101,22 @@ export async function createPayreq(mcId: number, input: Partial<PayreqInput>): P
   if (!attached.ok) return failed(attached.error, PAYREQ_CODES.invalid);
 
   const payload = { ...checked.body, ...(attached.docs.length > 0 && { docs: attached.docs }) };
-  const key = `${mcId}|${JSON.stringify(payload)}`;
-  const since = unanswered().get(key);
+  const asked = unanswered(mcId, JSON.stringify(payload));
+  const since = asked.since();
   if (since !== undefined) {
     // Sent again unseen, two requests would ask for the same money.
     const listed = await listPayreqs(mcId);
     if (!listed.ok) return listed;
     const payreq = listed.payreqs.find((each) => isMade(each, checked.body, since));
-    unanswered().delete(key);
+    asked.end();
     if (payreq) {
       payreqsChanged(mcId);
       return { ok: true, payreq, created: false };
     }
   }
-  const sentAt = serverNow();
+  asked.note();
   const answer = await sendNew(mcId, payload);
-  if (!answer.ok && answer.code === null) unanswered().set(key, sentAt);
+  if (answer.ok || answer.code !== null) asked.end();
   return answer;
 }
 

@@ -1,5 +1,5 @@
 import type { Operations, Sender } from '#bridge/operations';
-import { canAct, denyReason } from '#core/identity/access';
+import { canAct, denyReason, mayStillRead } from '#core/identity/access';
 import { uidOf } from '#core/network/company-calls';
 import { companyNameOf, listEntities, primaryOf } from '#core/store/companies';
 import { uniqueBy } from '#shared/collections';
@@ -37,7 +37,7 @@ function payreqTargets(mcId: number): { uid: string; name: string }[] {
   const ownUid = uidOf(mcId)?.toLowerCase();
   const others = listEntities().flatMap(({ id }) => {
     const uid = uidOf(id)?.toLowerCase();
-    return uid && uid !== ownUid ? { uid, name: companyNameOf(id) } : [];
+    return uid && uid !== ownUid && mayStillRead(id, 'member') ? { uid, name: companyNameOf(id) } : [];
   });
   return uniqueBy(others, ({ uid }) => uid).sort((one, other) => one.name.localeCompare(other.name));
 }

@@ -55,18 +55,22 @@ test('a supplier’s To Pay counts what is owed in hundredths, as it does bills,
   expect(await core.bridge.toPayIncoming(core.mcId)).toMatchObject({ incoming: [{ amountMinor: 500_000 }] });
 });
 
-test('a lost answer and a second press make one request, also where this Mac’s clock is ahead', async () => {
+test.each([
+  ['a second press', () => undefined],
+  ['a restart', (core: SignedInCore) => core.restart()],
+])('a lost answer and %s make one request, also where this Mac’s clock is ahead', async (_then, meanwhile) => {
   const core = await startSignedIn({
     prepare({ network }) {
       network.clockSkewMs = -5 * MINUTE_MS;
     },
   });
-  const { bridge, clock, mcId, sandbox } = core;
+  const { clock, mcId, sandbox } = core;
   publishAccount(core);
-  const press = (input = REQUEST) => clock.run(bridge.payreqCreate(mcId, input));
+  const press = (input = REQUEST) => clock.run(core.bridge.payreqCreate(mcId, input));
   sandbox.dropNext('POST /payreqs');
   expect(await press()).toMatchObject({ ok: false, error: expect.stringContaining('can’t be reached') });
   expect(await press({ ...REQUEST, amount: '7' })).toMatchObject({ created: true });
+  await meanwhile(core);
   expect(await press()).toMatchObject({ ok: true, created: false });
   expect(await press()).toMatchObject({ ok: true, created: true });
   expect(sandbox.network.payreqs.of(aurelia.uid)).toHaveLength(3);

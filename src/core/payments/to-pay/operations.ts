@@ -19,7 +19,7 @@ import { type Decision, decide, pay, type ToPayPayment } from './acts/decide';
 import { incoming } from './acts/incoming';
 import { link, ordersFor } from './acts/order-links';
 import type { ToPayOrder, ToPayView } from './records';
-import { nothingToShow, bill as readBill, view } from './view';
+import { lastShown, nothingToShow, bill as readBill, view } from './view';
 
 const LONGEST_WORDS = 160;
 const ORDER_ID = /^qz:[a-z]+:[0-9a-z-]+$/i;
@@ -65,6 +65,10 @@ export const toPayOperations = {
     const company = memberCompany(id);
     return company === null ? nothingToShow(NOT_MEMBER.error, null) : view(company);
   },
+  toPayLastView: async (_sender: Sender, id: number): Promise<ToPayView | null> => {
+    const company = memberCompany(id);
+    return company === null ? null : lastShown(company);
+  },
   toPayBill: async (_sender: Sender, id: number, bill: string) => {
     const call = companyFor(id, bill);
     return call.refused ?? readBill(call.company, call.bill);
@@ -78,12 +82,14 @@ export const toPayOperations = {
     reason: string | null,
     what: string | null,
     seen: string | null,
+    told?: string[],
   ) => {
     const call = companyFor(id, bill);
     if (call.refused) return call.refused;
     if (!isOneOf(decision, ['approve', 'deny'])) return NO_SUCH_BILL;
     const words = wordsFor(what, decision === 'approve' ? 'approve this bill' : 'reject this bill');
-    return decide(call.company, call.bill, { decision, reason: textOrNull(reason), what: words, seen: text(seen) });
+    const sent = { decision, reason: textOrNull(reason), what: words, seen: text(seen), told: texts(told) };
+    return decide(call.company, call.bill, sent);
   },
   toPayPay: async (_sender: Sender, id: number, bill: string, input: Partial<ToPayPayment>) => {
     const call = companyFor(id, bill);

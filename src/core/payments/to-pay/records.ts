@@ -5,6 +5,8 @@ import type { BillCan, BillState } from '#shared/bills/vocabulary';
 
 export interface BudgetFacts {
   line: { code: string | null; name: string } | null;
+  /** A person has put it on a charterer's advance. */
+  isCharterers?: boolean;
   check: {
     level: string;
     pctAfter: number | null;
@@ -106,6 +108,7 @@ export interface ToPayBill {
   addedBy: { uid: string; name: string; isMe: boolean } | null;
   line: BudgetFacts['line'];
   check: BudgetFacts['check'];
+  isCharterers?: BudgetFacts['isCharterers'];
   order: ToPayOrder | null;
   /** An order of its supplier's waits for a bill, and the person can still say whether it is this. */
   mayBeFromOrder?: boolean;

@@ -11,11 +11,13 @@ import { inKeychain, setUpPaymentKey } from '#testing/addon';
 import { connectBank } from '#testing/fixtures/bank';
 import { logPlan } from '#testing/fixtures/budget';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
+import { FUEL_PAYMENT } from '#testing/fixtures/payments';
 import { EUR_ACCOUNT } from '#testing/fixtures/portal';
 import { startProvisioning, succeeded } from '#testing/fixtures/provisioning';
 import { sampleFile } from '#testing/fixtures/sample-files';
 import { type SignedInCore, signIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
+import { markExecuted, recordIntent } from '../intents';
 import { apaFromBill, holdbackForOf } from './facts/apa';
 import { orderBook } from './facts/orders';
 import { rememberAct } from './kept';
@@ -81,6 +83,7 @@ describe('the view', () => {
     core.setOnline(false);
     await core.restart();
     expect(await core.clock.run(core.bridge.toPayView(mcId))).toMatchObject({ seat: { offline: true }, error: null });
+    expect(await core.bridge.toPayLastView(mcId)).toMatchObject({ seat: { offline: true }, open: [{}, {}] });
     core.setOnline(true);
 
     // When a new payee can be paid goes by the service's clock.
@@ -113,11 +116,13 @@ describe('the view', () => {
       linkDocument(addDocument(core.mcId, paper), addPayment(core.mcId, id, amount, { currency }));
     }
     linkDocument(addDocument(core.mcId, { document_type: 'credit_note', total: -200 }), lessCredit.id);
+    const withoutPaper = receive(core);
+    markExecuted(recordIntent(core.mcId, { ...FUEL_PAYMENT, amount: 500, billId: withoutPaper.id }, 'part').id, 'part');
     const view = await core.clock.run(core.bridge.toPayView(core.mcId, true));
-    const rests = [part, lessCredit, inDollars, partInDollars, inDirhams, open].map(
+    const rests = [part, withoutPaper, lessCredit, inDollars, partInDollars, inDirhams, open].map(
       ({ id }) => view.open.find(({ bill }) => bill === id)?.restMinor,
     );
-    expect(rests).toEqual([79_800, 0, 0, null, null, null]);
+    expect(rests).toEqual([79_800, 79_800, 0, 0, null, null, null]);
   });
 
   test('does not wait for one bill before it asks for the next', async () => {
@@ -255,6 +260,19 @@ describe('the view', () => {
     const { bill } = succeeded(await core.clock.run(core.bridge.toPayBill(core.mcId, id)));
     const tolerance = { result: 'reapprove', words: expect.stringMatching(/^Its order AUR-.* is not approved yet$/) };
     expect(bill.order).toMatchObject({ approvedAt: null, tolerance });
+  });
+
+  test('tells that a bill is above its order by its VAT alone', async () => {
+    const core = await startProvisioning('manager');
+    const order = await core.order(100_000);
+    await core.sync();
+    const wordsOf = async (amount: string) => {
+      const { id } = receive(core, amount, { vat: { total: '22000' }, budget: { order } });
+      return succeeded(await core.clock.run(core.bridge.toPayBill(core.mcId, id))).bill.order?.tolerance?.words;
+    };
+    const above = 'Above its order by €220.00 (limit €50.00) · needs approving again';
+    expect(await wordsOf('122000')).toBe(`Its order seems priced without VAT · ${above}`);
+    expect(await wordsOf('132000')).toMatch(/^Above its order/);
   });
 
   test('tells that a bill of this year takes money from it, though its order is for the next', async () => {

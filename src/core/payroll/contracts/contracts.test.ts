@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { writeFileAtomic } from '#core/base/files';
+import { sql } from '#core/store/db';
 import { contractPdf } from '#sandbox/model/samples/contract';
 import type { ContractInput, EmployeeInput } from '#shared/payroll/records';
 import { CREW_AGENCY, MATE } from '#testing/fixtures/payroll';
@@ -66,6 +67,7 @@ test('a refused contract leaves nothing behind', async () => {
     [{ rulePack: 'gr' }, 'Unknown rule pack gr'],
     [{ rulePack: null }, 'An active contract needs a rule pack'],
     [{ id: 9 }, 'Contract not found'],
+    [{ employeeIban: 'HR1210010051863000161' }, 'The IBAN is mistyped'],
     [{ contractFilePath: `${userData}/managed-clients/${mcId}/payroll/../../../quendrill.db` }, 'payroll folder'],
   ];
   for (const [change, sentence] of refusals) {
@@ -79,8 +81,13 @@ test('a refused contract leaves nothing behind', async () => {
 
 test('a mistyped IBAN that somebody has corrected meanwhile keeps nobody from saving what else they changed', async () => {
   const { bridge, mcId } = await startSignedIn({ companies: ['aurelia'] });
-  const iban = 'HR1210010051863000161';
-  await bridge.payrollContractSave(mcId, { ...MATE, employeeIban: iban });
+  const employeeIban = 'HR1210010051863000161';
+  const draft = await bridge.payrollContractSave(mcId, { ...MATE, employeeIban, status: 'draft' });
+  await expect(bridge.payrollContractSave(mcId, { ...draft, status: 'active' })).rejects.toThrow('mistyped');
+  // As an earlier version took it.
+  sql("UPDATE payroll_contracts SET status = 'active'").run();
+  const raised = { ...draft, status: 'active', monthlyAmount: 5000 } as const;
+  expect(await bridge.payrollContractSave(mcId, raised)).toMatchObject({ employeeIban, monthlyAmount: 5000 });
   const [opened] = await bridge.payrollEmployeesList(mcId);
   const save = (changes: EmployeeInput) => bridge.payrollEmployeeSave(mcId, { ...opened, ...changes, opened });
   await save({ iban: MATE.employeeIban });

@@ -5,7 +5,16 @@ import { round2 } from '#shared/money';
 import type { Contract, ContractInput } from '#shared/payroll/records';
 import { clamp, idOf, numberOr, numberOrNull, oneOf, parseJson, text } from '#shared/values';
 import { ensureEmployeeForContract } from '../employees';
-import { accountOf, allowancesOf, countryOf, namedAmountsOf, numbersOf, textOf, upperOf } from '../fields';
+import {
+  accountOf,
+  allowancesOf,
+  assertAccount,
+  countryOf,
+  namedAmountsOf,
+  numbersOf,
+  textOf,
+  upperOf,
+} from '../fields';
 import { isPayrollFile } from '../files';
 import { getProvider } from '../providers';
 import { type Columns, deleteRow, formColumns, isNamedIn, saveRow } from '../rows';
@@ -151,6 +160,10 @@ export function saveContract(mcId: number, input: ContractInput): Contract {
     const stored = input.id ? requireContract(mcId, idOf(input.id)) : null;
     const columns = formColumns(TABLE, mcId, { input, stored, columnsOf: (form) => columnsOf(mcId, form) });
     assertSound(mcId, columns);
+    // A draft may keep what was read from a bad scan.
+    const known = stored?.status === 'draft' ? null : stored;
+    if (columns.status !== 'draft')
+      assertAccount({ iban: columns.employee_iban, opened: { iban: known?.employeeIban } });
     const chosenId = idOf(input.employeeId);
     const id = saveRow(TABLE, mcId, input.id, {
       ...columns,

@@ -97,7 +97,9 @@ function adoptCertificate(mcId: number, copy: ReceivedRecord): boolean {
     link(known.id);
     return true;
   }
-  if (!employee) return false;
+  // One that was removed here comes back with the vault, which tells the person.
+  const isRemovedHere = isUuid(body.uid) && Boolean(holderOf(record_id)?.deleted_at);
+  if (!employee || isRemovedHere) return false;
   const id = insertRow(TABLE, mcId, {
     ...vaultIdentity(body),
     employee_id: employee.id,

@@ -141,6 +141,28 @@ describe('certificates', () => {
     await pull();
     expect(await certificatesOf(core)).toMatchObject([{ hasFile: true }]);
   });
+
+  test('a certificate that a colleague changed while it was removed here is back, and the person is told', async () => {
+    const { core, mcId, on, push, pull } = await startVaultDevices();
+    const { bridge } = core;
+    const held = { employeeId: await hire(core), type: 'passport' } as const;
+    const { id } = await bridge.crewCertificateSave(mcId, held);
+    await push();
+    on('B');
+    await pull();
+    const [known] = await certificatesOf(core);
+    await bridge.crewCertificateRemove(mcId, known?.id ?? 0);
+    on('A');
+    await bridge.crewCertificateSave(mcId, { ...held, id, issuer: 'MT' });
+    const row = sql<JsonRecord>('SELECT * FROM payroll_certificates').get() ?? {};
+    const entry = copy(certificateRecordId(mcId, row) ?? '', 4, certificateRecordBody(mcId, row));
+    await push();
+    on('B');
+    importCrewRecords(mcId, [entry]);
+    await pull();
+    expect(await certificatesOf(core)).toMatchObject([{ issuer: 'MT' }]);
+    expect((await bridge.syncLogStatus()).lostEntries).toMatchObject([{ wasDeleted: true }]);
+  });
 });
 
 test('a deleted profile takes its certificates with it, on every device and at the service', async () => {

@@ -192,7 +192,7 @@ export function draftFor(
   if (status === 'paid') throw new Error('This has been paid already');
   const draft = {
     ...payment,
-    amount: leftToPay(documentId) ?? payment.amount,
+    amount: Math.min(payment.amount, leftToPay(documentId) ?? payment.amount),
     fromAccount: '',
     currency,
     reference: reference.trim().slice(0, LONGEST_REFERENCE),

@@ -342,6 +342,11 @@ describe('issuing and paying', { timeout: 120_000 }, () => {
 
     const owed = await bridge.payrollSettlementPayDraft(mcId, 1);
     expect(owed.draft).toMatchObject({ amount: 4050, reference: `Payroll June 2026 — 3 employees — ${ref}` });
+    // As an earlier version let somebody do.
+    sql('DELETE FROM payroll_providers').run();
+    const { beneficiaryName, beneficiaryIban } = owed.draft;
+    const payee = { beneficiaryName, beneficiaryIban };
+    expect((await bridge.payrollSettlementPayDraft(mcId, 1)).draft).toMatchObject({ amount: 4050, ...payee });
     const paid = { status: 'paid', transferId: (await payFromPortal(core, owed)).bankTransferId };
     expect(await bridge.payrollRunsList(mcId)).toMatchObject([{ settlements: [paid], payslips: [paid, paid, paid] }]);
   });

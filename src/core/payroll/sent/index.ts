@@ -13,6 +13,7 @@ import { sumBy } from '#shared/collections';
 import { joinPresent } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { text } from '#shared/values';
+import { ownMoneyFirst } from '../left-to-pay';
 import { payAdvances } from './advances';
 import { payByLikeness, perhapsPay, unmatchedWages } from './by-likeness';
 import { askedOf, isWith, lineCents, moneyOfLines } from './money';
@@ -83,14 +84,14 @@ function isOfMonthBefore(first: Pay | undefined, period: string, { day }: Ledger
 /** `isAsking` also takes for somebody's pay what rather was that of a month which is not here. */
 export function sentPay(mcId: number, isAsking = false): SentPay[] {
   const all = payOf(mcId).map(
-    (each): SentPay => ({ ...each, owed: each.cents, isPaid: false, lines: [], advances: [] }),
+    (each): SentPay => ({ ...each, owed: each.cents, open: each.cents, isPaid: false, lines: [], advances: [] }),
   );
   const sentFor = documentsOf(mcId);
   const matches = matchesOf(
     all.filter(({ isGiven }) => !isGiven),
     sentFor,
   );
-  const matchesTo = ({ documentId }: Pay) => matches.get(documentId) ?? [];
+  const matchesTo = ({ documentId, currency }: Pay) => ownMoneyFirst(matches.get(documentId) ?? [], currency);
   const joint = jointLines(all, [...matches.values()].flat());
   const money = moneyOfLines();
 
@@ -100,12 +101,13 @@ export function sentPay(mcId: number, isAsking = false): SentPay[] {
     const { cents, transferId } = each;
     const lines = transferId ? ledgerIdsOf(transferId).map((transfer) => ({ transfer, cents })) : [];
     if (transferId) money.use(transferId, cents);
-    Object.assign(each, { owed: 0, isPaid: true, lines });
+    Object.assign(each, { owed: 0, open: 0, isPaid: true, lines });
   }
   const tiedTo = (each: Pay) => matchesTo(each).filter((match) => match.isHere && !isSentFor(each, match));
   payAdvances(mcId, all, tiedTo, money, (line) => sentFor(line).length > 0);
   for (const each of open) {
     for (const match of matchesTo(each)) if (isCertain(each, match, joint)) money.pay(each, match);
+    each.open = each.owed;
     each.isPaid = each.owed === 0 || each.isRestDropped === 1;
   }
   const isOther = (period: string, line: LedgerPayment) => !isAsking && isOfMonthBefore(all[0], period, line);

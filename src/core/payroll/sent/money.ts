@@ -39,15 +39,14 @@ export function isOfSum(pay: SentPay, line: LedgerPayment): boolean {
 }
 
 /**
- * A payroll company's invoice may differ a little from its settlement. So may what paid a salary of a month that is closed, as by
- * an earlier version: that stays closed.
+ * A payroll company's invoice may differ a little from its settlement. So may what closed a salary, as by an earlier version: that
+ * stays closed while this pays it.
  */
-function restAfter({ table, status, cents, owed, currency }: SentPay, paid: number): number {
+function restAfter({ table, transferId, lines, cents, owed, currency }: SentPay, paid: number): number {
   const [total, amount] = [cents / 100, (cents - owed + paid) / 100];
-  const isOpenSalary = table === 'payroll_payslips' && status === 'issued';
-  return toCents(
-    isOpenSalary ? restOfSalary(total, currency, amount) : restToPay(total, currency, [{ amount, currency }]),
-  );
+  const isClosed = lines.some(({ transfer }) => transfer === transferId);
+  const isStrict = table === 'payroll_payslips' && !isClosed;
+  return toCents(isStrict ? restOfSalary(total, currency, amount) : restToPay(total, currency, [{ amount, currency }]));
 }
 
 /** Hands out the money of each line once. */

@@ -35,6 +35,8 @@ type Payee = Pick<PaymentDraft, 'beneficiaryIban' | 'sourceInvoiceId'>;
 export interface SentPay extends Pay {
   /** What is left to pay. */
   owed: number;
+  /** What of it no certain payment has paid. */
+  open: number;
   /** Whether it is certain that all of it was paid. */
   isPaid: boolean;
   /** What of it each transfer has paid, by the names that the banks give that. */

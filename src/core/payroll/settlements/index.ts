@@ -1,8 +1,10 @@
 /** A settlement is issued once, with its payslips, and paid by one transfer to the provider. */
+import { documentRow } from '#core/documents/rows';
 import { transferType } from '#core/payments/drafts';
 import { periodBounds, periodLabel } from '#shared/payroll/periods';
 import type { PayrollDraft, Payslip, Provider, Settlement } from '#shared/payroll/records';
 import { joinPresent, plural } from '#shared/text';
+import { parseJson, record, textOrNull } from '#shared/values';
 import { issuePayslip } from '../payslips';
 import { companyName, draftFor, issueDocument, openDocument } from '../payslips/documents';
 import { assertPayable, slipsForSettlement } from '../payslips/store';
@@ -19,6 +21,24 @@ function providerOf(mcId: number, { providerId }: Settlement): Provider {
   const provider = getProvider(mcId, providerId);
   if (!provider) throw new Error('Provider not found');
   return provider;
+}
+
+type Payee = Pick<Provider, 'name' | 'address' | 'iban' | 'bic' | 'bankName' | 'intermediaryBic'>;
+
+function payeeOf(mcId: number, { providerId, providerName, documentId }: Settlement): Payee {
+  const provider = getProvider(mcId, providerId);
+  if (provider) return provider;
+  // Its statement still names a payroll company that an earlier version has deleted.
+  const statement = documentRow(documentId ?? 0);
+  const { name, address, iban, bic } = record(record(parseJson(statement?.parsed_json)).vendor);
+  return {
+    name: textOrNull(name) ?? providerName,
+    address: textOrNull(address),
+    iban: textOrNull(iban),
+    bic: textOrNull(bic),
+    bankName: null,
+    intermediaryBic: null,
+  };
 }
 
 export async function issueSettlement(mcId: number, id: number): Promise<Settlement> {
@@ -50,7 +70,7 @@ export function settlementPayDraft(mcId: number, id: number): PayrollDraft {
   const settlement = requireSettlement(mcId, id);
   const { status, period, employees, ref, total } = settlement;
   if (status === 'computed') throw new Error('Issue the settlement statement before paying it');
-  const { name, iban, bic, bankName, address, intermediaryBic } = providerOf(mcId, settlement);
+  const { name, iban, bic, bankName, address, intermediaryBic } = payeeOf(mcId, settlement);
   if (!iban) throw new Error(`Add ${name}’s IBAN on the provider first`);
   const words = joinPresent([`Payroll ${periodLabel(period)}`, plural(employees, 'employee'), ref], ' — ');
   return draftFor(settlement, joinPresent([words, intermediaryBic], ' /INT/'), {

@@ -85,7 +85,7 @@ async function detailOf(mcId: number, { bill }: BillRow): Promise<BillDetail | n
 
 export function orderBills(mcId: number, order: string) {
   const bills = [...billsOf(mcId).values()].filter((bill) => bill.order === order && !bill.landed);
-  const logged = bills.length > 0 ? keptStates(companyUidOf(mcId) ?? '', 'bill') : [];
+  const logged = bills.length > 0 ? keptStates(companyUidOf(mcId), 'bill') : [];
   const bodies = new Map(logged.map(({ object, state }) => [bareBill(object), state]));
   const ordered = orderOf(mcId, order)?.body;
   const comparable = bills.filter((bill) => ordered && currencyOf(ordered) === currencyOf(bill));

@@ -53,8 +53,7 @@ function billRow(object: string, bill: JsonRecord, id: number): BillRow {
 
 /** By their bare id, the oldest first. */
 export function billsOf(mcId: number): Map<string, BillRow> {
-  const uid = companyUidOf(primaryOf(mcId));
-  const states = uid ? keptStates(uid, 'bill') : [];
+  const states = keptStates(companyUidOf(primaryOf(mcId)), 'bill');
   const rows = states.map(({ object, state }, index) => billRow(object, state, index + 1));
   return indexBy(rows, ({ bill }) => bill);
 }

@@ -249,6 +249,23 @@ test('what was done offline and is refused stops counting here, and counts again
   expect((await detail(drafted)).answer.order.est_minor).toBe(5000);
 });
 
+test('an approval that a colleague’s “send back” overtook is not sent again from Sync', async () => {
+  const yacht = await startProvisioning('captain');
+  const { bridge, mcId, clock, aboard, detail, sync } = yacht;
+  const qzid = await engineersOrder(yacht, [150_000]);
+  const seen = (await detail(qzid)).answer.fingerprint;
+  yacht.setOnline(false);
+  expect(await clock.run(bridge.provApprove(mcId, qzid, { seen }))).toMatchObject({ queued: true });
+  aboard('manager').step(qzid, 'send-back', { comment: 'We have two of them' });
+  yacht.setOnline(true);
+  await sync();
+  const [lost] = (await clock.run(bridge.syncLogNow(null))).lostEntries;
+  expect(lost).toMatchObject({ type: 'prov.order', fields: [{}, { yours: 'approved', stands: 'submitted' }] });
+  await expect(clock.run(bridge.syncLostAgain(lost?.id ?? 0))).rejects.toThrow('sent it back');
+  await sync();
+  expect(aboard('manager').order(qzid).body).toMatchObject({ state: 'submitted', review: { state: 'returned' } });
+});
+
 test('whoever is not sent the budget leaves their own order to the service, and one over plan goes to the captain', async () => {
   const yacht = await startProvisioning('chef');
   const { bridge, mcId, clock, detail, sync } = yacht;

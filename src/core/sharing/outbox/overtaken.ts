@@ -159,7 +159,7 @@ export function queueAgain(wish: Wish): Standing | null {
 
 /** Whoever deletes a thing that somebody was just editing is told that it is there again. */
 export function tellIfUndeleted(companyUid: string, before: SyncObjectRow | null, state: Row): void {
-  if (!before?.deleted || !state || joinRulesOf(before.type).emptiable) return;
+  if (!before?.deleted || !state || joinRulesOf(before.type).emptiable || TOLD_BY_VAULT.includes(before.type)) return;
   const { object, type: kind, evt } = before;
   const deletedHere = sql(
     "SELECT 1 FROM entries_outbox WHERE company_uid = ? AND object = ? AND evt = ? AND op = 'delete'",

@@ -21,8 +21,8 @@ export interface RecordSource {
   table: string;
   /** Columns that stay on this Mac. */
   omit?: readonly string[];
-  /** The row's key within its table, as SQL, when that is not its id. */
-  keySql?: string;
+  /** The row's key within its table, when that is not its id. */
+  keyColumns?: readonly string[];
   /** The rows that are shared, as SQL, when not all are. */
   filterSql?: string;
   /** Takes the place of the derived record id, unless it answers null. */
@@ -57,7 +57,7 @@ export const SOURCES: readonly RecordSource[] = [
   {
     kind: 'payroll_rule_verification',
     table: 'payroll_rule_verifications',
-    keySql: "rule_pack || '@' || rule_version",
+    keyColumns: ['rule_pack', 'rule_version'],
   },
   { kind: 'payment', table: 'outgoing_payments', body: paymentBody },
   { kind: 'beneficiary', table: 'saved_beneficiaries' },
@@ -99,18 +99,17 @@ export function sourceOfTable(table: string): RecordSource | undefined {
   return SOURCES.find((source) => source.table === table);
 }
 
-function localIdSql(source: RecordSource): string {
-  return source.keySql ?? 'id';
+const ID = ['id'];
+
+function localIdSql({ keyColumns = ID }: RecordSource): string {
+  return keyColumns.join(" || '@' || ");
 }
 
 /** The managed client's rows that are shared. */
-export function sourceRows(source: RecordSource, mcId: number): SourceRow[] {
-  return sql<JsonRecord>(
-    `SELECT *, ${localIdSql(source)} AS local_id FROM ${source.table}
-     WHERE managed_client_id = ? AND ${source.filterSql ?? 'true'} ORDER BY rowid`,
-  )
+export function sourceRows({ table, filterSql = 'true', keyColumns = ID }: RecordSource, mcId: number): SourceRow[] {
+  return sql<JsonRecord>(`SELECT * FROM ${table} WHERE managed_client_id = ? AND ${filterSql} ORDER BY rowid`)
     .all(mcId)
-    .map(({ local_id, ...row }) => ({ localId: text(local_id), row }));
+    .map((row) => ({ localId: keyColumns.map((column) => row[column]).join('@'), row }));
 }
 
 /** Whether the row is there, and not one that the source leaves out. */

@@ -45,6 +45,11 @@ function routeKinds(mcId: number): readonly string[] {
   return writableKinds(mcId, kinds);
 }
 
+/** Those that the person may send. What a colleague typed here and left is counted with its tables. */
+export function recordsWaiting(mcId: number): number {
+  return pendingStates(mcId, routeKinds(mcId)).length;
+}
+
 async function sendPending(mcId: number): Promise<Omit<RecordSyncResult, 'pending'>> {
   const counts = { sent: 0, stale: 0 };
   for (let calls = 0; calls < MAX_CALLS_PER_PASS && !routePaused('shared', mcId); calls++) {

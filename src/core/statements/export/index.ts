@@ -1,6 +1,7 @@
 /** Writes one statement or official document, where the person says or where the caller does. */
 import type { IssueDetails } from '#core/archive/statements';
 import { host } from '#core/base/host';
+import { mayStillRead } from '#core/identity/access';
 import { buildStatementArtifacts } from '../artifact';
 import { readRequest } from '../read-request';
 import type { StatementRequest } from '../records';
@@ -9,6 +10,7 @@ import { CANCELLED, type Outcome, outcomeOf } from './outcome';
 import {
   archiveDocument,
   askWhereToSave,
+  assertSeesTransactions,
   buildDocument,
   certificateNotice,
   isSigned,
@@ -33,6 +35,8 @@ export type ExportResult = Outcome<Pick<SavedDocument, 'savedTo' | 'notCertified
 export function exportHistory(sent: StatementRequest): Promise<ExportResult> {
   return outcomeOf(EXPORT_FAILED, async (): Promise<ExportResult> => {
     const request = readRequest(sent);
+    // A signed certificate or confirmation speaks of the company's accounts and payments too.
+    if (!mayStillRead(request.managedClientId, 'bank.read')) assertSeesTransactions(request.managedClientId);
     const built = await buildDocument(request);
     const savedTo = await askWhereToSave(built.request, host().app.path('downloads'));
     if (!savedTo) return CANCELLED;

@@ -90,15 +90,15 @@ function assertHasHistory(asked: StatementRequest): void {
   throw new Error(joinPresent(sentences, ' '));
 }
 
-/** Just after a sign-in the company's card may have its name, and not have been read yet. */
-async function withTaxablePerson(asked: StatementRequest): Promise<StatementRequest> {
+/** Until somebody opens the company's card on this computer, the card may have the name and not have been read yet. */
+async function withHolderName(asked: StatementRequest): Promise<StatementRequest> {
   const { accountHolder, managedClientId } = asked;
-  const isNamed = !accountHolder || isHolderName(text(accountHolder.name).trim());
-  if (isNamed || !OF_TAXABLE_PERSON.includes(documentKind(asked))) return asked;
+  if (!accountHolder || isHolderName(text(accountHolder.name).trim())) return asked;
   await attempt('[export] reading the company card', () => refreshCard(managedClientId));
   const name = text(managed.get(managedClientId)?.legal_name).trim();
-  if (!isHolderName(name)) throw new Error(NAMES_NOBODY);
-  return { ...asked, accountHolder: { ...accountHolder, name } };
+  if (isHolderName(name)) return { ...asked, accountHolder: { ...accountHolder, name } };
+  if (OF_TAXABLE_PERSON.includes(documentKind(asked))) throw new Error(NAMES_NOBODY);
+  return asked;
 }
 
 export async function buildDocument(asked: StatementRequest): Promise<BuiltDocument> {
@@ -107,7 +107,7 @@ export async function buildDocument(asked: StatementRequest): Promise<BuiltDocum
   if (showsTransactions) assertSeesTransactions(asked.managedClientId);
   assertHasArrived(asked.managedClientId);
   if (showsTransactions) assertHasHistory(asked);
-  const named = await withTaxablePerson(asked);
+  const named = await withHolderName(asked);
   const request = asBooked({ ...named, format: formatFor(named, named.format) });
   const data = await gatherExportData(request);
   return { request, data, artifact: await buildStatementArtifacts(request, data) };

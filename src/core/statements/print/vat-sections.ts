@@ -1,6 +1,6 @@
 /** The sections of the VAT statement. Its tables by month also appear on bank and cash book statements. */
 
-import { VAT_KB_AS_OF } from '#core/vat/law/countries';
+import { lookupVatCountry, VAT_KB_AS_OF } from '#core/vat/law/countries';
 import type { VatPosition } from '#core/vat/runs/filings';
 import {
   type CountryVatGroup,
@@ -200,6 +200,14 @@ export function renderVatCountryTables({ byCountry }: VatSummary, rows: readonly
   return section('VAT by country', BY_COUNTRY_NOTE, block('sum-grid by-country', tables));
 }
 
+/** Nobody pays the net of several states' returns. */
+function severalReturns({ currency, netDue, returns }: VatPosition): string {
+  const each = returns.map(
+    (own) => `${lookupVatCountry(own.country)?.name ?? own.country} ${signed(own.netDue, currency)}`,
+  );
+  return `Net VAT due of ${signed(netDue, currency)} ${currency} is the sum of ${returns.length} returns, each filed by itself: ${each.join(', ')}.`;
+}
+
 export function renderVatNotices(summary: VatSummary, positions: readonly VatPosition[]): Html | null {
   const { unlinked, needsDate } = summary;
   const waiting = claimsOf(summary).filter(({ pending }) => pending !== 0);
@@ -213,6 +221,7 @@ export function renderVatNotices(summary: VatSummary, positions: readonly VatPos
       ({ currency, code, pending }) =>
         `Reclaimable input VAT of ${joinPresent([signed(pending, currency), code], ' ')} awaits fiscal-invoice confirmation and is not yet counted in the totals above.`,
     ),
+    ...positions.filter(({ returns }) => returns.length > 1).map(severalReturns),
     ...positions
       .filter(({ selfAssessed }) => selfAssessed !== 0)
       .map(

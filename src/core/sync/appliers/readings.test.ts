@@ -91,17 +91,25 @@ test("a merchant's category reaches the payments of all the company's banks", as
 const KEPT = '0'.repeat(64);
 const INVOICE = { vendor: { name: 'Port Vauban' }, invoiceNumber: 'TWICE-1', total: 120, currency: 'EUR' };
 
-/** Two scans of one invoice, of which this device has folded the second into the first. */
-async function startFolded() {
+/** Two scans of one invoice, of which the second may say more. */
+async function startApart(more = {}) {
   const started = await startReadings();
-  const reading = readingColumns(validate(INVOICE), 'v9');
-  const [kept = 0, folded = 0] = [KEPT, SHA].map((content_sha256) =>
-    addDocument(started.mcId, { content_sha256, ...reading }),
+  const [kept = 0, folded = 0] = [{}, more].map((says, index) =>
+    addDocument(started.mcId, {
+      content_sha256: [KEPT, SHA][index],
+      ...readingColumns(validate({ ...INVOICE, ...says }), 'v9'),
+    }),
   );
-  mergeDocumentInto(kept, folded, 'the same invoice');
   const readAs = (tv: string, gen: number, scan: string, fields = {}) =>
     started.read({ task: 'read.doc', subject: `doc:${scan}`, tv, gen, out: { ...INVOICE, ...fields } });
-  return { ...started, kept, readAs };
+  return { ...started, kept, folded, readAs };
+}
+
+/** This device has folded the second into the first. */
+async function startFolded() {
+  const started = await startApart();
+  mergeDocumentInto(started.kept, started.folded, 'the same invoice');
+  return started;
 }
 
 test('the first reading of a photograph does not take away the VAT that a folded scan shows', async () => {
@@ -118,6 +126,18 @@ test('the first reading of a photograph does not take away the VAT that a folded
   expect(documentRow(photo)?.vat_amount).toBeNull();
 });
 
+test('an invoice says only what its own file does once a colleague takes the fuller scan out', async () => {
+  const { kept, folded, readAs, receive } = await startApart({ vatAmount: 20 });
+  readAs('v9', 1, KEPT);
+  mergeDocumentInto(kept, folded, 'the same invoice');
+  const vat = () => [documentRow(kept)?.vat_amount, getResult(COMPANY_UID, 'read.doc', `doc:${KEPT}`)?.out];
+  expect(vat()).toEqual([20, expect.stringContaining('"vatAmount":20')]);
+  receive('doc', `qz:doc:${SHA}`, { links: [], decisions: [{ transfer_id: null, decision: 'separate' }] });
+  await backgroundIdle();
+  // The colleague's device may have heard of the invoice only as it was after the fold.
+  expect(vat()).toEqual([null, expect.stringContaining('"vatAmount":null')]);
+});
+
 const NUMBER = { scan: SHA, invoiceNumber: 'TWICE-2' };
 const DAY = { scan: KEPT, issueDate: '2026-04-13' };
 
@@ -130,6 +150,15 @@ test.each([
   for (const [index, { scan, ...fields }] of typed.entries()) readAs(TYPED_VERSION, index + 2, scan, fields);
   await backgroundIdle();
   expect(documentRow(kept)).toMatchObject({ invoice_number: number, issue_date: DAY.issueDate, total: 120 });
+});
+
+test('of several corrections of a folded scan that arrive together the last holds, and none is answered', async () => {
+  const { kept, readAs } = await startFolded();
+  const { issueDate } = DAY;
+  for (const gen of [2, 3, 4]) readAs(TYPED_VERSION, gen, SHA, { issueDate, invoiceNumber: `TWICE-${gen}` });
+  await backgroundIdle();
+  expect(documentRow(kept)?.invoice_number).toBe('TWICE-4');
+  expect(getResult(COMPANY_UID, 'read.doc', `doc:${SHA}`)?.gen).toBe(4);
 });
 
 test('a scan that a colleague takes out of an invoice after correcting that keeps figures of its own', async () => {

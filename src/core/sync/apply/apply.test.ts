@@ -89,6 +89,13 @@ test('an edit undoes a deletion, and whoever deleted is told', async () => {
   deleteRecord(mcId, waiting);
   for (const id of [waiting, sent]) receive('rec.asset', `qz:rec:${id}`, { body: { name: 'Tender', notes: 'Sold' } });
   expect(listRecords(mcId, 'asset').map(({ body }) => body.notes)).toEqual(['Sold', 'Sold']);
+  // The vault tells of its own rows.
+  const payee = { mcId, object: 'qz:rec:payee', type: 'rec.beneficiary' };
+  for (const state of [{ name: 'Fuel' }, null]) {
+    queueEntry({ ...payee, state });
+    answerBatch();
+  }
+  receive(payee.type, payee.object, { name: 'Fuel dock' });
   expect(listLost().map(({ wished }) => wished)).toEqual([null, null]);
 });
 
@@ -162,20 +169,19 @@ test('a payment never moves backwards, not even by way of a refused step', async
   expect(column('SELECT status FROM outgoing_payments')).toEqual(['posted']);
 });
 
-test('a failing applier is undone and held, and tried at five launches', async () => {
+test('a failing applier is undone and held, and tried at each launch', async () => {
   const { receive, apply } = await startWithLog();
   const replay = () => replayHeld(new Set([COMPANY_UID]), (_uid, entry) => apply(entry).result.applied);
   db().exec("CREATE TRIGGER full AFTER INSERT ON transaction_notes BEGIN SELECT RAISE(FAIL, 'no room'); END");
   expect(receive('rec.note', NOTE, note('a')).result).toMatchObject({ applied: 'failed', note: 'no room' });
   expect(receive('hull.scan', 'qz:scan:1', {}).result.note).toBe('unknown type (2180) — kept until the app knows it');
   for (let launch = 0; launch < 6; launch++) expect(replay()).toMatchObject({ applied: 0, kept: 2 });
-  expect(column('SELECT attempts FROM sync_held ORDER BY seq')).toEqual([5, 0]);
 
   receive('rec.note', 'qz:rec:n2', note('b'));
   db().exec('DROP TRIGGER full');
-  expect(replay()).toMatchObject({ applied: 1, kept: 2 });
-  expect(column('SELECT body FROM transaction_notes')).toEqual(['b']);
-  expect(column('SELECT applied FROM sync_entries ORDER BY seq')).toEqual(['failed', 'skipped', 'applied']);
+  expect(replay()).toMatchObject({ applied: 2, kept: 1 });
+  expect(column('SELECT body FROM transaction_notes')).toEqual(['a', 'b']);
+  expect(column('SELECT applied FROM sync_entries ORDER BY seq')).toEqual(['applied', 'skipped', 'applied']);
 });
 
 test("one company's log cannot touch another company's note, record or payment", async () => {

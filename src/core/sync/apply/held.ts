@@ -9,19 +9,14 @@ import { syncType } from '#shared/log-types';
 import { hashBefore } from './outcomes';
 import type { Outcome } from './result';
 
-/** How often a failed entry is tried again. One of an unknown type waits without limit. */
-const MAX_ATTEMPTS = 5;
-
 type HoldReason = 'unknown_type' | 'failed';
 
 interface HeldRow {
   company_uid: string;
   seq: number;
   type: string;
-  reason: HoldReason;
   /** The whole entry as JSON text. */
   entry: string;
-  attempts: number;
 }
 
 export interface ReplayCounts {
@@ -64,10 +59,6 @@ function heldEntryOf(row: HeldRow): LogEntry | null {
   }
 }
 
-function isReady(row: HeldRow): boolean {
-  return syncType(row.type) !== null && (row.reason === 'unknown_type' || row.attempts < MAX_ATTEMPTS);
-}
-
 function tryAgain({ company_uid: uid, seq }: HeldRow, entry: LogEntry, applyOne: ApplyOne): Outcome {
   try {
     return transaction(() => {
@@ -88,10 +79,11 @@ function replay(row: HeldRow, applyOne: ApplyOne): keyof ReplayCounts | null {
   return entry ? 'applied' : null;
 }
 
+/** However often one has failed: the disk may have room again, or a newer version know better. */
 export function replayHeld(companiesHere: ReadonlySet<string>, applyOne: ApplyOne): ReplayResult {
   const total: ReplayResult = { applied: 0, kept: 0, byCompany: new Map() };
   for (const row of heldRows()) {
-    const counted = companiesHere.has(row.company_uid) && isReady(row) ? replay(row, applyOne) : 'kept';
+    const counted = companiesHere.has(row.company_uid) && syncType(row.type) ? replay(row, applyOne) : 'kept';
     if (!counted) continue;
     total[counted] += 1;
     getOrCreate(total.byCompany, row.company_uid, () => ({ applied: 0, kept: 0 }))[counted] += 1;

@@ -16,7 +16,7 @@ import { aiReadObject } from '#core/sharing/outbox/hooks';
 import type { OutboxRow } from '#core/sharing/outbox/rows';
 import { sql } from '#core/store/db';
 import { errorText } from '#shared/errors';
-import { type JsonRecord, numberOr, parseJson, record, text } from '#shared/values';
+import { type JsonRecord, numberOr, parseJson, record, recordOrNull, text } from '#shared/values';
 import { joinFolded } from '../appliers/documents/readings';
 import { docRowOf, keeperOf } from '../appliers/documents/rows';
 
@@ -26,11 +26,12 @@ function figuresIn(reading: unknown): JsonRecord {
   return shownFigures(validate(record(reading)));
 }
 
-/** What was typed here last, which may be later than what the entry took the place of. */
-function typedHere({ companyUid }: CompanyContext, { gen, subject, out }: JsonRecord): JsonRecord {
+/** What was typed here last, which may be later than what the entry took the place of. Null when only a reader was at work. */
+function typedHere({ companyUid }: CompanyContext, { gen, subject, tv, out }: JsonRecord): JsonRecord | null {
   const stored = getResult(companyUid, 'read.doc', text(subject));
   const isLater = stored?.version === TYPED_VERSION && stored.gen > numberOr(gen, 0);
-  return figuresIn(isLater ? parseJson(stored.out) : out);
+  if (isLater) return figuresIn(parseJson(stored.out));
+  return tv === TYPED_VERSION ? figuresIn(out) : null;
 }
 
 /** Both sides have seen theirs now, so what was typed here after that generation is judged as made on it. */
@@ -44,19 +45,24 @@ function noteSeen({ companyUid }: CompanyContext, { subject, gen }: JsonRecord, 
 
 /**
  * The log keeps one reading of each generation. Where it has taken another's, the figures that were typed here go out
- * again as the next one: all of them over a reader's, and joined with a colleague's.
+ * again as the next one: all of them over a reader's, and joined with a colleague's. So do a colleague's, where a reader has
+ * been at work here several times before they were heard of.
  */
 export function typeAgain(ctx: CompanyContext, { object, evt, body }: LogEntry): void {
   const sent = sql<Sent>(
     `SELECT body, base FROM entries_outbox INDEXED BY idx_entries_outbox_object
      WHERE company_uid = ? AND object = ? AND evt IS NOT ?`,
   ).get(ctx.companyUid, object, evt);
-  const mine = record(parseJson(sent?.body));
+  const [mine, theirs] = [record(parseJson(sent?.body)), record(parseJson(body))];
   const sha = shaOfSubject(text(mine.subject));
-  if (mine.tv !== TYPED_VERSION || !sha) return;
-  const theirs = record(parseJson(body));
-  const opened = theirs.tv === TYPED_VERSION ? record(parseJson(sent?.base)) : undefined;
+  const [isTypedHere, isTypedThere] = [mine, theirs].map(({ tv }) => tv === TYPED_VERSION);
+  if (!sha || !(isTypedHere || isTypedThere)) return;
+  const base = recordOrNull(parseJson(sent?.base));
+  const seen = base ?? (isTypedHere ? {} : figuresIn(mine.out));
+  const opened = isTypedThere ? seen : undefined;
   const figures = figuresIn(theirs.out);
+  // Two devices that have folded the same papers tell the same of them, and would answer each other for ever.
+  if (isTypedHere && differences(figuresIn(mine.out), figures).length === 0) return;
   const document = docRowOf(ctx, sha);
   if (!document) {
     const keeper = opened && keeperOf(ctx, sha);
@@ -66,7 +72,7 @@ export function typeAgain(ctx: CompanyContext, { object, evt, body }: LogEntry):
     return;
   }
   try {
-    setFigures(document.id, { ...typedHere(ctx, mine), opened }, figures);
+    setFigures(document.id, { ...(typedHere(ctx, mine) ?? figures), opened }, figures);
     noteSeen(ctx, mine, figures);
   } catch (error) {
     log.warn(`[sync] document ${document.id}: the figures typed here were not joined — ${errorText(error, 200)}`);

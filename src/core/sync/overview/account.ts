@@ -13,7 +13,7 @@ import { legacyKeysAllowed, personOnThisMac } from '#core/identity/one-sign-in';
 import { sessionActive } from '#core/identity/session-store';
 import { leftCount } from '#core/sharing/outbox/batch';
 import { pendingLocalRecords } from '#core/sharing/records/local';
-import { pendingRecords } from '#core/sharing/records/state';
+import { recordsWaiting } from '#core/sharing/records/sync';
 import { isPrimary, primaryOf, scopeIds } from '#core/store/companies';
 import { reportedKind } from '#core/store/companies/connections';
 import * as managed from '#core/store/managed-clients';
@@ -65,7 +65,7 @@ function isOwnerViewCurrent(publication: OwnerViewPublication, vault: VaultLine 
 }
 
 function waitingChanges(mcId: number): number {
-  const counts = [pendingRecords, pendingAccessEvents, pendingLocalRecords, unsharedEntries, tablesWaiting];
+  const counts = [recordsWaiting, pendingAccessEvents, pendingLocalRecords, unsharedEntries, tablesWaiting];
   return sumBy([...counts, cardEditsWaiting], (count) => count(mcId));
 }
 

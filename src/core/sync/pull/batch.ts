@@ -63,7 +63,7 @@ export function notifyApplied(uid: string, entries: readonly LogEntry[]): void {
     for (const mcId of mcIds) emit('bankSyncState', mcId);
   }
   // Whether a payment is documented does not travel in the log: each device works it out.
-  if (types.has('txn') || types.has('rec.category')) scheduleComplianceRecompute(primaryId);
+  if (['txn', 'rec.category', 'apa.charter'].some((type) => types.has(type))) scheduleComplianceRecompute(primaryId);
   // Of a payment and its transaction, either can be heard of first.
   if (types.has('txn') || types.has('pay')) {
     background('[payments] settling from the ledger', () => settleFromLedger(primaryId));

@@ -15,7 +15,7 @@ import { listRefused } from '#core/sharing/outbox/refused';
 import { type OutboxRow, pendingCount, refusedCount } from '#core/sharing/outbox/rows';
 import { jobsFailedTwice } from '#core/sharing/pass/jobs';
 import { pendingLocalRecords } from '#core/sharing/records/local';
-import { pendingRecords } from '#core/sharing/records/state';
+import { recordsWaiting } from '#core/sharing/records/sync';
 import { lite, primaryIdForUid } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { orElse } from '#core/store/guarded';
@@ -62,7 +62,7 @@ export function leftBeside(mcId: number): number {
 }
 
 export function waitingFor(mcId: number): number {
-  const counts = [documentsWaiting, pendingRecords, pendingLocalRecords, tablesWaiting, cardEditsWaiting, leftBeside];
+  const counts = [documentsWaiting, recordsWaiting, pendingLocalRecords, tablesWaiting, cardEditsWaiting, leftBeside];
   return sumBy(counts, (count) => orElse(0, () => count(mcId)));
 }
 
@@ -131,12 +131,18 @@ function hasLapsed(): boolean {
   return loadSession() !== null && !sessionActive();
 }
 
+/** What somebody wrote for a company before they lost access to it. It is not on its way: it waits until they are back. */
+function withoutAccess(companies: SyncLogCompany[]): number {
+  const lost = companies.filter(({ managedClientId: id }) => id !== null && isInactive(id));
+  return sumBy(lost, ({ uid, pending }) => pending - leftCount(uid));
+}
+
 /** Only reads: it never starts a pull or a push. */
 export function syncLogStatus(): SyncLogStatus {
   const { online, running, bringing, prefer, answeredAt, needsSignIn, registryRefused, lastError } = engineState();
   const companies = allCursors().map(companyRow);
   const shown = shownCompany(companies, prefer);
-  const pending = pendingCount();
+  const pending = pendingCount() - withoutAccess(companies);
   const refusedTotal = refusedCount();
   const facts: Omit<SyncLogStatus, 'state'> = {
     enabled: syncLogEnabled(),

@@ -23,6 +23,7 @@ import { sql } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import { remove } from '#core/store/remove-client';
 import { textSetting } from '#core/store/settings';
+import { ensureFiscalCheck } from '#core/vat/fiscal-validity/pass';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import type { RequestMatch, SeenRequest } from '#sandbox/frame/traffic';
 import type { Sandbox } from '#sandbox/sandbox';
@@ -422,6 +423,26 @@ describe('two devices', () => {
       expect(column('SELECT content_sha256 FROM parsed_invoices')).toEqual([sha256]);
     },
   );
+
+  test.each([
+    ['an earlier', 'tolvik-fiscal-rules/1', false],
+    ['a later', 'tolvik-fiscal-rules/100', true],
+  ])('and an invoice that %s release has checked for VAT', async (_which, fiscal_rules_version, stands) => {
+    const { mcId, on, push, pull } = await startVaultDevices();
+    const id = addDocument(mcId, { bytes: 'scan' });
+    await push();
+    on('B');
+    await pull();
+    on('A');
+    updateDocument(id, { fiscal_rules_version, fiscal_checked_at: '2026-06-01 10:00:00' });
+    await push();
+    on('B');
+    await pull();
+    expect(column('SELECT fiscal_rules_version FROM parsed_invoices')).toEqual([fiscal_rules_version]);
+    await ensureFiscalCheck(mcId);
+    // Sent back each time, it would go to and fro until both have the same release.
+    expect(Boolean((await push({ vaultAreasOnly: true })).unchanged)).toBe(stands);
+  });
 
   test('leave what people type of a document to the log, whatever a colleague’s clock says', async () => {
     const { mcId, on, push, pull } = await startVaultDevices();

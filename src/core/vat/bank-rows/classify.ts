@@ -213,12 +213,13 @@ function purposeOf({ text, txn: { merchant } }: Row): string {
 }
 
 function byWordsOfNoSupply(row: Row): Verdict | null {
-  const { text, isIn, counterparty, counterpartyIsEmployee } = row;
+  const { text, isIn, counterparty, counterpartyIsEmployee, compliance } = row;
   const strong = (type: VatType, signal: string) => verdict(type, 'strong', 'words', signal);
   const probable = (type: VatType, signal: string) => verdict(type, 'probable', 'words', signal);
   if (words.CUSTOMS.test(text)) return strong('customs', 'Names customs.');
   if (!isIn && words.HARBOUR_MASTER.test(text)) return probable('public_fee', 'A harbour-master / authority fee.');
 
+  if (isIn && compliance?.rule === 'charterers-money') return strong('apa', 'Noted as a charterer’s advance.');
   const purpose = purposeOf(row);
   if (words.CAPITAL.test(purpose)) return strong('capital_contribution', 'Says capital.');
   if (words.DIVIDEND.test(purpose)) return strong('dividend', 'Says dividend.');

@@ -13,6 +13,8 @@ test('a document is due until it is checked under the current rules, and a paysl
     { source: null, checkedAt, version: null, due: 1 },
     { source: null, checkedAt, version: 'tolvik-fiscal-rules/5', due: 1 },
     { source: null, checkedAt, version: FISCAL_RULES_VERSION, due: 0 },
+    // By a colleague's later release.
+    { source: null, checkedAt, version: 'tolvik-fiscal-rules/100', due: 0 },
     { source: 'payslip', checkedAt: null, version: null, due: 0 },
   ];
   for (const [index, document] of cases.entries()) {

@@ -1,12 +1,15 @@
 import { sql } from '#core/store/db';
 import { FISCAL_RULES_VERSION } from '../versions';
 
+const numberOf = (version: string) => `replace(${version}, 'tolvik-fiscal-rules/', '') + 0`;
+
 /**
  * The rows of `parsed_invoices` that wait for a fiscal check. Binds the managed client's id, then the rules' version; null in
- * its place finds every row that can be judged.
+ * its place finds every row that can be judged. What a colleague's later release has checked stands: else both devices would
+ * check and share all documents in turns, until this one is updated.
  */
 export const DUE = `managed_client_id = ?
-  AND (fiscal_checked_at IS NULL OR fiscal_rules_version IS NOT ?)
+  AND (fiscal_checked_at IS NULL OR coalesce(${numberOf('fiscal_rules_version')} < ${numberOf('?')}, TRUE))
   AND source IS NOT 'payslip'`;
 
 export function remainingToCheck(managedClientId: number): number {

@@ -47,6 +47,12 @@ test('a complete invoice passes every check, in order', () => {
 });
 
 const ABROAD: FiscalDocument = { ...tier(122, 0, 0), subtotal: 122, vatAmount: 0, vatRate: 0 };
+/** Of goods worth 5,150, on which VAT and a duty are paid. */
+const CUSTOMS: FiscalDocument = {
+  vendor: { name: 'Malta Customs Department', countryCode: 'MT' },
+  ...{ subtotal: 5150, vatRate: 18, vatAmount: 927, total: 1077 },
+};
+const SUMS = 'subtotal 5150.00 + VAT 927.00 ≠ total 1077.00';
 const LACKING = ['no supplier VAT / tax number', 'a 0% / exempt part with no stated exemption'] as const;
 
 test.each<[FiscalDocument, string, ...string[]]>([
@@ -85,6 +91,12 @@ test.each<[FiscalDocument, string, ...string[]]>([
     'invalid',
     LACKING[0],
   ],
+  // Customs' own paper is no invoice.
+  [{ ...CUSTOMS, documentType: 'other' }, 'valid'],
+  [{ ...CUSTOMS, documentType: 'receipt', buyer: null }, 'review', 'the customer is not named'],
+  [{ ...CUSTOMS, buyer: { name: 'Red Sky Ltd' } }, 'review', 'addressed to “Red Sky Ltd”, not Blue Horizon Marine Ltd'],
+  [{ ...CUSTOMS, documentType: 'statement' }, 'invalid', 'a statement is not a VAT invoice', LACKING[0], SUMS],
+  [{ ...CUSTOMS, vendor: { name: 'Malta Customs Brokers', countryCode: 'MT' } }, 'invalid', LACKING[0], SUMS],
 ])('%j is %s', (changes, verdict, ...failures) => {
   const result = assess(changes);
   expect([result.verdict, ...result.checks.filter(({ ok }) => !ok).map(({ detail }) => detail)]).toEqual([

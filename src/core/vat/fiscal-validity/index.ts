@@ -3,12 +3,12 @@ import { addDays, hasDayShape, isDay, localDay } from '#shared/days';
 import { trimmedOrNull } from '#shared/values';
 import { isFigure } from '../amounts';
 import { type CompanyIdentity, type CompanyMatch, isCompany, nameTokens } from '../company-names';
+import { chargesVat, isCustomsPaper, vatPaperType } from '../customs-paper';
 import type { FiscalDocument, VatParty } from '../document';
 import { FULL_TYPES, SIMPLIFIED_TYPES, statedExemption } from '../fiscal-rules';
 import { isRecognizedVatRate, normalizeCountryCode } from '../law/countries';
 import { isRateValidOn } from '../law/rates';
 import { isEuVatArea, vatCountryOf } from '../law/territories';
-import { buildLines } from '../lines/build';
 import { checkTaxId, type SupplierTaxNumber, supplierTaxNumber, type TaxIdCheck } from '../tax-numbers';
 import { FISCAL_RULES_VERSION } from '../versions';
 import {
@@ -33,9 +33,19 @@ const OF_EU_INVOICES: ReadonlySet<FiscalCheckCode> = new Set([
   'customer-vat-number',
 ]);
 
+/** All that customs' own paper has of what an invoice shows. */
+const OF_CUSTOMS: ReadonlySet<FiscalCheckCode> = new Set([
+  'tax-document',
+  'issue-date',
+  'issue-date-plausible',
+  'supplier-name',
+  'customer-named',
+  'customer-is-company',
+]);
+
 /** Every document gets a verdict: a missing or malformed fact becomes a failed check. */
 export function assessFiscalInvoice(document: FiscalDocument, context: FiscalContext = {}): FiscalAssessment {
-  const type = document.documentType?.toLowerCase() || 'unknown';
+  const type = vatPaperType(document);
   const vendorCountry = normalizeCountryCode(document.vendor?.countryCode);
   if (context.read === false) {
     const detail = 'not read from its file yet — the VAT checks run once it is read';
@@ -60,14 +70,13 @@ export function assessFiscalInvoice(document: FiscalDocument, context: FiscalCon
     exemptionCheck(document, sums),
     customerNumberCheck(document),
   ].filter((check) => check !== null);
-  const isBound = !supplierCountry || isEuVatArea(supplierCountry) || chargesVat(document);
-  const checks = isBound ? made : made.filter(({ code }) => !OF_EU_INVOICES.has(code));
-  return assessment(type, checks, supplierVatId, supplierCountry);
+  return assessment(type, checksFor(document, supplierCountry, made), supplierVatId, supplierCountry);
 }
 
-/** Also where a small invoice prints no more than the rate. */
-function chargesVat(document: FiscalDocument): boolean {
-  return buildLines(document).some(({ vat }) => vat !== 0);
+function checksFor(document: FiscalDocument, supplierCountry: string | null, made: FiscalCheck[]): FiscalCheck[] {
+  if (isCustomsPaper(document)) return made.filter(({ code }) => OF_CUSTOMS.has(code));
+  const isBound = !supplierCountry || isEuVatArea(supplierCountry) || chargesVat(document);
+  return isBound ? made : made.filter(({ code }) => !OF_EU_INVOICES.has(code));
 }
 
 function assessment(

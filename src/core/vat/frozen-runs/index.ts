@@ -16,9 +16,10 @@ import { placeholders, sql, transaction } from '#core/store/db';
 import { bringToDisk } from '#core/store/on-disk';
 import { nowIso } from '#shared/clock';
 import { errorText } from '#shared/errors';
-import { listOf, shaped } from '#shared/shapes';
-import { isRecord, numberOr, parseJson, text } from '#shared/values';
-import type { Period, VatRunItems, VatRunPreview, VatRunSummary } from '../runs/record';
+import { listOf, optional, shaped } from '#shared/shapes';
+import { isOneOf, isRecord, numberOr, oneOf, parseJson, text } from '#shared/values';
+import { FILINGS } from '../profile/record';
+import { type Period, UNDECIDED, type VatRunItems, type VatRunPreview, type VatRunSummary } from '../runs/record';
 import { tellOfRun } from './told';
 
 export const VAT_RUN_FORMAT = 'tolvik-vat-run/1';
@@ -72,6 +73,15 @@ function signedIfPossible(run: FrozenRunSummary): FrozenRunSummary {
   }
 }
 
+/** Not those whose VAT waits for a person, or for the return of a state that takes none for these days. */
+function filedWith({ summary, items }: VatRunPreview): number[] {
+  const others = summary.returns.filter(({ otherFiling }) => otherFiling).flatMap(({ lines }) => lines);
+  const waiting = new Set(others.flatMap(({ documents }) => documents));
+  return items.documents.flatMap(({ invoiceId, status }) =>
+    waiting.has(invoiceId) || isOneOf(status, UNDECIDED) ? [] : invoiceId,
+  );
+}
+
 /** Once it resolves, the run outlives a power cut. */
 export async function freezeVatRun(mcId: number, preview: VatRunPreview, by: string | null): Promise<FrozenRunSummary> {
   const primary = primaryOf(mcId);
@@ -103,8 +113,7 @@ export async function freezeVatRun(mcId: number, preview: VatRunPreview, by: str
   // A colleague may be about to keep the same.
   defer('[vat] sharing the run', () => signals().rowsWanted(primary));
   await bringToDisk();
-  const documentIds = preview.items.documents.map(({ invoiceId }) => invoiceId);
-  handOffFrozenRun(primary, documentIds, runId, run.from, run.to);
+  handOffFrozenRun(primary, filedWith(preview), runId, run.from, run.to);
   return run;
 }
 
@@ -125,10 +134,11 @@ export function listVatRuns(mcId: number): FrozenRunSummary[] {
 }
 
 const asNumber = (value: unknown) => numberOr(value, 0);
+const asFiling = (value: unknown) => oneOf(value, FILINGS) ?? undefined;
 
 /** Also of a run that an older release has kept. */
 const filingsOf = shaped({
-  returns: listOf(shaped({ country: text, currency: text, netDue: asNumber })),
+  returns: listOf(shaped({ country: text, currency: text, netDue: asNumber, otherFiling: optional(asFiling) })),
   refunds: listOf(shaped({ country: text, currency: text, vat: asNumber })),
 });
 

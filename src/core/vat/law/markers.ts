@@ -59,9 +59,16 @@ const CUSTOMS_AGENT = marker(
     logisti…, freight, cargo`),
 );
 
+const TAX_OFFICE = marker(wholeWords('tax…, revenue…, belasting…, tribut…, steuer…, porez…'));
+
 /** By its name, and not that of a business or of somebody called Zollinger. */
 export function isCustomsOffice(name: string | null | undefined): boolean {
   return CUSTOMS_OFFICE.test(name) && !CUSTOMS_AGENT.test(name) && !LEGAL_FORM.test(name ?? '');
+}
+
+/** Some customs offices also take what the company's own returns come to. */
+export function takesAllTaxes(name: string | null | undefined): boolean {
+  return isCustomsOffice(name) && TAX_OFFICE.test(name);
 }
 
 /** Alcohol and tobacco. */

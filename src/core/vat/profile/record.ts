@@ -5,13 +5,16 @@ export const DEDUCTION_RIGHTS = ['full', 'none', 'pro_rata', 'unknown'] as const
 export const REGISTRATION_KINDS = ['established', 'non_established', 'fiscal_representative', 'oss'] as const;
 export const FILINGS = ['monthly', 'quarterly', 'annual'] as const;
 
+/** How often a state takes returns. */
+export type VatFiling = (typeof FILINGS)[number];
+
 export interface VatRegistration {
   country: string;
   vatNumber: string | null;
   kind: (typeof REGISTRATION_KINDS)[number];
   validFrom: string | null;
   validTo: string | null;
-  filing: (typeof FILINGS)[number] | null;
+  filing: VatFiling | null;
   primary: boolean;
   viesValid: boolean | null;
   viesCheckedAt: string | null;

@@ -1,12 +1,13 @@
 /** What is filed from a period's documents: the returns, the refund claims and the EC sales list. */
 import { groupsOf, sumBy, unique } from '#shared/collections';
+import { addMonths, endOfMonth, startOfMonth } from '#shared/days';
 import { roundMoney } from '#shared/money';
 import { compareText } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import { type DeterminationLine, REFUND_ROUTES, type VatDetermination } from '../determinations';
 import { refundRoute } from '../law/refund-routes';
 import { isEuVatArea, vatCountryOf } from '../law/territories';
-import type { VatProfile } from '../profile/record';
+import type { VatFiling, VatProfile, VatRegistration } from '../profile/record';
 import {
   type EcSaleEntry,
   type FiledVat,
@@ -48,6 +49,8 @@ export interface VatPosition {
   /** The VAT of the sales, with what is self-assessed. */
   output: number;
   netDue: number;
+  /** What each state's return comes to. Nobody pays their sum. */
+  returns: Pick<ReturnDraft, 'country' | 'netDue'>[];
 }
 
 /** All that a period's run files, and what its papers say of it. */
@@ -118,14 +121,38 @@ function linesAndNetDue(postings: DocumentPosting[], currency: string): Pick<Ret
   return { lines, netDue: roundMoney(netDue, currency) };
 }
 
-/** By country, the company's VAT numbers. */
-function vatNumbersOf({ registrations }: VatProfile): Map<string, string | null> {
-  return new Map(registrations.map(({ country, vatNumber }) => [vatCountryOf(country) ?? country, vatNumber]));
+const stateOf = ({ country }: VatRegistration) => vatCountryOf(country) ?? country;
+
+/** Of two in one state, as after it gave a new number, the first that holds in these days. */
+function registrationIn(state: string, { registrations }: VatProfile, { from, to }: Period) {
+  return registrations.find(
+    (entry) => stateOf(entry) === state && (entry.validFrom || from) <= to && (entry.validTo || to) >= from,
+  );
+}
+
+function vatNumberIn(state: string, profile: VatProfile, period: Period): string | null {
+  const registration = registrationIn(state, profile, period);
+  return (registration ?? profile.registrations.find((entry) => stateOf(entry) === state))?.vatNumber ?? null;
+}
+
+const MONTHS: Record<VatFiling, number> = { monthly: 1, quarterly: 3, annual: 12 };
+
+function isReturnPeriod(filing: VatFiling, { from, to }: Period): boolean {
+  return from === startOfMonth(from) && to === endOfMonth(addMonths(from, MONTHS[filing] - 1));
+}
+
+/**
+ * Where these days are no return of this state: how often it takes them. Once a registration has ended none follows, and what
+ * came late is in the other states' runs alone.
+ */
+function otherFilingOf(state: string, profile: VatProfile, period: Period): VatFiling | null {
+  const { filing = null } = registrationIn(state, profile, period) ?? {};
+  return filing && !isReturnPeriod(filing, period) ? filing : null;
 }
 
 /** A document that is unread or still to check adds nothing. */
 function postingsOf(documents: VatDetermination[], profile: VatProfile): DocumentPosting[] {
-  const [firstRegistered = null] = vatNumbersOf(profile).keys();
+  const [firstRegistered = null] = profile.registrations.map(stateOf);
   const home = profile.establishment ?? firstRegistered;
   return documents
     .filter(({ status }) => !isOneOf(status, UNDECIDED))
@@ -138,18 +165,13 @@ function postingsOf(documents: VatDetermination[], profile: VatProfile): Documen
 
 /** One for each country and currency. */
 function returnDrafts(postings: DocumentPosting[], profile: VatProfile, { from, to }: Period): ReturnDraft[] {
-  const vatNumbers = vatNumbersOf(profile);
   return groupsOf(postings, ({ country, currency }) => [country, currency])
     .map((posted) => {
       const [{ country, currency }] = posted;
-      return {
-        country,
-        vatNumber: vatNumbers.get(country) ?? null,
-        currency,
-        from,
-        to,
-        ...linesAndNetDue(posted, currency),
-      };
+      const vatNumber = vatNumberIn(country, profile, { from, to });
+      const draft = { country, vatNumber, currency, from, to, ...linesAndNetDue(posted, currency) };
+      const otherFiling = otherFilingOf(country, profile, draft);
+      return otherFiling ? { ...draft, otherFiling } : draft;
     })
     .sort((a, b) => compareText(a.country, b.country) || compareText(a.currency, b.currency));
 }
@@ -186,7 +208,9 @@ export function filingsOf(documents: RunDocument[], profile: VatProfile, { from,
   };
 }
 
-function positionsIn(posted: (Pick<Posting, 'code'> & Amounts & { currency: string })[]): VatPosition[] {
+function positionsIn(
+  posted: (Pick<Posting, 'code'> & Amounts & { currency: string })[],
+): Omit<VatPosition, 'returns'>[] {
   return groupsOf(posted, ({ currency }) => [currency]).map((lines) => {
     const [{ currency }] = lines;
     const whole = (amount: number) => roundMoney(amount, currency);
@@ -200,6 +224,15 @@ function positionsIn(posted: (Pick<Posting, 'code'> & Amounts & { currency: stri
     const netDue = whole(output - purchases.vat);
     return { currency, sales, selfAssessed: whole(output - sales.vat), purchases, output, netDue };
   });
+}
+
+/** Whose VAT is all for other runs, where one state takes a return each month and another each quarter. */
+export function filedByOtherRuns(documents: VatDetermination[], profile: VatProfile, period: Period): Set<number> {
+  const isReturn = profile.registrations.some(({ filing }) => filing && isReturnPeriod(filing, period));
+  const postings = isReturn ? postingsOf(documents, profile) : [];
+  const isHere = ({ country }: DocumentPosting) => !otherFilingOf(country, profile, period);
+  const here = new Set(postings.filter(isHere).map(({ invoiceId }) => invoiceId));
+  return new Set(postings.map(({ invoiceId }) => invoiceId)).difference(here);
 }
 
 /** The part that each document has in the returns. */
@@ -224,7 +257,11 @@ export function filedById(documents: VatDetermination[], profile: VatProfile): M
 
 /** What returns come to, a currency at a time. */
 export function positionsOf(returns: readonly ReturnDraft[]): VatPosition[] {
-  return positionsIn(returns.flatMap(({ currency, lines }) => lines.map((line) => ({ ...line, currency }))));
+  const positions = positionsIn(returns.flatMap(({ currency, lines }) => lines.map((line) => ({ ...line, currency }))));
+  return positions.map((position) => {
+    const own = returns.filter(({ currency }) => currency === position.currency);
+    return { ...position, returns: own.map(({ country, netDue }) => ({ country, netDue })) };
+  });
 }
 
 function refundableLines({ invoiceId, status, currency, date, lines }: VatDetermination, from: string) {

@@ -10,6 +10,7 @@ import { EU, lookupVatCountry } from '../law/countries';
 import { checkTaxId } from '../tax-numbers';
 import { freshlyCheckedNumbers } from '../vies/answers';
 import type { RunInput } from './build';
+import { filedByOtherRuns } from './filings';
 import { keptRuns } from './kept';
 import {
   countedIn,
@@ -71,6 +72,9 @@ function documentGaps(byStatus: VatRunSummary['byStatus'], input: RunInput): str
   const inRun = countedIn(documents, input);
   const deducted = inRun.filter(({ status }) => isOneOf(status, ['claimable', 'refund']));
   const likeOthers = inRun.filter(({ mayRepeat }) => mayRepeat);
+  const late = documents.filter((document) => document.late);
+  const ofOtherRuns = filedByOtherRuns(late, input.profile, input);
+  const toTell = late.filter(({ invoiceId }) => !ofOtherRuns.has(invoiceId));
   return [
     ...counted(
       byStatus['not-read'],
@@ -85,7 +89,7 @@ function documentGaps(byStatus: VatRunSummary['byStatus'], input: RunInput): str
       'a decision (listed under “To check”) — their VAT is not counted until then.',
     ),
     ...Object.entries(LATE_GAPS).flatMap(([kind, words]) =>
-      counted(documents.filter(({ late }) => late === kind).length, ...words),
+      counted(toTell.filter((document) => document.late === kind).length, ...words),
     ),
     ...counted(
       deducted.filter(({ inNextRun }) => inNextRun).length,

@@ -18,10 +18,10 @@ import { requesterFor, runViesPass, viesCheck } from '../vies';
 import { storeVies } from '../vies/answers';
 import { loadDeterminations } from './answers';
 import { buildRun, type RunInput } from './build';
-import { type Filings, filingsOf } from './filings';
+import { filingsOf } from './filings';
 import { preconditions, uncheckedNumbers } from './gaps';
 import { countedDocuments, documentsFor, isBeingJudged, placeDocuments } from './period';
-import { countedIn, type Period, type VatRunPreview, type VatRunSummary } from './record';
+import { countedIn, type FiledFigures, type Period, type VatRunPreview, type VatRunSummary } from './record';
 
 const VIES_NUMBERS_PER_RUN = 80;
 const OTHERS_AFTER_MS = 3 * SECOND_MS;
@@ -54,10 +54,15 @@ export async function glanceVatRun(mcId: number, from: string, to: string): Prom
  * What a period's run would file, without the rest of the run. Null while some of its documents have no answer yet: the
  * others' alone would be a wrong return. Run it `fromSnapshot`.
  */
-export function* glanceFilings(mcId: number, from: string, to: string): Steps<Filings | null> {
+export function* glanceFilings(mcId: number, from: string, to: string): Steps<FiledFigures | null> {
   const primary = primaryOf(mcId);
   if (isBeingJudged(primary, { from, to })) return null;
-  return filingsOf(yield* countedDocuments(primary, { from, to }), getVatProfile(primary), { from, to });
+  const counted = yield* countedDocuments(primary, { from, to });
+  const { returns, refunds } = filingsOf(counted, getVatProfile(primary), { from, to });
+  return {
+    returns: returns.map(({ country, currency, netDue, otherFiling }) => ({ country, currency, netDue, otherFiling })),
+    refunds: refunds.map(({ country, currency, vat }) => ({ country, currency, vat })),
+  };
 }
 
 /** The VIES pass knows only suppliers, while a run also wants the numbers of its customers checked. */

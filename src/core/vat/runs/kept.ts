@@ -38,24 +38,30 @@ export function keptRuns(primary: number): KeptRun[] {
   return uniqueBy(runs, ({ from, to }) => `${from} ${to}`);
 }
 
+/** Days by which two months differ, or two quarters. */
+const ALIKE_WITHIN = 3;
+
 /**
  * Those of other days, which follow each other without sharing any: beside the quarters, a run of the year so far is a look and
- * no return.
+ * no return. Where one state takes a return each quarter and another each month, the months follow no quarter.
  */
 export function otherReturns(period: Period, runs: readonly KeptRun[]): KeptRun[] {
   const length = ({ from, to }: Period) => daysBetween(from, to);
-  const unlike = (run: KeptRun) => Math.abs(length(run) - length(period));
+  const unlike = (run: Period, other = period) => Math.abs(length(run) - length(other));
+  const beside = runs.filter((run) => run.from <= period.to && run.to >= period.from && unlike(run) > ALIKE_WITHIN);
   const likeliest = runs.toSorted((one, other) => unlike(one) - unlike(other));
-  const before = (day: string) =>
+  const ofItsKind = likeliest.filter((run) => !beside.some((other) => unlike(run, other) <= ALIKE_WITHIN));
+  const nearest = (among: readonly KeptRun[], daysTo: (run: KeptRun) => number) =>
     minBy(
-      likeliest.filter(({ to }) => to < day),
-      ({ to }) => daysBetween(to, day),
+      among.filter((run) => daysTo(run) > 0),
+      daysTo,
     );
-  const after = (day: string) =>
-    minBy(
-      likeliest.filter(({ from }) => from > day),
-      ({ from }) => daysBetween(day, from),
-    );
+  const before = (day: string) => {
+    const daysTo = ({ to }: KeptRun) => daysBetween(to, day);
+    // The first month that is filed by itself follows a quarter.
+    return nearest(ofItsKind, daysTo) ?? nearest(likeliest, daysTo);
+  };
+  const after = (day: string) => nearest(ofItsKind, ({ from }) => daysBetween(day, from));
   const returns: KeptRun[] = [];
   for (let run = before(period.from); run; run = before(run.from)) returns.push(run);
   for (let run = after(period.to); run; run = after(run.to)) returns.push(run);
@@ -66,7 +72,7 @@ type Facts = Record<'seller' | 'invoiceNo' | 'date' | 'amounts', string | null>;
 
 /**
  * What tells that one paper took the place of another, the surest first: one fact of the four may have been misread, or an
- * invoice issued again with another day and sum.
+ * invoice issued again with another day and sum. A bad scan may tell both its number and its sum wrongly.
  */
 const TELLING: readonly (keyof Facts)[][] = [
   ['seller', 'invoiceNo', 'date', 'amounts'],
@@ -75,10 +81,8 @@ const TELLING: readonly (keyof Facts)[][] = [
   ['invoiceNo', 'date', 'amounts'],
   ['seller', 'date', 'amounts'],
   ['seller', 'invoiceNo'],
+  ['seller', 'date'],
 ];
-
-/** Two purchases may have these in common. */
-const SAME_SUM = TELLING.findIndex((names) => !names.includes('invoiceNo'));
 
 /** In the order of `TELLING`; null where a fact is missing. */
 type Traits = (string | null)[];
@@ -117,13 +121,14 @@ function documentsOf(run: KeptRun): Map<string, KeptDocument> {
   });
 }
 
-const withoutIds = (key: string, value: unknown) => (key === 'documents' ? undefined : value);
+/** The ids of documents are another device's, and how often a state takes returns changes no figure. */
+const withoutNotes = (key: string, value: unknown) => (isOneOf(key, ['documents', 'otherFiling']) ? undefined : value);
 
-/** What a run files and rests on. The ids of its documents are another device's. */
+/** What a run files and rests on. */
 function filedBy(run: VatRunSummary, counted: readonly RunDocument[]): string {
   const taxes = counted.map(({ ref, status, totals }) => ({ ref, status, totals }));
   const entries = [...run.returns, ...run.refunds, ...run.ecSales, ...run.transactions.byType, ...taxes];
-  return JSON.stringify([run.documents, ...entries.map((entry) => JSON.stringify(entry, withoutIds)).sort()]);
+  return JSON.stringify([run.documents, ...entries.map((entry) => JSON.stringify(entry, withoutNotes)).sort()]);
 }
 
 /** What people confirm after a run, often without changing its figures: the company's profile, and the VAT numbers with VIES. */
@@ -196,21 +201,25 @@ export function replacedBy(
 ): Map<number, ReplacedDocument> {
   if (removed.length === 0) return new Map();
   const newcomers = documents.map((document) => ({ ...document, traits: traitsOf(document) }));
-  const isAnother = (document: RunDocument) => isOwed(document) || document.isSettled;
+  const isAnother = (document: RunDocument) =>
+    isOwed(document) || document.isSettled || !isOneOf(document.status, ['claimable', 'refund', ...UNDECIDED]);
   const replaced = new Map<number, ReplacedDocument>();
   const taken = new Set<string>();
-  for (const rank of TELLING.keys()) {
+  for (const [rank, facts] of TELLING.entries()) {
+    // Two purchases may have all but the number in common.
+    const isNumberAlike = facts.includes('invoiceNo');
+    // An older run names no vault uids, and then each of its papers is sought by what it says: more than supplier and day.
+    const isEnoughAlone = isNumberAlike || facts.includes('amounts');
     const byTrait = Map.groupBy(removed, ({ traits }) => traits[rank]);
     byTrait.delete(null);
     for (const { traits, ...document } of newcomers) {
       const { invoiceId, date } = document;
-      if (replaced.has(invoiceId) || (rank === SAME_SUM && isAnother(document))) continue;
+      if (replaced.has(invoiceId) || (!isNumberAlike && isAnother(document))) continue;
       const isNear = (kept: KeptDocument) =>
         Math.abs(daysBetween(kept.date ?? '', date ?? '')) <= CORRECTED_WITHIN && !taken.has(kept.name);
-      const gone = byTrait.get(traits[rank])?.find(isNear);
+      const gone = byTrait.get(traits[rank])?.find((kept) => isNear(kept) && (kept.ref || isEnoughAlone));
       if (!gone) continue;
-      // An older run names no vault uids, and then each of its papers is sought by what it says.
-      replaced.set(invoiceId, { ...gone, isUnsure: rank === SAME_SUM && Boolean(gone.ref) });
+      replaced.set(invoiceId, { ...gone, isUnsure: !isNumberAlike && Boolean(gone.ref) });
       taken.add(gone.name);
     }
   }

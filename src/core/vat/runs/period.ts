@@ -93,15 +93,17 @@ function latenessOf(document: RunDocument, filed: KeptDocument | undefined): Run
   if (!filed && isOwed(document)) return isOpen ? 'to-decide' : 'to-correct';
   if (!filed) return 'counted';
   const isFiled = [document, filed].some(({ status }) => isOneOf(status, FILED));
-  return isFiled && (isOpen || isCorrected(document, filed)) ? 'corrected' : undefined;
+  // What had no VAT when it was filed may have some to deduct.
+  const isNews = isCorrected(document, filed) ? isFiled || isOpen : isFiled && isOpen;
+  return isNews ? 'corrected' : undefined;
 }
 
 /** `held` is what a kept run has of the document, or of the one that it took the place of; `own` is the run of these very days. */
 function placeLate(document: RunDocument, held: ReplacedDocument | undefined, own?: KeptRun): RunDocument | null {
   const filed = isIn(own, held) ? undefined : held;
+  if (filed?.isUnsure) return { ...document, late: 'counted', status: 'review', review: [LIKE_REMOVED] };
   const late = latenessOf(document, filed);
-  if (late) return { ...document, late, inNextRun: Boolean(own && !held) };
-  return filed?.isUnsure ? { ...document, late: 'counted', status: 'review', review: [LIKE_REMOVED] } : null;
+  return late ? { ...document, late, inNextRun: Boolean(own && !held) } : null;
 }
 
 function placeDated(document: RunDocument, held: KeptDocument | undefined, period: Period, own?: KeptRun): RunDocument {

@@ -3,6 +3,7 @@ import type { VatScope, VatType } from '#shared/vat-words';
 import type { TxnVatClassification } from '../bank-rows/record';
 import type { EcSale, RefundKind, VatDetermination, VatStatus } from '../determinations';
 import { DIR } from '../law/citations';
+import type { VatFiling } from '../profile/record';
 
 /** Stands for a currency or a counterparty that is not known. */
 export const MISSING = '—';
@@ -95,6 +96,8 @@ export interface ReturnDraft extends Period {
   lines: { code: ReturnLineCode; label: string; net: number; vat: number; documents: number[]; cite: string }[];
   /** Positive to pay, negative to reclaim. */
   netDue: number;
+  /** Set where these days are no return of this state: how often it takes them. */
+  otherFiling?: VatFiling;
 }
 
 export interface RefundClaim {
@@ -108,6 +111,12 @@ export interface RefundClaim {
   belowMinimum: boolean;
   conditions: string;
   cite: string;
+}
+
+/** What a run files, in a few figures. */
+export interface FiledFigures {
+  returns: Pick<ReturnDraft, 'country' | 'currency' | 'netDue' | 'otherFiling'>[];
+  refunds: Pick<RefundClaim, 'country' | 'currency' | 'vat'>[];
 }
 
 export interface EcSaleEntry extends EcSale {

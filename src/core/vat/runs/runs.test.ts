@@ -5,9 +5,11 @@ import { TYPED_VERSION } from '#core/ai/reading/version';
 import { backgroundIdle } from '#core/base/background';
 import { atOnce } from '#core/base/steps';
 import { overviewNeeds } from '#core/company/overview/needs';
+import { mergeDocumentInto } from '#core/documents/consolidate/fold';
 import { deleteInvoice } from '#core/documents/ingest';
 import { setFigures } from '#core/documents/ingest/by-hand';
 import { linkDocument } from '#core/documents/links';
+import { updateDocument } from '#core/documents/rows';
 import { noteSentObject } from '#core/sharing/objects';
 import { sql } from '#core/store/db';
 import { SECOND_MS } from '#shared/days';
@@ -175,33 +177,41 @@ test('a late bill counts though others bore its contract’s number, and a paper
   });
 });
 
-test('the next run says that a filed bill was removed, and a person tells whether a late one alike is another', async () => {
-  const [second, third] = [['2026-04-01', '2026-06-30'] as const, ['2026-07-01', '2026-09-30'] as const];
-  const vendor = { name: 'Sliema Marine', countryCode: 'MT', vatId: 'MT15121333' };
-  const bill = { vendor, line: 'Repairs', rate: 18 };
-  const filed = addReadInvoice(mcId, bill);
-  await freezeVatRun(mcId, await prepareVatRun(mcId, ...second), 'Ana');
-  core.clock.jump(60 * SECOND_MS);
-  const soFar = async () => freezeVatRun(mcId, await prepareVatRun(mcId, '2026-01-01', '2026-06-30'), 'Ana');
-  await soFar();
-  deleteInvoice(filed);
-  core.clock.jump(60 * SECOND_MS);
-  await soFar();
-  const next = async () => (await prepareVatRun(mcId, ...third)).summary;
-  const removed = [expect.stringMatching(/^1 document was removed since the run of an earlier period was kept/)];
-  expect(await next()).toMatchObject({ returns: [], gaps: removed });
-  const alike = addReadInvoice(mcId, { ...bill, invoiceNumber: '2026-115' });
-  expect(await next()).toMatchObject({
-    returns: [],
-    review: [{ invoiceId: alike, reasons: [expect.stringMatching(/^Looks like a paper that an earlier return has/)] }],
-  });
-  await core.bridge.vatDocOverrideSet(alike, { deductiblePct: 100 });
-  expect(await next()).toMatchObject({ returns: [{ netDue: -180 }], gaps: [...removed, expect.anything()] });
-  await core.bridge.vatDocOverrideSet(alike, { deductiblePct: null });
-  core.clock.jump(60 * SECOND_MS);
-  await freezeVatRun(mcId, await prepareVatRun(mcId, ...second), 'Ana');
-  expect(await next()).toMatchObject({ returns: [], review: [], gaps: [] });
-});
+test.each([
+  ['sum', 1000],
+  ['day', 900],
+])(
+  'the next run says that a filed bill was removed, and a person tells whether a late one of its %s is another',
+  async (_alike, net) => {
+    const [second, third] = [['2026-04-01', '2026-06-30'] as const, ['2026-07-01', '2026-09-30'] as const];
+    const vendor = { name: 'Sliema Marine', countryCode: 'MT', vatId: 'MT15121333' };
+    const bill = { vendor, line: 'Repairs', rate: 18 };
+    const filed = addReadInvoice(mcId, bill);
+    await freezeVatRun(mcId, await prepareVatRun(mcId, ...second), 'Ana');
+    core.clock.jump(60 * SECOND_MS);
+    const soFar = async () => freezeVatRun(mcId, await prepareVatRun(mcId, '2026-01-01', '2026-06-30'), 'Ana');
+    await soFar();
+    deleteInvoice(filed);
+    core.clock.jump(60 * SECOND_MS);
+    await soFar();
+    const next = async () => (await prepareVatRun(mcId, ...third)).summary;
+    const removed = [expect.stringMatching(/^1 document was removed since the run of an earlier period was kept/)];
+    expect(await next()).toMatchObject({ returns: [], gaps: removed });
+    const alike = addReadInvoice(mcId, { ...bill, net, invoiceNumber: '2026-115' });
+    expect(await next()).toMatchObject({
+      returns: [],
+      review: [
+        { invoiceId: alike, reasons: [expect.stringMatching(/^Looks like a paper that an earlier return has/)] },
+      ],
+    });
+    await core.bridge.vatDocOverrideSet(alike, { deductiblePct: 100 });
+    expect(await next()).toMatchObject({ returns: [{ netDue: net * -0.18 }], gaps: [...removed, expect.anything()] });
+    await core.bridge.vatDocOverrideSet(alike, { deductiblePct: null });
+    core.clock.jump(60 * SECOND_MS);
+    await freezeVatRun(mcId, await prepareVatRun(mcId, ...second), 'Ana');
+    expect(await next()).toMatchObject({ returns: [], review: [], gaps: [] });
+  },
+);
 
 test('a late purchase is deducted in the next quarter, though a run of the year so far was kept with it', async () => {
   const quarter = ['2026-04-01', '2026-06-30'] as const;
@@ -219,6 +229,80 @@ test('a late purchase is deducted in the next quarter, though a run of the year 
   core.clock.jump(60 * SECOND_MS);
   const { runId } = await freezeVatRun(mcId, await prepareVatRun(mcId, ...quarter), 'Ana');
   expect(await core.bridge.vatRunPrepare(mcId, ...quarter)).toMatchObject({ kept: { runId } });
+});
+
+test('beside monthly returns, a quarter deducts what came late, though the month after it has that, too', async () => {
+  const keep = async (from: string, to: string) => {
+    core.clock.jump(60 * SECOND_MS);
+    return freezeVatRun(mcId, await prepareVatRun(mcId, from, to), 'Ana');
+  };
+  await keep('2026-01-01', '2026-03-31');
+  await keep('2026-06-01', '2026-06-30');
+  const vendor = { name: 'Sliema Marine', countryCode: 'MT', vatId: 'MT15121333' };
+  for (const issueDate of ['2026-06-20', '2026-03-20'])
+    addReadInvoice(mcId, { vendor, line: 'Repairs', rate: 18, issueDate, invoiceNumber: issueDate });
+  expect((await keep('2026-07-01', '2026-07-31')).returns).toMatchObject([{ netDue: -360 }]);
+  expect((await keep('2026-04-01', '2026-06-30')).returns).toMatchObject([{ netDue: -360 }]);
+  expect((await keep('2026-08-01', '2026-08-31')).returns).toEqual([]);
+  expect((await keep('2026-07-01', '2026-09-30')).returns).toEqual([]);
+});
+
+test('a run says which of its returns a state doesn’t take for these days', async () => {
+  const registrations = [
+    { country: 'HR', filing: 'quarterly', validTo: '2026-03-31' },
+    { country: 'HR', filing: 'monthly', validFrom: '2026-04-01' },
+    { country: 'MT', filing: 'quarterly', vatNumber: CHARTER_COMPANY.vatId },
+  ] as const;
+  await core.bridge.vatProfileSave(mcId, { ...MALTESE_CHARTER, registrations: [...registrations] });
+  addReadInvoice(mcId);
+  addReadInvoice(mcId, { issueDate: '2026-02-10' });
+  addReadInvoice(mcId, { ...LEGAL_FEES, issueDate: '2026-05-20' });
+  const others = async (from: string, to: string) =>
+    (await prepareVatRun(mcId, from, to)).summary.returns.map(({ country, otherFiling }) => [country, otherFiling]);
+  expect(await others('2026-05-01', '2026-05-31')).toEqual([
+    ['HR', undefined],
+    ['MT', 'quarterly'],
+  ]);
+  expect(await others('2026-04-01', '2026-06-30')).toEqual([
+    ['HR', 'monthly'],
+    ['MT', undefined],
+  ]);
+  expect(await others('2026-01-01', '2026-03-31')).toEqual([['HR', undefined]]);
+});
+
+test('VAT to pay that came late is told by the run of its state’s next return, and by no other', async () => {
+  const registrations = [
+    { country: 'MT', filing: 'quarterly', vatNumber: CHARTER_COMPANY.vatId },
+    { country: 'HR', filing: 'monthly' },
+  ] as const;
+  await core.bridge.vatProfileSave(mcId, { ...MALTESE_CHARTER, registrations: [...registrations] });
+  for (const from of ['2026-04-01', '2026-06-01']) {
+    await freezeVatRun(mcId, await prepareVatRun(mcId, from, '2026-06-30'), 'Ana');
+  }
+  addReadInvoice(mcId, { ...LEGAL_FEES, issueDate: '2026-06-20' });
+  const told = async (to: string) => (await prepareVatRun(mcId, '2026-07-01', to)).summary.gaps;
+  const late = expect.stringMatching(/^1 document with VAT to pay came after the run of an earlier period/);
+  expect(await told('2026-07-31')).toEqual([]);
+  expect(await told('2026-09-30')).toEqual([late]);
+  // Once a registration has ended, no run of its own follows.
+  const ended = { ...registrations[0], filing: 'monthly', validTo: '2026-06-30' } as const;
+  const quarterly = { country: 'HR', filing: 'quarterly' } as const;
+  await core.bridge.vatProfileSave(mcId, { ...MALTESE_CHARTER, registrations: [ended, quarterly] });
+  expect(await told('2026-09-30')).toEqual([late]);
+});
+
+test('the next run tells of VAT to decide on a paper that had none when its quarter was kept', async () => {
+  const vendor = { name: 'Malta Customs Department', countryCode: 'MT' };
+  const paper = addReadInvoice(mcId, { documentType: 'statement', vendor, line: 'Spare parts', rate: 18 });
+  await freezeVatRun(mcId, await prepareVatRun(mcId, '2026-04-01', '2026-06-30'), 'Ana');
+  core.clock.jump(60 * SECOND_MS);
+  const next = async () => (await prepareVatRun(mcId, '2026-07-01', '2026-09-30')).summary.gaps;
+  expect(await next()).toEqual([]);
+  sql("UPDATE parsed_invoices SET parsed_json = json_set(parsed_json, '$.documentType', 'other')").run();
+  updateDocument(paper, { document_type: 'other', vision_parsed_at: '2027-01-10 11:00:00' });
+  expect(await next()).toEqual([expect.stringMatching(/^1 document has other VAT .* or must be checked again/)]);
+  await core.bridge.vatDocOverrideSet(paper, { deductiblePct: 0 });
+  expect(await next()).toEqual([]);
 });
 
 test('a late sale is due, though one of the same day and sum was removed', async () => {
@@ -422,6 +506,37 @@ test('a purchase that came late counts as it was corrected, at once', async () =
   const corrected = { invoiceNumber: '2026-114', issueDate: '2026-06-20', currency: 'EUR', total: 118, vatAmount: 18 };
   setFigures(id, { ...corrected, vendor: vendor.name });
   expect(await next()).toMatchObject([{ netDue: -18 }]);
+});
+
+test.each([0, 1])('a copy that was put aside takes no VAT away once it is folded: %i', async (keeper) => {
+  const papers = ['2026-114', '0114'].map((invoiceNumber) => addReadInvoice(mcId, { invoiceNumber }));
+  sql("UPDATE parsed_invoices SET total = 1250, currency = 'EUR'").run();
+  const claimed = async () => (await summaryOfYear()).refunds.map(({ vat }) => vat);
+  await core.bridge.vatDocOverrideSet(papers[1] ?? 0, { deductiblePct: 0 });
+  expect(await claimed()).toEqual([250]);
+  // Its number was misread, and somebody has corrected that.
+  mergeDocumentInto(papers[keeper] ?? 0, papers[1 - keeper] ?? 0, 'the same invoice');
+  expect(await claimed()).toEqual([250]);
+
+  // What was bought for private use stays so, however many scans of it come.
+  const document = papers[keeper] ?? 0;
+  await core.bridge.vatDocOverrideSet(document, { deductiblePct: 0 });
+  sql("UPDATE vat_doc_overrides SET updated_at = datetime(updated_at, '-1 day')").run();
+  const scan = addReadInvoice(mcId);
+  mergeDocumentInto(keeper ? scan : document, keeper ? document : scan, 'the same invoice');
+  expect(await claimed()).toEqual([]);
+});
+
+test('a purchase that came late counts at once as a fuller scan of it tells', async () => {
+  addReadInvoice(mcId, LEGAL_FEES);
+  await freezeVatRun(mcId, await prepareVatRun(mcId, '2026-04-01', '2026-06-30'), 'Ana');
+  const [scan = 0, photo = 0] = [CHARTER_COMPANY, null].map((buyer) => addReadInvoice(mcId, { buyer }));
+  for (const id of [scan, photo]) updateDocument(id, { vision_parsed_at: '2027-01-10 09:00:00' });
+  updateDocument(scan, { buyer_vat_id: CHARTER_COMPANY.vatId });
+  const claimed = async () => (await prepareVatRun(mcId, '2026-07-01', '2026-09-30')).summary.refunds;
+  await claimed();
+  mergeDocumentInto(photo, scan, 'the same invoice');
+  expect(await claimed()).toMatchObject([{ vat: 250, documents: [photo] }]);
 });
 
 test.each([null, 'paper'])(

@@ -1,6 +1,6 @@
 /** Where and how a line that the company buys is taxed, and so where its VAT may be deducted or must be self-assessed. */
 import { C, type Citation } from '../law/citations';
-import { CUSTOMS, EXEMPT_138, EXEMPT_148, EXPORT } from '../law/markers';
+import { CUSTOMS, EXEMPT_138, EXEMPT_148, EXPORT, isCustomsOffice } from '../law/markers';
 import { isEuVatArea } from '../law/territories';
 import {
   EXEMPT_NATURES,
@@ -73,14 +73,22 @@ function serviceForVessel({ line, input }: LineCase, vatCorrect: 'yes' | 'no'): 
   }
 }
 
+/** Customs' own paper lists the goods, and others pass its VAT on. */
+function isImportVat({ line, hasVat, documentText, input }: LineCase): boolean {
+  if (!hasVat) return false;
+  const isOfCustoms = line.natureFrom !== 'override' && isCustomsOffice(input.doc.vendor?.name);
+  return isOfCustoms || (line.nature === 'tax' && CUSTOMS.test(`${line.description ?? ''} ${documentText}`));
+}
+
+function importVat(purchase: LineCase): void {
+  const { line, supplier } = purchase;
+  rule(line, { placeOfSupply: supplier.country, placeRule: 'arts. 30, 60–61' }, C.art168e);
+  rule(line, { treatment: 'import', liable: 'importer', vatCorrect: 'yes' });
+  purchase.deductIn = supplier.country;
+}
+
 function outsideScope(purchase: LineCase): void {
-  const { line, hasVat, supplier } = purchase;
-  if (line.nature === 'tax' && hasVat && CUSTOMS.test(`${line.description ?? ''} ${purchase.documentText}`)) {
-    rule(line, { placeOfSupply: supplier.country, placeRule: 'arts. 30, 60–61' }, C.art168e);
-    rule(line, { treatment: 'import', liable: 'importer', vatCorrect: 'yes' });
-    purchase.deductIn = supplier.country;
-    return;
-  }
+  const { line, hasVat } = purchase;
   rule(
     line,
     { treatment: 'outside_scope', placeRule: line.nature === 'public_fee' ? 'art. 13' : 'no supply' },
@@ -203,9 +211,17 @@ function serviceFromAbroad(purchase: LineCase): void {
   rule(line, { placeOfSupply: establishment, placeRule: 'art. 44', liable: 'customer' }, C.art44, C.art196);
   if (purchase.hasVat) {
     rule(line, { treatment: 'taxable', vatCorrect: 'no' }, C.genius);
-    line.review.push(
-      `${supplier.country} VAT charged on a service taxed where the company is established (${establishment}, art. 44): it is not deductible anywhere — ask the supplier for a corrected invoice under reverse charge.`,
-    );
+    if (purchase.sign > 0) {
+      line.review.push(
+        `${supplier.country} VAT charged on a service taxed where the company is established (${establishment}, art. 44): it is not deductible anywhere — ask the supplier for a corrected invoice under reverse charge.`,
+      );
+    } else {
+      const takenBack = `It takes back ${supplier.country} VAT that was not due, as the service is taxed in ${establishment} (art. 44)`;
+      line.notes.push(`${takenBack}.`);
+      line.review.push(
+        `${takenBack} — set that none can be deducted here, as of its invoice. If that was deducted, set what the line is.`,
+      );
+    }
   } else if (EXEMPT_148.test(notesOf(purchase))) {
     serviceForVessel(purchase, 'yes');
   } else {
@@ -238,7 +254,8 @@ function generalService(purchase: LineCase): void {
 /** Gifts are taken as goods and entertainment as an event, so that the national blocks on both can apply. */
 export function treatPurchase(purchase: LineCase): void {
   const { nature } = purchase.line;
-  if (OUTSIDE_NATURES.has(nature)) outsideScope(purchase);
+  if (isImportVat(purchase)) importVat(purchase);
+  else if (OUTSIDE_NATURES.has(nature)) outsideScope(purchase);
   else if (EXEMPT_NATURES.has(nature)) exemptService(purchase);
   else if (GOODS_NATURES.has(nature) || nature === 'gift') goods(purchase);
   else if (WHERE_PERFORMED.has(nature) || nature === 'port_fee' || nature === 'entertainment') wherePerformed(purchase);

@@ -1,3 +1,4 @@
+import type { SyncLogStatus } from '#core/sync/status/record';
 import { allAccess } from '#pages/companies/access';
 import { orNull } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
@@ -6,9 +7,14 @@ import { checkbox, radioGroup } from '#pages/kit/choice';
 import { fill } from '#pages/kit/el';
 import { confirmSheet } from '#pages/kit/sheets/ask';
 import { muted, toned } from '#pages/kit/text';
+import { bottomLine } from '#pages/sync/status-words/rules';
+import { quietState } from '#pages/sync/status-words/state';
+import { parseAt } from '#pages/sync/time-words';
 import { removalMessage } from '#pages/sync/unsent';
 import { SERVICE_NAME } from '#shared/addresses';
+import { now } from '#shared/clock';
 import { joinPresent, joinWords } from '#shared/text';
+import { isOneOf } from '#shared/values';
 import { getStatus, reloadIdentity } from '../identity';
 import { openSignIn } from '../identity/opener';
 import { hasLapsed, mainEmail } from '../identity/words';
@@ -17,6 +23,8 @@ import { sheet } from '../light-sheet';
 const TITLE = 'Sign out this Mac';
 const NOT_TOLD = `${SERVICE_NAME} could not be told.`;
 const OFFLINE = 'This Mac is offline. Nobody can sign in on it again until it has a connection.';
+/** As behind the sign-in page of a harbour's Wi-Fi. */
+const UNREACHED = `${SERVICE_NAME} can’t be reached just now. Nobody can sign in on this Mac again until it can.`;
 const UNSENT = 'What you have not shared yet, such as orders and notes, is sent once you sign in here again.';
 
 const CHOICES = [
@@ -38,6 +46,11 @@ function signedOutWords(removeData: boolean, notRemoved: string[]): string {
   if (!removeData) return 'Signed out. Your data on this Mac is locked until you sign in again.';
   if (notRemoved.length === 0) return "Signed out — this Mac's data was removed.";
   return `Signed out, but this could not be removed from this Mac: ${joinWords(notRemoved)}. It stays locked; sign in again to remove it.`;
+}
+
+function isAnswering({ online, answeredAt, lastError }: SyncLogStatus): boolean {
+  const heard = quietState({ online, answeredAt: parseAt(answeredAt), failing: lastError !== null });
+  return !isOneOf(bottomLine(heard, now()).row, ['offline', 'unreachable', 'stale']);
 }
 
 async function isRemovalAgreed(): Promise<boolean> {
@@ -71,8 +84,8 @@ export function openSignOut({ remove = false }: { remove?: boolean } = {}): void
   const offline = toned('warn');
   offline.hidden = true;
   void orNull(bridge.syncLogStatus()).then((log) => {
-    if (log?.online !== false) return;
-    fill(offline, joinPresent([OFFLINE, log.pending + log.waiting > log.left && UNSENT], ' '));
+    if (!log || isAnswering(log)) return;
+    fill(offline, joinPresent([log.online ? UNREACHED : OFFLINE, log.pending + log.waiting > log.left && UNSENT], ' '));
     offline.hidden = false;
     handsBack.hidden = true;
   });

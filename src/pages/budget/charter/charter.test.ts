@@ -6,11 +6,12 @@ import { apaAfter, heldFor } from './advance/after';
 import { apaBanner, apaCell, refundDays, statementRows } from './advance/after-words';
 import { apaState, paidInWords, pct1 } from './advance/week-words';
 import { changeableCosts } from './weeks/costs-sheet';
-import { defaultCharter, topUpsWords } from './weeks/model';
+import { defaultCharter, refundsWords, topUpsWords } from './weeks/model';
 import { feeOf } from './weeks/table';
 
 const TODAY = '2025-08-20';
 const ZONE = 'Europe/Monaco';
+const NOTHING_PAID = { received_minor: 0, topups_minor: 0, refund: null, second_refund_minor: 0 };
 
 function charter(name: string, endedAgo: number, status = 'confirmed', costs_minor = 0): CharterCard {
   const ends_on = addDays(TODAY, -endedAgo);
@@ -20,7 +21,7 @@ function charter(name: string, endedAgo: number, status = 'confirmed', costs_min
   const usual = { in_usual: false, usual: null, usual_side: null, usual_words: null };
   return {
     period: { ...period, charter: terms, source: { charter_no: null } },
-    apa: { state: 'acknowledged', currency: 'EUR', received_minor: 0, topups_minor: 0, refund: null },
+    apa: { state: 'acknowledged', currency: 'EUR', ...NOTHING_PAID },
     week: { ...result, ...usual, costs_minor, costs: [] },
     guest_day: null,
     refund: null,
@@ -51,9 +52,9 @@ test('an advance is open for as long as its charter is, and then tells of its se
   expect(pct1(2000)).toBe('20.0%');
 });
 
-test('what charterers paid in is one sum for each currency, on whichever screen', () => {
+test('what charterers paid in, and got back, is one sum for each currency, on whichever screen', () => {
   const advance = (currency: string, received_minor: number) => {
-    return { ...charter('week', 30), apa: { state: 'open', currency, received_minor, topups_minor: 0, refund: null } };
+    return { ...charter('week', 30), apa: { state: 'open', currency, ...NOTHING_PAID, received_minor } };
   };
   const totals = { apa: { received_minor: 900_000, topups_minor: 0 } };
   const words = (...charters: CharterCard[]) =>
@@ -63,6 +64,13 @@ test('what charterers paid in is one sum for each currency, on whichever screen'
 
   const none = { charters: { charters: [] }, ccy: () => 'USD' } as unknown as Parameters<typeof topUpsWords>[0];
   expect(topUpsWords(none)).toBe('top-ups US$0');
+
+  const first = { kind: 'refund', minor: 181_065, state: 'matched', on: null, matched_on: null, bill: null } as const;
+  const topup = { number: null, reference: null, on: null };
+  const paidBack = advance('EUR', 0);
+  const settled = { ...paidBack, refund: { ...first, topup }, apa: { ...paidBack.apa, second_refund_minor: 148_200 } };
+  const ctx = { charters: { charters: [settled] }, ccy: () => 'EUR' } as unknown as Parameters<typeof refundsWords>[0];
+  expect(refundsWords(ctx)).toBe('refunds €3,293');
 
   const { period, ...known } = charter('no rate yet', -9);
   const terms = { ...period.charter, fee_minor: 9_000_000, currency: 'USD' };

@@ -114,11 +114,11 @@ test.for<[words: string | null, vat: Partial<VatGlance>]>([
   ['The Q1 VAT run is kept and signed — nothing to pay or claim.', { kept: true, signed: true }],
   ['The Q1 VAT run has 1 document to check before it is ready.', { toCheck: 1 }],
   [
-    'The Q1 VAT return is ready: €120.50 to pay in Malta, €30.00 to get back from France, €75 to claim back from Italy and Spain.',
+    'The Q1 VAT return is ready: €120.50 to pay in Malta, €30.00 to get back from France (filed monthly), €75 to claim back from Italy and Spain.',
     {
       returns: [
         { country: 'MT', currency: 'EUR', netDue: 120.5 },
-        { country: 'FR', currency: 'EUR', netDue: -30 },
+        { country: 'FR', currency: 'EUR', netDue: -30, otherFiling: 'monthly' },
       ],
       refunds: [
         { country: 'IT', currency: 'EUR', vat: 50 },

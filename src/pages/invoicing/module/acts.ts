@@ -135,7 +135,7 @@ function startNew({ state, open, go }: Frame, type: InvoiceForm): Promise<void> 
 function openSheet({ state, paint }: Frame, kind: InvoiceSheet['kind']): void {
   const { view, detail, facts } = state;
   if (view.v !== 'detail' || detail?.invoice.id !== view.id) return;
-  const amount = plainHundredths(detail.invoice.due_minor);
+  const amount = plainHundredths(detail.toRecord);
   const form = { amount, paid_on: facts?.today ?? '', method: 'bank', reference: '' };
   const sheets = {
     payment: { kind: 'payment', form },

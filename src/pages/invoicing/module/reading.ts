@@ -1,10 +1,10 @@
 /** Reads what the current view shows. */
-import { orRefusal } from '#pages/kit/answers';
+import { orMeanwhile, orNull, orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { toast } from '#pages/kit/toast';
 import { utcDay } from '#shared/days';
 import type { Frame } from './screen';
-import type { ViewOf } from './state';
+import { screenOf, type ViewOf } from './state';
 
 export function reader(frame: Frame) {
   const { mcId, state, signal } = frame;
@@ -19,11 +19,23 @@ export function reader(frame: Frame) {
     running = reading;
     frame.paint();
     try {
-      await reading;
+      await orMeanwhile(reading, () => showLast(() => running === reading));
     } finally {
       if (running === reading) running = null;
     }
     if (turn === newest) frame.paint();
+  }
+
+  async function showLast(isWanted: () => boolean): Promise<void> {
+    const { view } = state;
+    const last = state.read ?? (await orNull(bridge.invReadLast(mcId)));
+    if (!last?.ok || !last.list || !isWanted() || screenOf(state, true)) return;
+    const { details, readAt, facts } = last;
+    state.read ??= last;
+    state.facts ??= facts;
+    const invoice = view.v === 'detail' && details[view.id];
+    if (invoice) state.detail = { invoice, toRecord: invoice.due_minor, readAt, offline: true };
+    frame.paint();
   }
 
   /** An answer that a newer read has overtaken is dropped. */
@@ -46,8 +58,8 @@ export function reader(frame: Frame) {
     if (view.v === 'detail') {
       const answer = await orRefusal(bridge.invShow(mcId, view.id, force));
       if (!answer.ok) return answer.error;
-      const { invoice, readAt, offline, facts } = answer;
-      if (isWanted()) Object.assign(state, { facts, detail: { invoice, readAt, offline } });
+      const { invoice, to_record_minor: toRecord, readAt, offline, facts } = answer;
+      if (isWanted()) Object.assign(state, { facts, detail: { invoice, toRecord, readAt, offline } });
     } else if (view.v === 'topup') {
       const answer = await orRefusal(bridge.invTopupData(mcId, view.period));
       if (!answer.ok) return answer.error;

@@ -20,11 +20,13 @@ import { stateWord } from '../words/invoice';
 import type { Frame } from './screen';
 import { listView, type View } from './state';
 
+const LACKS_CHANGES = 'It was made by an earlier try, and lacks what you changed since: press Edit';
+
 function draftWords({ number }: SalesInvoice, existing: boolean): string {
   return `${number} · draft${existing ? ' (already made)' : ''}`;
 }
 
-export async function createFromForm({ mcId, state, paint, go }: Frame): Promise<void> {
+export async function createFromForm({ mcId, state, paint, go, keep }: Frame): Promise<void> {
   const { view, newData, facts } = state;
   if (view.v !== 'new' || newData?.type !== view.form.type) return;
   const { type } = view.form;
@@ -33,6 +35,9 @@ export async function createFromForm({ mcId, state, paint, go }: Frame): Promise
   const by = facts?.me ? ` by ${facts.me}` : '';
   const ways: Partial<Record<InvoiceForm, string>> = { bills: `from bills${by}`, owner_charter: '· owner charter' };
   const how = ways[type] ?? `by hand${by}`;
+  const sent = JSON.stringify(asked.body);
+  view.tried ??= sent;
+  keep?.();
   // The same for every try of this form, so that a second try makes no second draft.
   const create = (told: string[]) =>
     orRefusal(bridge.invCreate(mcId, `new:${type}:${view.formId}`, asked.body, `Draft created ${how}`, told));
@@ -42,12 +47,15 @@ export async function createFromForm({ mcId, state, paint, go }: Frame): Promise
     if (await confirmSheet({ ...question, danger: true })) answer = await create(answer.told);
   }
   if (!answer.ok) {
+    if (!('offline' in answer)) delete view.tried;
     if (state.view !== view) return toast(answer.error, { tone: 'error' });
     newData.data.error = answer.error;
     return paint();
   }
   if (state.unfinished.get(type) === view) state.unfinished.delete(type);
-  toast(draftWords(answer.invoice, answer.existing));
+  keep?.();
+  const isOlder = answer.existing && view.tried !== sent;
+  toast(joinPresent([draftWords(answer.invoice, answer.existing), isOlder && LACKS_CHANGES], '. '));
   if (state.view !== view) return;
   state.back.push(listView());
   void go({ v: 'detail', id: answer.invoice.id, sheet: null }, { stacked: false });
@@ -91,7 +99,7 @@ function refuse({ state, signal, paint }: Frame, view: View, sheet: InvoiceSheet
 function keepAnswered({ state, load }: Frame, view: View, invoice: SalesInvoice): void {
   if (view.v !== 'detail' || state.view !== view) return;
   view.sheet = null;
-  state.detail = { invoice, readAt: nowIso(), offline: false };
+  state.detail = { invoice, toRecord: invoice.due_minor, readAt: nowIso(), offline: false };
   void load(true);
 }
 

@@ -1,16 +1,20 @@
 /** The Invoices module: reads a company's invoices, shows the screen of the current view, and carries out its acts. */
 import './invoices.css';
+import { getStatus } from '#pages/account/identity';
 import { fill } from '#pages/kit/el';
+import { onReturn } from '#pages/kit/lifetime';
 import { drawScreen } from '#pages/kit/screens/hosts';
 import { emptyState, loadingState } from '#pages/kit/states';
+import { readStoredJson, writeStored } from '#pages/kit/storage';
 import type { Surface } from '#pages/kit/surfaces';
 import type { MountContext } from '#pages/navigation/modules';
 import { navigate, type RouteParams } from '#pages/navigation/routes';
 import { SERVICE_NAME } from '#shared/addresses';
 import { getOrCreate } from '#shared/collections';
+import type { InvoiceForm } from '#shared/invoicing/records';
 import { performer } from './acts';
 import { reader } from './reading';
-import { type InvoicesState, listView, screenOf, startOf, type Unfinished, type View } from './state';
+import { type InvoicesState, listView, screenOf, startOf, type Unfinished, type View, type ViewOf } from './state';
 import { takeInput } from './typing';
 
 export interface InvoicesOptions {
@@ -21,10 +25,12 @@ export interface InvoicesOptions {
   readOnly?: boolean;
   /** Where an earlier drawing of the module stood. */
   state?: InvoicesState;
+  /** Keeps what is being written, which may have changed. */
+  keep?(): void;
 }
 
 /** What the acts and the reads of the module share. */
-export interface Frame extends Pick<InvoicesOptions, 'mcId' | 'open'> {
+export interface Frame extends Pick<InvoicesOptions, 'mcId' | 'open' | 'keep'> {
   state: InvoicesState;
   /** Fires when the person leaves the module. */
   signal: AbortSignal;
@@ -37,22 +43,29 @@ export interface Frame extends Pick<InvoicesOptions, 'mcId' | 'open'> {
 
 /** Drawing the module anew, as the head's Refresh does, must not lose the person's place. */
 let last: { route: string; state: InvoicesState } | null = null;
-/** What is being written in each company. */
-const unfinished = new Map<number, Unfinished>();
+/** What each person is writing for each company. It is kept until it is created or given up, also when the app is quit. */
+const unfinished = new Map<string, Unfinished>();
 
 export function mountInvoices(surface: Surface, { mcId, params, origin }: MountContext): Promise<void> {
   const route = JSON.stringify([mcId, params]);
   const isSamePlace = origin === 'event' && last?.route === route;
-  const written = getOrCreate(unfinished, mcId, () => new Map());
+  const key = `tc.invoices.v1 ${getStatus()?.person?.uid} ${mcId}`;
+  // Only this file writes them.
+  const written = getOrCreate(
+    unfinished,
+    key,
+    () => new Map(readStoredJson(key) as [InvoiceForm, ViewOf<'new'>][] | null),
+  );
+  const keep = () => writeStored(key, JSON.stringify([...written]));
   const state = (isSamePlace && last?.state) || startOf(params, written);
   last = { route, state };
   const open: InvoicesOptions['open'] = (module, opened) => navigate({ mcId, module, params: opened });
-  return renderInvoices(surface, { mcId, params, open, state });
+  return renderInvoices(surface, { mcId, params, open, state, keep });
 }
 
 export async function renderInvoices(surface: Surface, options: InvoicesOptions): Promise<void> {
   const { root, signal } = surface;
-  const { mcId, params, open, readOnly = false, state = startOf(params) } = options;
+  const { mcId, params, open, readOnly = false, state = startOf(params), keep } = options;
   surface.setTitle('Invoices');
   root.classList.add('invoices');
 
@@ -60,6 +73,7 @@ export async function renderInvoices(surface: Surface, options: InvoicesOptions)
 
   function paint(): void {
     if (signal.aborted) return;
+    keep?.();
     const screen = screenOf(state, readOnly);
     if (!screen) {
       if (!drawn) fill(root, reads.isReading() ? loadingState(`Reading from ${SERVICE_NAME}…`) : nothingShown());
@@ -76,11 +90,13 @@ export async function renderInvoices(surface: Surface, options: InvoicesOptions)
   }
 
   function input(name: string, value: string | boolean, final: boolean): void {
-    if (takeInput(state.view, name, value, final)) paint();
+    const isDrawnAnew = takeInput(state.view, name, value, final);
+    keep?.();
+    if (isDrawnAnew) paint();
   }
 
   const frame: Frame = {
-    ...{ mcId, open, state, signal, paint },
+    ...{ mcId, open, keep, state, signal, paint },
     load: (force = false) => reads.load(force),
     go(view, { stacked = true } = {}) {
       if (stacked) state.back.push(state.view);
@@ -105,6 +121,6 @@ export async function renderInvoices(surface: Surface, options: InvoicesOptions)
     const isFollowed = state.view.v === 'list' || state.view.v === 'detail';
     if (isFollowed && !isActing() && !signal.aborted) await reads.load(false);
   };
-  window.addEventListener('focus', follow, { signal });
+  onReturn(signal, follow);
   await reads.load(false);
 }

@@ -25,13 +25,13 @@ import { apaTopupScreen } from '../new/top-up-screen';
 import { fromOrderScreen } from '../orders/from-order';
 import { ordersScreen } from '../orders/list';
 
-/** `error` is the refusal of the last try. */
+/** `error` is the refusal of the last try, and `tried` what the first one sent that had no answer. */
 export type View =
   | { v: 'list'; filter: string; selected: number | null }
   | { v: 'detail'; id: number; sheet: InvoiceSheet | null }
   | { v: 'orders' }
   | { v: 'from-order'; order: string; draft: SalesInvoice | null; error: string | null }
-  | { v: 'new'; form: InvoiceFormState; formId: string; offeredDay: string }
+  | { v: 'new'; form: InvoiceFormState; formId: string; offeredDay: string; tried?: string }
   | { v: 'topup'; period: string; error: string | null };
 
 export type ViewOf<Name extends View['v']> = Extract<View, { v: Name }>;
@@ -48,7 +48,13 @@ export interface InvoicesState {
   read: InvoicesAnswer | null;
   /** Of whatever was read last. */
   facts: InvoiceFacts | null;
-  detail: { invoice: SalesInvoice; readAt: string | null; offline: boolean } | null;
+  detail: {
+    invoice: SalesInvoice;
+    /** What the payment to record most likely comes to. */
+    toRecord: number;
+    readAt: string | null;
+    offline: boolean;
+  } | null;
   newData: { type: InvoiceForm; data: InvoiceFormData } | null;
   topup: InvoiceTopupData | null;
 }

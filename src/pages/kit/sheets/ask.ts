@@ -30,6 +30,17 @@ export function confirmSheet(options: Question & { danger?: boolean; cancelLabel
   });
 }
 
+/** Asked before a form is left in which somebody has typed. */
+export function confirmLeaving(): Promise<boolean> {
+  return confirmSheet({
+    title: 'Leave without saving?',
+    message: 'What you have typed here would be lost.',
+    confirmLabel: 'Leave',
+    cancelLabel: 'Stay',
+    danger: true,
+  });
+}
+
 /** Asks for one of several answers, of which the last is the likeliest; null when the person gave none. */
 export function chooseSheet<Answer extends string>(
   options: Omit<Question, 'confirmLabel'> & { answers: readonly { value: Answer; label: string }[] },

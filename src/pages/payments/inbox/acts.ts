@@ -6,6 +6,7 @@ import { bridge } from '#pages/kit/bridge';
 import { promptText } from '#pages/kit/sheets/ask';
 import { toast } from '#pages/kit/toast';
 import { navigate, type RouteParams } from '#pages/navigation/routes';
+import { approveUnlessPaid } from '#pages/payments/to-pay/bill-payments';
 import { nowIso } from '#shared/clock';
 import { isOneOf } from '#shared/values';
 import { dayTime } from '#shared/written-days';
@@ -41,9 +42,9 @@ function approvalOf(card: InboxCard): InboxDecision {
   return { kind, move: id, fiscal_year: yearOf(card), decision: 'apply' };
 }
 
-function decide(card: InboxCard, action: ActionId, decision: InboxDecision) {
+function decide(card: InboxCard, action: ActionId, decision: InboxDecision, told?: string[]) {
   const { mcId, amount_minor, currency, payee, cautions, seen } = card;
-  const shown = { amount_minor, currency, payee, cautions, seen };
+  const shown = { amount_minor, currency, payee, cautions, seen, told };
   return orRefusal(bridge.inboxDecide(mcId, decision, actWords(card, action), shown));
 }
 
@@ -60,7 +61,7 @@ export function visit(card: InboxCard): void {
 async function approve(card: InboxCard, deciding: Deciding): Promise<void> {
   deciding.busy = true;
   try {
-    const answer = await decide(card, 'approve', approvalOf(card));
+    const answer = await approveUnlessPaid((told) => decide(card, 'approve', approvalOf(card), told));
     if (!answer.ok) {
       if (card.kind === 'order' && isOneOf(answer.code, NEEDS_ITS_PAGE)) {
         return visit(card);

@@ -10,7 +10,7 @@ import { chip } from '#pages/kit/chip';
 import { type Content, el, fill } from '#pages/kit/el';
 import { ipcErrorText } from '#pages/kit/format';
 import { page } from '#pages/kit/layout';
-import { coalesced, until } from '#pages/kit/lifetime';
+import { coalesced, onReturn, until } from '#pages/kit/lifetime';
 import { list } from '#pages/kit/list';
 import { onPageEvent } from '#pages/kit/page-events';
 import { skeletonRows } from '#pages/kit/progress';
@@ -144,7 +144,7 @@ export async function renderPaymentsPanel(
     // The owner's decision, and what colleagues and banks did.
     bridge.onRecordsChanged((company) => company === mcId && void reload()),
   );
-  window.addEventListener('focus', reload, { signal: surface.signal });
+  onReturn(surface.signal, reload);
   banks = (await bridge.paymentSources(mcId).catch(() => [])).length;
   await reload();
 }

@@ -14,7 +14,7 @@ import {
   seedOf,
   textsOfDraft,
 } from './form/model';
-import { directoryReading } from './lookups/words';
+import { directoryReading, ibanLookupFills } from './lookups/words';
 
 const EUR = { id: '1', number: 'MT01 0001', name: 'Operating', currency: 'EUR', amount: 900 };
 const USD = { ...EUR, id: '2', name: 'Charter', currency: 'USD', amount: 50 };
@@ -37,7 +37,7 @@ function bank(mcId: number, facts: Partial<PaymentSource> = {}): PaymentSource {
 
 test('an amount matches to the cent, and the hint says how another one reads', () => {
   expect(typedAmountMatches('0,30', 0.1 + 0.2, 'EUR')).toBe(true);
-  expect([' ', 'ten', '1.500', '1,5'].map((typed) => typedAmountHint(typed, 1.5, 'EUR'))).toEqual([
+  expect([' ', 'ten', '1.500', '1,5'].map((typed) => typedAmountHint(typed, 1.5, 'EUR', 'Send'))).toEqual([
     '',
     'Type the amount in figures, for example €1.50.',
     'That reads as €1,500.00 — this payment is €1.50.',
@@ -96,7 +96,7 @@ test('the review names no IBAN to which the money does not go', () => {
     toAccount: '77',
     beneficiaryIban: 'DE89',
   } as const;
-  expect(factsOf(draft, { source: undefined, accounts: [EUR, USD] })).toMatchObject({
+  expect(factsOf(draft, { source: undefined, accounts: [EUR, USD], isSentInBankApp: false })).toMatchObject({
     to: 'Account 77',
     account: null,
     from: 'Tolvik USD ···· 0001 · US$50.00 now',
@@ -107,7 +107,7 @@ test('the review tells the balance that the sheet has just read, and says how ol
   const draft = { ...DRAFT, fromAccount: EUR.number, currency: 'EUR' } as const;
   const stored = bank(1, { accounts: [{ ...EUR, amount: 94_000 }] });
   const from = (readAt: string) =>
-    factsOf(draft, { source: stored, accounts: [{ ...EUR, amount: 1100, readAt }] }).from;
+    factsOf(draft, { source: stored, accounts: [{ ...EUR, amount: 1100, readAt }], isSentInBankApp: false }).from;
   expect(from(nowIso())).toContain('€1,100.00 now');
   expect(from('2026-10-01T12:00:00Z')).toMatch(/€1,100\.00 on Thu 1 Oct/);
 });
@@ -169,6 +169,21 @@ test('a payee left in the hidden fields is neither recorded nor shown to the own
     payee: 'Transfer within the bank',
     account: 'Account 77',
   });
+});
+
+test('no street of a payee is joined with the city of their bank', () => {
+  const ofBank = {
+    bankName: 'Bank',
+    bic: 'BANKDEFF',
+    bankAddress: 'Kaiserplatz 1',
+    city: 'Frankfurt',
+    zipCode: '60311',
+  };
+  const country = { countryId: 1, countryName: 'Germany', countryIso: 'DE' };
+  const info = { ...ofBank, ...country, supportedSystems: [], isInternalRecipient: false };
+  const filled = (address: string) => ibanLookupFills({ bank: '', bic: '', address, city: '', zip: '' }, info, false);
+  expect(filled('')).toMatchObject({ bank: 'Bank', address: 'Kaiserplatz 1', city: 'Frankfurt', zip: '60311' });
+  expect(filled('Quai 7')).toEqual({ bank: 'Bank', bic: 'BANKDEFF' });
 });
 
 test('the directory gives the account in the currency, or says that there is none', () => {

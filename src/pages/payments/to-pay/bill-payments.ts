@@ -83,6 +83,19 @@ export async function orderUnlessPaid<Answer extends Ordered>(
   return typeof decision === 'string' ? decision : orderUnlessPaid(mcId, cautions, order, decision.told);
 }
 
+/** Whoever approves a bill that seems to be paid, wholly or in part, decides on that first, as whoever pays it does. */
+export async function approveUnlessPaid<Answer extends { ok: true } | Refused>(
+  approve: (told?: string[]) => Promise<Answer>,
+  known?: string[],
+): Promise<Answer | Refusal> {
+  const answer = await orRefusal(approve(known));
+  const told = !answer.ok && 'told' in answer ? answer.told : undefined;
+  if (answer.ok || !told) return answer;
+  const question = { title: 'Look before you approve', message: answer.error };
+  const isSure = await confirmSheet({ ...question, confirmLabel: 'Approve it all the same', danger: true });
+  return isSure ? approveUnlessPaid(approve, told) : { ok: false, error: '', code: null };
+}
+
 /** For a bill whose money came back. The service ordered it once, so the payment sheet opens on a payment of its own. */
 export async function payAgain(mcId: number, bill: string): Promise<void> {
   const [answer, cautions] = await Promise.all([

@@ -3,7 +3,7 @@ import type { ChipWords } from '#pages/kit/chip';
 import { dayWord } from '#pages/kit/format';
 import type { Tone } from '#pages/kit/tone';
 import { monthOf } from '#shared/days';
-import { normalizeIban } from '#shared/iban';
+import { compactIban, isMistypedIban, MISTYPED_IBAN, normalizeIban } from '#shared/iban';
 import { areForSameDays } from '#shared/payroll/people';
 import { periodLabel } from '#shared/payroll/periods';
 import type { Contract, Employee, PayRun, Provider, RulePackInfo } from '#shared/payroll/records';
@@ -92,7 +92,9 @@ export function gateOf(terms: GateTerms): { lines: GateLine[]; mayActivate: bool
     const text = `“${pack.title}” is unverified — the pay run will block this contract until a named person records its rates.`;
     lines.push({ tone: 'bad', text, leadsToPacks: true });
   }
-  if (!provider && !normalizeIban(terms.employeeIban)) {
+  if (isMistypedIban(compactIban(terms.employeeIban))) {
+    lines.push({ tone: 'bad', text: MISTYPED_IBAN });
+  } else if (!provider && !normalizeIban(terms.employeeIban)) {
     const why = terms.employeeIban.trim() ? 'This is not a valid IBAN' : 'No IBAN';
     lines.push({ tone: 'warn', text: `${why} — payslips can be issued, but Pay cannot draft the transfer.` });
   }

@@ -117,7 +117,7 @@ export function statusWords(issued: Issued): ChipWords {
 
 function restText(rest: number, sum: number, currency: string): string {
   const whole = fmt(sum, currency);
-  if (rest === 0) return `The bank lists payments that look like the ${whole}.`;
+  if (rest === 0) return `Payments were made that look like the ${whole}.`;
   return rest < sum
     ? `${fmt(rest, currency)} of ${whole} has not been paid.`
     : `No payment is matched to the ${whole}.`;

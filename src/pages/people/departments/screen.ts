@@ -134,7 +134,8 @@ export async function renderPeopleDepartments(surface: Surface, options: Departm
     if (signal.aborted || turn !== newest) return;
     if (answer.ok) return draw(answer.answer);
     status.textContent = '';
-    show(failedState(answer.error));
+    show(failedState(answer.error, { onRetry: read }));
+    window.addEventListener('online', () => turn === newest && void read(), { signal, once: true });
   }
 
   surface.setTitle('People');

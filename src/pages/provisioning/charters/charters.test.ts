@@ -137,7 +137,15 @@ function week(name: string, starts_on: string, ends_on: string, apa: Partial<Cha
   const terms = { fee_minor: null, currency: null, terms: null, broker: { name: null }, crew_food: null };
   return {
     period: { ...period, charter: terms, source: { charter_no: null } },
-    apa: apa && { state: 'closed', currency: 'EUR', received_minor: 0, topups_minor: 0, refund: null, ...apa },
+    apa: apa && {
+      state: 'closed',
+      currency: 'EUR',
+      received_minor: 0,
+      topups_minor: 0,
+      refund: null,
+      second_refund_minor: 0,
+      ...apa,
+    },
     ...{ week: null, guest_day: null, refund: null },
   };
 }

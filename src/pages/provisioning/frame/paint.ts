@@ -109,6 +109,12 @@ export function painter(ctx: ProvContext) {
     void draw((land) => land());
   }
 
+  /** What is typed into the view that the person has just left would be lost. The tabs above it still lead on. */
+  function leave(): void {
+    const [_tabs, _offline, ...left] = ctx.page.children;
+    for (const part of left) part.toggleAttribute('inert', true);
+  }
+
   /** Shows what was read. An order that is being built stays as it stands, even if the person began it during the read. */
   function paintRead(): void {
     if (ctx.view === 'new' && ctx.page.querySelector('[data-unsaved]')) {
@@ -125,5 +131,5 @@ export function painter(ctx: ProvContext) {
     }
   }
 
-  return { applyHead, paint, paintRead };
+  return { applyHead, leave, paint, paintRead };
 }

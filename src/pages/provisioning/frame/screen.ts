@@ -68,6 +68,7 @@ export async function renderProvisioning(surface: Surface, opening: ProvOpening,
       if (order !== undefined) ctx.openOrder = order;
       if (period !== undefined) ctx.openPeriod = period;
       if (count !== undefined) ctx.openCount = count;
+      paints.leave();
       ctx.paint();
       surface.root.scrollTop = 0;
     },

@@ -8,6 +8,7 @@ import { type Child, classes, el, flag } from '#pages/kit/el';
 import { headingRow, row } from '#pages/kit/layout';
 import { muted } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
+import { FILED } from '#shared/vat-words';
 import { tellUnlessCancelled } from '../calls';
 import type { TaxCompany } from '../company';
 import { fileNameOf } from '../words';
@@ -48,10 +49,13 @@ function statsRow(stats: Stat[], { lead }: { lead?: boolean } = {}): Child {
 }
 
 function worksheetNote(worksheet: VatReturnWorksheet): HTMLElement {
-  const { authority, currency, outputVat, selfAssessed, deductibleVat, netDue } = worksheet;
+  const { authority, currency, outputVat, selfAssessed, deductibleVat, netDue, otherFiling } = worksheet;
   const [output, deductible, net] = [outputVat, deductibleVat, netDue].map((amount) => packAmount(amount, currency));
   const owed = selfAssessed === 0 ? '' : ` with ${packAmount(selfAssessed, currency)} self-assessed`;
-  return muted(`Return worksheet · ${authority} — output ${output}${owed}, deductible ${deductible}, net ${net}.`);
+  const filed = otherFiling ? ` It is ${FILED[otherFiling]}, and not for this period.` : '';
+  return muted(
+    `Return worksheet · ${authority} — output ${output}${owed}, deductible ${deductible}, net ${net}.${filed}`,
+  );
 }
 
 export function countryCard(

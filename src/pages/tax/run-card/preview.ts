@@ -6,7 +6,8 @@ import type { Child } from '#pages/kit/el';
 import { stack } from '#pages/kit/layout';
 import { bullets, muted } from '#pages/kit/text';
 import { indexBy } from '#shared/collections';
-import { VAT_TYPE_LABELS } from '#shared/vat-words';
+import { joinPresent } from '#shared/text';
+import { FILED, VAT_TYPE_LABELS } from '#shared/vat-words';
 import { scrollTable, subhead, titledTable } from '../parts';
 import { typePicker } from '../profile/type-picker';
 import { DASH, money } from '../words';
@@ -15,8 +16,9 @@ import { docLabel, movementsHead, ROUTE_LABEL, statusLine } from './words';
 const SHOWN = { documents: 200, flows: 100, movements: 150 };
 const DIRECTION = { in: 'In', out: 'Out', none: DASH };
 
-function returnTable({ country, vatNumber, currency, lines, netDue }: ReturnDraft): Child {
-  return titledTable(`${country} VAT return — ${vatNumber ?? 'no registration'} (${currency})`, lines, [
+function returnTable({ country, vatNumber, currency, lines, netDue, otherFiling }: ReturnDraft): Child {
+  const title = `${country} VAT return — ${vatNumber ?? 'no registration'} (${currency})`;
+  return titledTable(joinPresent([title, otherFiling && FILED[otherFiling]]), lines, [
     {
       title: 'Line',
       wrap: true,

@@ -11,7 +11,7 @@ import { table } from '#pages/kit/table';
 import { muted, strong } from '#pages/kit/text';
 import { indexBy } from '#shared/collections';
 import { compareText, joinPresent, plural } from '#shared/text';
-import { VAT_SCOPE_LABELS } from '#shared/vat-words';
+import { FILED, VAT_SCOPE_LABELS } from '#shared/vat-words';
 import { noted } from '../parts';
 import { choicesOf, countryName, DASH, money, shortDay } from '../words';
 import { documentName, outsideLine, type ReadinessAction, type ReadinessItem, ROUTE, refundNote } from './model';
@@ -44,7 +44,8 @@ function readinessCard({ items, actions }: RunView): HTMLElement {
   return card({ title: 'Before it goes', flush: true, class: 'tax-ready' }, list(entries));
 }
 
-function returnCard({ country, vatNumber, currency, lines, netDue }: ReturnDraft, view: RunView): HTMLElement {
+function returnCard(draft: ReturnDraft, view: RunView): HTMLElement {
+  const { country, vatNumber, currency, lines, netDue, otherFiling } = draft;
   const title = `${countryName(country)} return · ${vatNumber ?? 'no registration'} · ${currency}`;
   const footer = [
     linkButton('Full report', view.openReport),
@@ -52,8 +53,13 @@ function returnCard({ country, vatNumber, currency, lines, netDue }: ReturnDraft
     strong(netDue >= 0 ? 'Net VAT to pay' : 'Net VAT to reclaim'),
     strong(amountText(money(Math.abs(netDue), currency))),
   ];
+  const filed = otherFiling
+    ? chip(FILED[otherFiling], 'warn', {
+        title: 'These days are no return of this state. Its figures are for comparison.',
+      })
+    : chip(view.isQuarter ? 'quarterly' : 'the period');
   return card(
-    { title, chips: chip(view.isQuarter ? 'quarterly' : 'the period'), footer, flush: true },
+    { title, chips: filed, footer, flush: true },
     table({
       label: title,
       rows: lines,

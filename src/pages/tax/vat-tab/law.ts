@@ -42,9 +42,12 @@ export function leadingLine({ lines }: VatDetermination): DeterminationLine | un
   return lines.find(({ vat, net }) => vat !== 0 || net !== 0) ?? lines[0];
 }
 
-/** The lines with VAT that is not due. One can also be wrong for having none, and that no supplier is asked to correct. */
+/**
+ * The lines with VAT that is not due. One can also be wrong for having none, and that no supplier is asked to correct, nor a
+ * credit note that takes such VAT back.
+ */
 function wronglyCharged({ lines }: VatDetermination): DeterminationLine[] {
-  return lines.filter(({ vatCorrect, vat }) => vatCorrect === 'no' && vat !== 0);
+  return lines.filter(({ vatCorrect, vat }) => vatCorrect === 'no' && vat > 0);
 }
 
 export function chargesWrongVat(answer: VatDetermination): boolean {

@@ -5,7 +5,7 @@ import { CASH_TRANSFERS, isPayment } from '../engine/figures';
 import { spreadBy } from '../engine/spreads';
 import { sortLines } from '../plan/bodies';
 import type { AllocBody, Funding, Keyed, LineBody, PeriodBody } from '../plan/records';
-import { type DefaultPlacement, defaultPlacer, fundingOf, type Movement } from '../rules/default-placement';
+import { type DefaultPlacement, defaultPlacer, fundingOf, type Movement, nameKey } from '../rules/default-placement';
 import type { MoneyItem } from './records';
 
 export type PlacedPart = {
@@ -67,7 +67,60 @@ export function* placementSteps(input: PlacementInput): Steps<Placement[]> {
     const chosen = followed && isOnOtherPlan(item, placing) ? null : byPerson(item, placing);
     keep(chosen ?? followed ?? byRule(item, placing));
   });
+  yield* placeBySupplier(placed);
   return placed;
+}
+
+function supplierOf({ m }: Placement): string {
+  return nameKey(m.counterparty ?? '');
+}
+
+/** Whether nothing but its supplier can tell its line. */
+function isUnknown({ m, parts }: Placement): boolean {
+  if (m.link || m.order_parts?.length || parts.length === 0) return false;
+  return parts.every((part) => isUnplaced(part) && part.by === 'rule');
+}
+
+/** The payment that was last made from a line, by what it pays and by supplier. */
+function* lastPaid(placed: readonly Placement[], wanted: ReadonlySet<string>): Steps<Map<string, Placement>> {
+  const last = new Map<string, Placement>();
+  yield* eachInSteps(placed, ITEMS_PER_STEP, (payment) => {
+    const { m, parts } = payment;
+    if (m.kind !== 'txn' || m.refunds || !parts[0]?.line || parts[0].funding !== 'owner') return;
+    // What somebody of the crew has bought is no wages.
+    const supplier = m.category === 'Payroll & crew' ? '' : supplierOf(payment);
+    for (const key of [m.settles ?? '', supplier]) {
+      const before = last.get(key);
+      if (wanted.has(key) && (!before || orderOf(before) < orderOf(payment))) last.set(key, payment);
+    }
+  });
+  return last;
+}
+
+/**
+ * A bill on no line goes to the one from which it was paid, or else its supplier last. It takes along what pays it and knows no line.
+ * Changes the placements.
+ */
+function* placeBySupplier(placed: readonly Placement[]): Steps<void> {
+  const bills = placed.filter((each) => each.m.kind === 'bill' && isUnknown(each) && supplierOf(each));
+  if (bills.length === 0) return;
+  const last = yield* lastPaid(placed, new Set(bills.flatMap((bill) => [bill.m.target, supplierOf(bill)])));
+  if (last.size === 0) return;
+  const lineOf = new Map<string | null, string | null | undefined>(
+    bills.map((bill) => [bill.m.target, (last.get(bill.m.target) ?? last.get(supplierOf(bill)))?.parts[0]?.line]),
+  );
+  // Bills come before what pays them, and that before what gives it back.
+  yield* eachInSteps(placed, ITEMS_PER_STEP, (each) => {
+    const line = lineOf.get(each.m.kind === 'bill' ? each.m.target : followedBy(each.m));
+    if (!line || !isUnknown(each)) return;
+    each.parts = each.parts.map((part) => ({ ...part, line, why: 'supplier' }));
+    lineOf.set(each.m.target, line);
+  });
+}
+
+/** Payments of one day are in the same order on every computer. */
+function orderOf({ m }: Placement): string {
+  return `${m.date} ${m.target}`;
 }
 
 function placingOf({ lines, periods, allocs }: PlacementInput): Placing {

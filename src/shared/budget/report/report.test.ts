@@ -241,6 +241,13 @@ describe('placement', () => {
     expect([lines[1]?.paid_minor, totals.unbudgeted_minor]).toEqual([60, 40]);
   });
 
+  test('what somebody of the crew has bought lies on no line because of their wages', () => {
+    const wages = txn('wages', 3000, { counterparty: 'Anna Holm', category: 'Payroll & crew' });
+    const expenses = bill('expenses', 60, { counterparty: 'Anna Holm' });
+    const input = inputOf([wages, expenses], { lines: [lineRow('P01'), lineRow('P09')] });
+    expect(partsOf(input)).toEqual(['P01 owner 3000', 'null owner 60']);
+  });
+
   test('a named period decides who pays, an order without weights takes its first line, and a weightless choice is ignored', () => {
     const order_parts = ['P09', 'O01'].map((line) => ({ line, funding: 'owner' as const, weight: 0 }));
     const money = [

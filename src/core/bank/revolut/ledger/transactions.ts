@@ -1,10 +1,11 @@
 /** Reads Revolut's transactions, and turns each leg on one of the company's pockets into a row of the ledger. */
 
+import { FEE_KEY_END } from '#core/ledger/past-balances';
 import type { BankTransaction } from '#shared/bank-records';
 import { uniqueBy } from '#shared/collections';
 import { round6, roundMoney } from '#shared/money';
 import { titleCase } from '#shared/text';
-import { isKeyOf } from '#shared/values';
+import { isKeyOf, isPresent } from '#shared/values';
 import { blankTxn, ibanCountry } from '../../api-connector/rows';
 import { listed } from '../../errors';
 import type { RevolutApi } from '../api';
@@ -136,17 +137,33 @@ function cardFields({ hasCard, type, cardNumber, merchant }: Transaction): Parti
   };
 }
 
+/**
+ * Revolut takes its fee beside the sum. As a row of its own it counts wherever money does, and the payment still comes to what its
+ * invoice asks. It names no payee and no transfer, or it would pass for a part of what they are paid. One that came back keeps its
+ * row, with nothing in it.
+ */
+function feeRowOf(row: BankTransaction, transaction: Transaction, leg: Leg): BankTransaction | null {
+  if (!leg.fee || !['COMPLETED', 'REVERTED'].includes(row.state ?? '')) return null;
+  const { id, date, time, state, accountName, accountType, walletKind, walletLabel, typeLabel } = row;
+  const fee = { ...leg, amount: -leg.fee, fee: 0, billCurrency: null, description: `Fee · ${typeLabel}` };
+  return {
+    ...blankTxn(),
+    ...{ id: `${id}${FEE_KEY_END}`, date, time, type: 'FEE', state, accountName, accountType, walletKind, walletLabel },
+    ...moneyFields({ ...transaction, type: 'fee' }, fee),
+  };
+}
+
 export function mapRevolutTransaction(
   transaction: Transaction,
   index: AccountIndex,
   counterparties: CounterpartyIndex,
 ): BankTransaction[] {
   const { id, legs, createdAt, completedAt, merchant, requestId } = transaction;
-  return legs.flatMap((leg): BankTransaction | never[] => {
+  return legs.flatMap((leg): BankTransaction[] => {
     const account = index.byId.get(leg.accountId);
     if (!account) return [];
     const walletLabel = `${pocketNumber(index, account)} - ${leg.currency}`;
-    return {
+    const row: BankTransaction = {
       ...blankTxn(),
       id: legs.length > 1 ? `${id}:${leg.accountId}` : id,
       date: (completedAt ?? createdAt).slice(0, 10) || null,
@@ -165,5 +182,6 @@ export function mapRevolutTransaction(
       ...cardFields(transaction),
       raw: { ...transaction.raw, leg: leg.raw, mcc: merchant.categoryCode, request_id: requestId },
     };
+    return [row, feeRowOf(row, transaction, leg)].filter(isPresent);
   });
 }

@@ -23,8 +23,8 @@ function mayAsk(mcId: number): boolean {
 }
 
 /** Null when the service did not tell. */
-async function readMembers(mcId: number, timeoutMs?: number): Promise<CompanyPerson[] | null> {
-  const answer = await callService(mcId, '[bills]', { method: 'GET', path: 'people', timeoutMs });
+async function readMembers(mcId: number): Promise<CompanyPerson[] | null> {
+  const answer = await callService(mcId, '[bills]', { method: 'GET', path: 'people', timeoutMs: PROBE_TIMEOUT_MS });
   if (!answer.ok || answer.status !== 200) return null;
   return records(answer.data.members).flatMap((member) => {
     const { uid, name } = record(member.person);
@@ -39,22 +39,19 @@ async function readMembers(mcId: number, timeoutMs?: number): Promise<CompanyPer
   });
 }
 
-/** Who may be asked about a bill. */
-export async function askablePeople(mcId: number): Promise<AskablePerson[]> {
-  const members = mayAsk(mcId) ? await readMembers(mcId) : null;
-  return (members ?? []).map(({ abilities, ...person }) => ({
-    ...person,
-    canApprove: abilities.includes('payments.approve'),
-  }));
-}
-
 /** While the service cannot tell, the people that it last named. */
 export async function companyPeople(mcId: number): Promise<CompanyPerson[]> {
   if (!mayAsk(mcId)) return [];
   const stored = bestEffort(jsonSetting<CompanyPerson[]>(`topay:people:${mcId}`));
-  const members = await readMembers(mcId, PROBE_TIMEOUT_MS);
+  const members = await readMembers(mcId);
   if (!members) return stored.get() ?? [];
   const people = members.map((person) => ({ ...person, uid: person.uid.toLowerCase() }));
   stored.set(people);
   return people;
+}
+
+/** Who may be asked about a bill. */
+export async function askablePeople(mcId: number): Promise<AskablePerson[]> {
+  const members = await companyPeople(mcId);
+  return members.map(({ abilities, ...person }) => ({ ...person, canApprove: abilities.includes('payments.approve') }));
 }

@@ -13,6 +13,7 @@ import { endOfMonth, isDay, monthOf, startOfMonth } from '#shared/days';
 import { fileBills, getBill, listEveryBill } from '../client';
 import { toPayOn } from '../client/remembered';
 import { followsBill, materialize } from './documents';
+import { billInvoice } from './papers';
 
 const BILLS_AT_ONCE = 6;
 const LONGEST_PERIOD = 16;
@@ -49,16 +50,18 @@ async function paidBills(mcId: number): Promise<BillRow[]> {
   return paid.ok ? paid.bills : [];
 }
 
+const BILLED = ['total', 'currency', 'invoice_number', 'vendor_name', 'issue_date'] as const;
+
 /** Somebody may have corrected the bill since its document was made of it. */
-function hasDocument({ bill, amount, currency, invoiceNumber }: BillRow): boolean {
-  const filed = sql<Pick<DocumentRow, 'source' | 'reader_version' | 'total' | 'currency' | 'invoice_number'>>(
-    `SELECT source, reader_version, total, currency, invoice_number
+function hasDocument(mcId: number, { bill, amount, currency, invoiceNumber }: BillRow): boolean {
+  const filed = sql<Pick<DocumentRow, 'source' | 'reader_version' | (typeof BILLED)[number]>>(
+    `SELECT source, reader_version, ${BILLED.join(', ')}
      FROM bill_documents JOIN parsed_invoices ON id = invoice_id WHERE bill_uid = ?`,
   ).get(bill);
   if (!filed) return false;
-  const isSameSum = filed.total === majorOf(amount) && filed.currency === currency;
-  const isAsBilled = isSameSum && filed.invoice_number === invoiceNumber;
-  return isAsBilled || !followsBill(filed);
+  const money = { total: majorOf(amount), currency, invoice_number: invoiceNumber };
+  const billed: Partial<typeof filed> = { ...money, ...billInvoice(mcId, bill) };
+  return BILLED.every((name) => !(name in billed) || billed[name] === filed[name]) || !followsBill(filed);
 }
 
 /** Answers whether the bill has a document now. */
@@ -82,7 +85,7 @@ export async function bringPaidBills(mcId: number): Promise<{ bills: number; add
   if (toPayOn(mcId) !== true) return { bills: 0, added: 0 };
   ensureTable();
   const paid = await paidBills(mcId);
-  const missing = paid.filter((row) => !hasDocument(row));
+  const missing = paid.filter((row) => !hasDocument(mcId, row));
   const toRead = missing.filter(({ bill, rev }) => nothingToFile().get(bill) !== rev);
   const answers = await mapConcurrently(toRead, BILLS_AT_ONCE, async ({ bill: id }) => ({
     id,

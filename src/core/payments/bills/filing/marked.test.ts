@@ -6,8 +6,11 @@ import type { SampleFacts } from '#sandbox/model/samples/reading';
 import { MINUTE_MS } from '#shared/days';
 import { setUpPaymentKey } from '#testing/addon';
 import { addPayment } from '#testing/fixtures/documents';
+import { approvedBill, startPaying } from '#testing/fixtures/paying';
+import { EUR_ACCOUNT } from '#testing/fixtures/portal';
 import { sampleFile } from '#testing/fixtures/sample-files';
 import { startSignedIn } from '#testing/sign-in';
+import { billsPaidOutside } from './papers';
 
 const TO = { partnerName: 'Kalkara Marine Supplies Ltd', date: '2026-06-15' };
 
@@ -31,7 +34,9 @@ async function start() {
   };
   const paidBy = (payment: string) =>
     listLinksForTransfer(mcId, payment).map(({ invoiceId }) => documentRow(invoiceId)?.invoice_number);
-  return { core, mcId, approve, mark, readBank, paidBy };
+  const press = (bill: string, method: string) =>
+    clock.run(bridge.billPay(mcId, bill, { method, fromAccount: EUR_ACCOUNT.number }));
+  return { core, mcId, approve, press, mark, readBank, paidBy };
 }
 
 test.each([
@@ -61,4 +66,68 @@ test('a bill is not matched to what was paid after it was marked, and is looked 
   addPayment(mcId, 'own', 1175, TO);
   await readBank();
   expect(paidBy('own')).toEqual(['KM-6120']);
+});
+
+test('a payment that names its bill is that one’s, though a like bill still waits', async () => {
+  const { mcId, approve, mark, paidBy } = await start();
+  const [bill] = [await approve({ number: 'KM-6121' }), await approve({ number: 'KM-6120', total: 1185 })];
+  addPayment(mcId, 'p', 1165, { ...TO, narrative: 'KM-6121' });
+  await mark(bill);
+  expect(paidBy('p')).toEqual(['KM-6121']);
+});
+
+test('a bill is matched to the payment that stayed, though one before came back and next month’s bill waits', async () => {
+  const { core, mcId, approve, mark, paidBy } = await start();
+  const bill = await approve({ number: 'KM-6120' });
+  await approve({ number: 'KM-7120', date: '2026-07-01' });
+  addPayment(mcId, 'first', 1180, { ...TO, date: '2026-06-07', state: 'RETURNED' });
+  addPayment(mcId, 'back', -1180, { ...TO, date: '2026-06-08' });
+  addPayment(mcId, 'again', 1180, TO);
+  await mark(bill);
+  expect([paidBy('first'), paidBy('again')]).toEqual([[], ['KM-6120']]);
+  expect((await core.clock.run(core.bridge.toPayView(mcId, true))).open).toMatchObject([{ invoice: 'KM-7120' }]);
+});
+
+test('a bill that was marked as paid by mistake is owed whole once it is opened again', async () => {
+  const { core, mcId, approve, mark, paidBy } = await start();
+  const { bridge, clock } = core;
+  const bill = await approve({ number: 'KM-6120' });
+  addPayment(mcId, 'p', 1175, TO);
+  await mark(bill);
+  expect(paidBy('p')).toEqual(['KM-6120']);
+  expect(await clock.run(bridge.billAct(mcId, bill, 'reopen'))).toMatchObject({ ok: true });
+  expect(paidBy('p')).toEqual([]);
+  expect((await clock.run(bridge.toPayView(mcId, true))).open).toMatchObject([{ invoice: 'KM-6120', restMinor: null }]);
+  await mark(bill);
+  expect(paidBy('p')).toEqual(['KM-6120']);
+});
+
+test('the payment that the service has tied to one bill is not found for another of its sum, which was paid in cash', async () => {
+  const { core, id, holder } = await startPaying({ jobs: true });
+  const { bridge, clock } = core;
+  const bills = [await approvedBill(core, { number: 'KM-6120' }), await approvedBill(core, { date: '2026-06-10' })];
+  holder.addRows([{ account: EUR_ACCOUNT.number, amount: -1180, narrative: 'Ropes', ...TO }]);
+  await clock.run(bridge.bankSyncHistory(id));
+  await clock.advance(5 * MINUTE_MS);
+  for (const bill of bills) {
+    expect(await clock.run(bridge.billPay(id, bill.id, { method: 'outside' }))).toMatchObject({ ok: true });
+    await clock.advance(5 * MINUTE_MS);
+  }
+  expect(billsPaidOutside(core.mcId)).toMatchObject([{ tiedTo: expect.any(String) }, { tiedTo: null }]);
+  expect(bills.flatMap(({ invoiceId }) => documentRow(invoiceId)?.linked_transfer_id ?? [])).toEqual([]);
+});
+
+test.each([
+  [
+    'may be for the next bill of its sum, so that is asked about',
+    'Thanks',
+    { error: expect.stringContaining('(“Thanks”)') },
+  ],
+  ['is for no other bill if it names that one', 'KM-6120', { state: 'paying' }],
+])('what a bill was matched to that may have been paid in cash %s', async (_what, narrative, answer) => {
+  const { mcId, approve, press, mark, paidBy } = await start();
+  addPayment(mcId, 'p', 1180, { ...TO, narrative });
+  await mark(await approve({ number: 'KM-6120' }));
+  expect(paidBy('p')).toEqual(['KM-6120']);
+  expect(await press(await approve({ number: 'KM-6199' }), 'bank')).toMatchObject(answer);
 });

@@ -4,18 +4,28 @@
  */
 import { perRun } from '#core/base/lifecycle';
 import { signals } from '#core/base/signals';
+import { tellsInvoice } from '#core/documents/invoice-numbers';
+import { linkDocument, unlinkDocument } from '#core/documents/links';
 import { isWagesPaper } from '#core/documents/rights';
 import { hasRole } from '#core/identity/access';
+import { returnOf } from '#core/ledger/returned';
 import { autoReconcile } from '#core/reconcile/auto';
 import { LEAST_PAID_SHARE } from '#core/reconcile/combined';
 import { isStillOpen } from '#core/reconcile/documents';
+import { guessedLinks } from '#core/reconcile/near-links';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
+import type { CompanyTransaction } from '#shared/bank-records';
 import { addDays, utcDay } from '#shared/days';
-import { isLikelyPayee, type Paying } from '../../earlier/same-invoice';
+import { joinPresent } from '#shared/text';
+import { txnKey } from '#shared/txn-key';
+import { text } from '#shared/values';
+import { isLikelyPayee, isOfOneNumber, isSameInvoice, isSameSum, type Paying } from '../../earlier/same-invoice';
 import { LISTED_WITHIN } from '../../earlier/sources/marked';
+import { sentTo } from '../../earlier/sources/to-payee';
+import { documentsGivenBack } from '../money-back';
 import { bringPaidBillsFor } from '.';
-import { askedByOpenBills, billsOfDocuments, billsPaidOutside } from './papers';
+import { askedByBills, billsOfDocuments, billsPaidOutside } from './papers';
 
 /** Days. Later, whoever wants it matched asks for that. */
 const LOOKED_FOR = 90;
@@ -28,27 +38,59 @@ function isLike(one: Paying, other: Paying): boolean {
   return one.currency === other.currency && less >= more * LEAST_PAID_SHARE && isLikelyPayee(one, other);
 }
 
-/** By document, the last day on which the bank can have listed its payment. */
-function markedPapers(primary: number): Map<number, string> {
+const lastDayOf = (markedOn: string) => addDays(markedOn, LISTED_WITHIN);
+
+interface MarkedPaper {
+  markedOn: string;
+  /** The number that its payment has to name, where that may be another bill's. */
+  mustName: string | null;
+}
+
+/** By document. */
+function markedPapers(primary: number): Map<number, MarkedPaper> {
   const since = addDays(utcDay(), -LOOKED_FOR);
   // A payslip that was scanned as a bill is matched with the pay.
   const marked = billsPaidOutside(primary).filter(
-    ({ markedOn, isTied, invoiceNumber }) =>
-      markedOn >= since && !isTied && !isWagesPaper({ invoice_number: invoiceNumber }),
+    ({ markedOn, tiedTo, invoiceNumber }) =>
+      markedOn >= since && !tiedTo && !isWagesPaper({ invoice_number: invoiceNumber }),
   );
-  // A bill that nobody has marked yet has no document that could keep its payment from them.
-  const open = marked.length > 0 ? askedByOpenBills(primary) : [];
-  const lastDays = new Map(
-    marked
-      .filter((bill) => !open.some((other) => isLike(bill, other)))
-      .map(({ bill, markedOn }) => [bill, addDays(markedOn, LISTED_WITHIN)]),
+  // A bill that nobody has marked yet has no document that could keep its payment from them. Next month's is issued later.
+  const open = marked.length > 0 ? askedByBills(primary).filter(({ isOpen }) => isOpen) : [];
+  const papers = new Map(
+    marked.map((bill) => {
+      const { markedOn, invoiceNumber } = bill;
+      const rival = open.find((other) => text(other.issueDate) <= lastDayOf(markedOn) && isLike(bill, other));
+      return [bill.bill, { markedOn, mustName: rival ? text(invoiceNumber) : null }];
+    }),
   );
   return new Map(
     [...billsOfDocuments(primary)].flatMap(([id, bill]) => {
-      const lastDay = lastDays.get(bill);
-      return lastDay && isStillOpen(id) ? [[id, lastDay]] : [];
+      const paper = papers.get(bill);
+      return paper && isStillOpen(id) ? [[id, paper]] : [];
     }),
   );
+}
+
+/** The payments that the service has tied to such bills, by `txnKey`. Their documents may not be matched. */
+function tiedPayments(primary: number): Set<string> {
+  const tied = billsPaidOutside(primary).flatMap(({ tiedTo }) => tiedTo ?? []);
+  const rows = sql<{ bank: number; id: string }>(
+    'SELECT managed_client_id AS bank, transfer_id AS id FROM bank_transactions WHERE qzid IN (SELECT value FROM json_each(?))',
+  ).all(JSON.stringify(tied));
+  return new Set(rows.map(({ bank, id }) => txnKey(bank, id)));
+}
+
+/** Tells which payments can be those of a marked bill. */
+function paymentTest(primary: number) {
+  const tied = tiedPayments(primary);
+  return ({ markedOn, mustName }: MarkedPaper) =>
+    ({ bankMc, id, date, ...txn }: CompanyTransaction): boolean => {
+      if (text(date) > lastDayOf(markedOn) || tied.has(txnKey(bankMc, id))) return false;
+      if (mustName !== null && !tellsInvoice(joinPresent([txn.narrative, txn.reference]), mustName)) return false;
+      // Whoever marked the bill knew what had come back by then.
+      const back = returnOf({ ...txn, mcId: bankMc, key: String(id), day: date, txn });
+      return back === null || back.backOn > markedOn;
+    };
 }
 
 /** Grows with each payment that the banks show. */
@@ -57,21 +99,52 @@ function shownPayments(primary: number): unknown {
   return sql(`SELECT count(*), max(first_seen_at) FROM bank_transactions WHERE ${scope.sql}`).get(...scope.args);
 }
 
+/**
+ * What was paid anew in the bank's own app, after the first payment of a bill had come back: it is of what is owed again, went to the
+ * very account and names the invoice. Of several bills that bear one number, such as a contract's, only a person can tell which it paid.
+ */
+export function matchPaidAnew(primary: number): void {
+  const givenBack = documentsGivenBack(primary);
+  const bills = givenBack.size > 0 ? askedByBills(primary) : [];
+  for (const [documentId, { bill, amount, currency, day }] of givenBack) {
+    const asked = bills.find((each) => each.bill === bill);
+    if (!asked || bills.some((other) => other !== asked && isOfOneNumber(asked, other))) continue;
+    const owed = { ...asked, amount, currency, paperType: 'invoice' };
+    const isForIt = ({ says, left }: ReturnType<typeof sentTo>[number]) =>
+      isSameSum(owed, { ...says, amount: left }) &&
+      isSameInvoice(owed, says) &&
+      tellsInvoice(says.reference, asked.invoiceNumber);
+    const anew = sentTo(primary, owed, text(day)).find(isForIt);
+    if (anew) linkDocument(documentId, anew.key, { by: 'auto', txnMc: anew.mcId });
+  }
+}
+
 /** Somebody has said that these were paid, so what else is open in Records is left to whoever has all of it matched. */
 export async function matchMarkedBills(primary: number): Promise<void> {
   if (!hasRole(primary, 'docs.add')) return;
+  matchPaidAnew(primary);
   const papers = markedPapers(primary);
   if (papers.size === 0) return;
   // Most readings bring nothing new, and looking through a large ledger takes seconds.
   const found = JSON.stringify([...papers, shownPayments(primary)]);
   if (lookedAt().get(primary) === found) return;
   lookedAt().set(primary, found);
-  await autoReconcile(primary, { only: papers });
+  const mayHavePaid = paymentTest(primary);
+  const only = new Map([...papers].map(([id, paper]) => [id, mayHavePaid(paper)]));
+  await autoReconcile(primary, { only });
 }
 
 /** The payment is mostly there before somebody marks its bill. */
 export async function matchMarkedNow(primary: number): Promise<void> {
   await signals().syncWanted(primary);
   await bringPaidBillsFor(primary);
+  lookedAt().delete(primary);
   await matchMarkedBills(primary);
+}
+
+/** For a bill that somebody has opened again: it was not paid after all, and what a pass has found may be for something else. */
+export function dropGuesses(primary: number, bill: string): void {
+  for (const [id, own] of billsOfDocuments(primary)) {
+    if (own === bill) for (const link of guessedLinks(id)) unlinkDocument(link.id, 'auto');
+  }
 }

@@ -2,13 +2,14 @@ import { documentsOfFiles } from '#core/documents/consolidate/identity';
 import { areOneInvoice, type InvoiceFacts } from '#core/documents/consolidate/keys';
 import { SEPARATE_DOCUMENTS } from '#core/documents/links/decisions';
 import { hasFiledBills } from '#core/documents/record-facts';
+import type { DocumentRow } from '#core/documents/rows';
 import { keptStates, priorState } from '#core/sharing/objects';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { companyUidOf } from '#core/store/managed-clients';
 import { untilWritten } from '#core/store/until-written';
 import { type BillVat, moneyOf, payeeOf, vatOf } from '#shared/bills/blocks';
-import { majorOf } from '#shared/bills/conversions';
+import { majorOf, printedTotal } from '#shared/bills/conversions';
 import { approvedOn, type BillDetail, type BillDoc } from '#shared/bills/detail';
 import { DROPPED_BILLS } from '#shared/bills/vocabulary';
 import { utcDay } from '#shared/days';
@@ -16,6 +17,7 @@ import { compactIban } from '#shared/iban';
 import { bareBill, billQzid } from '#shared/provisioning/ids';
 import { isoUtc } from '#shared/stamps';
 import { isKeyOf, isOneOf, type JsonRecord, numberOr, record, records, text, textOrNull } from '#shared/values';
+import type { PaperOfBill } from '../../earlier/rest';
 import type { PaymentRow } from '../../records';
 import { latestRevision } from '../client/revisions';
 import { mainFileOf } from './documents';
@@ -71,14 +73,15 @@ function papersOf(primary: number, bills: readonly BillFacts[]): Paper[] {
   });
 }
 
+const keptBills = (primary: number) => keptStates(companyUidOf(primary), 'bill');
+
 /**
  * By document, the bill that it belongs to. Only the device that filed the bill has noted that. Where the document came
  * from a colleague, or by another road before its bill, the bill's own entry names the file or tells the same invoice.
  */
 export const billsOfDocuments = untilWritten((primary: number): ReadonlyMap<number, string> => {
-  const uid = companyUidOf(primary);
   // The last bill of a paper counts.
-  const bills = (uid ? keptStates(uid, 'bill') : []).sort((one, other) => claimOf(one) - claimOf(other));
+  const bills = keptBills(primary).sort((one, other) => claimOf(one) - claimOf(other));
   const named = papersOf(
     primary,
     bills.map(({ object, state }) => ({
@@ -104,9 +107,8 @@ export const billsOfDocuments = untilWritten((primary: number): ReadonlyMap<numb
 
 /** How many bills of these days are still to be paid, and have no document before that. */
 export function countBillsToFile(primary: number, from: string, to: string): number {
-  const uid = companyUidOf(primary);
   const filed = new Set(billsOfDocuments(primary).values());
-  return (uid ? keptStates(uid, 'bill') : []).filter(({ object, state: { state, kind, money } }) => {
+  return keptBills(primary).filter(({ object, state: { state, kind, money } }) => {
     const { amount, issueDate } = moneyOf(record(money));
     const isToPay = numberOr(amount, 0) > 0 && !isPaid(state) && !isOneOf(state, DROPPED_BILLS) && kind !== 'proforma';
     return isToPay && from <= text(issueDate) && text(issueDate) <= to && !filed.has(bareBill(object));
@@ -129,30 +131,30 @@ export function documentOfBill(primary: number, bill: BillFacts): number | null 
 /** To whom a bill asks for how much; nothing before that is read. */
 function askedOf({ payee, money }: JsonRecord) {
   const { name, iban } = payeeOf(record(payee));
-  const { amount, currency, invoiceNumber } = moneyOf(record(money));
+  const { amount, currency, invoiceNumber, issueDate } = moneyOf(record(money));
   if (!amount || !currency) return [];
-  return [{ beneficiaryName: name, beneficiaryIban: iban, amount: majorOf(amount) ?? 0, currency, invoiceNumber }];
+  const asked = { amount: majorOf(amount) ?? 0, currency, invoiceNumber, issueDate };
+  return [{ beneficiaryName: name, beneficiaryIban: iban, ...asked }];
 }
 
 /** The bills that were paid outside the app, as somebody has told To Pay: they have no payment here, and often no document yet. */
-export const billsPaidOutside = untilWritten((primary: number) => {
-  const uid = companyUidOf(primary);
-  return (uid ? keptStates(uid, 'bill') : []).flatMap(({ object, state }) => {
+export const billsPaidOutside = untilWritten((primary: number) =>
+  keptBills(primary).flatMap(({ object, state }) => {
     const { method, paid_at: paidAt, txn } = record(state.payment);
     if (!isPaid(state.state) || !isOneOf(method, ['card', 'outside'])) return [];
     const markedOn = text(paidAt).slice(0, 10) || utcDay();
     // The service ties a payment of the bill's very sum to it.
-    const own = { bill: bareBill(object), isProforma: state.kind === 'proforma', markedOn, isTied: Boolean(txn) };
+    const own = { bill: bareBill(object), isProforma: state.kind === 'proforma', markedOn, tiedTo: textOrNull(txn) };
     return askedOf(state).map((asked) => ({ ...own, ...asked }));
-  });
-});
+  }),
+);
 
-/** What is asked by bills that nobody has marked as paid yet. */
-export function askedByOpenBills(primary: number) {
-  const uid = companyUidOf(primary);
-  return (uid ? keptStates(uid, 'bill') : []).flatMap(({ state }) =>
-    isPaid(state.state) || isOneOf(state.state, DROPPED_BILLS) ? [] : askedOf(state),
-  );
+/** What is asked by all bills but those that were dropped. */
+export function askedByBills(primary: number) {
+  return keptBills(primary).flatMap(({ object, state }) => {
+    const own = { bill: bareBill(object), isOpen: !isPaid(state.state) };
+    return isOneOf(state.state, DROPPED_BILLS) ? [] : askedOf(state).map((asked) => ({ ...own, ...asked }));
+  });
 }
 
 function toldOf(primary: number, bill: string): JsonRecord {
@@ -167,11 +169,29 @@ export function isBillPaid(primary: number, bill: string): boolean {
 
 /** What the bill asks for. It may have been corrected since its paper was read. */
 export function billSum(primary: number, bill: string) {
-  const { money, approvals } = toldOf(primary, bill);
-  const { amount, currency } = moneyOf(record(money));
-  return amount && currency
-    ? { amount: majorOf(amount) ?? 0, currency, approvedOn: approvedOn(records(approvals)) }
-    : null;
+  const { money, vat, approvals } = toldOf(primary, bill);
+  const { amount, currency, issueDate } = moneyOf(record(money));
+  const told = { approvedOn: approvedOn(records(approvals)), issueDate, vat: vatOf(record(vat)) };
+  return amount && currency ? { amount: majorOf(amount) ?? 0, currency, ...told } : null;
+}
+
+/**
+ * What was read on a bill's paper. A document that was made of the bill once that was corrected has the corrected sum, so there the
+ * VAT tells it. That may come to more on an uncorrected bill, too: one that asks for what a deposit has left.
+ */
+export function paperAsRead(
+  bill: { amount: number; currency: string; vat?: BillVat | null; issueDate?: string | null },
+  document: Pick<DocumentRow, 'total' | 'currency'> | null | undefined,
+): PaperOfBill {
+  const total = !document || document.total === bill.amount ? printedTotal(bill.vat ?? null) : null;
+  if (total === null && document) return { total: document.total, currency: document.currency };
+  return { total, currency: bill.currency, askedSince: bill.issueDate };
+}
+
+/** Whose invoice of which day it is. Null until the log has told of the bill. */
+export function billInvoice(primary: number, bill: string): Pick<InvoiceFacts, 'vendor_name' | 'issue_date'> | null {
+  const { money, payee } = toldOf(primary, bill);
+  return money ? { vendor_name: payeeOf(record(payee)).name, issue_date: moneyOf(record(money)).issueDate } : null;
 }
 
 /** When the service heard that, in ISO form; null for a bill that it doesn't call paid. */

@@ -1,6 +1,7 @@
 /** What the banks show as sent to a payee, and how much of it is for other papers than that which is paid now. */
-import type { DocumentRow } from '#core/documents/rows';
-import { scopeSql } from '#core/store/companies';
+import { namesNumber } from '#core/documents/invoice-numbers';
+import type { DocumentRow, LinkRow } from '#core/documents/rows';
+import { primaryOf, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { isVoidState } from '#shared/bank-records';
 import { uniqueBy } from '#shared/collections';
@@ -8,11 +9,16 @@ import { NEVER_PAID } from '#shared/document-kinds';
 import { joinPresent } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { isOneOf, text } from '#shared/values';
+import { billsOfDocuments, billsPaidOutside } from '../../bills/filing/papers';
 import { asPayment, COLUMNS, hasStayed, type LedgerPayment, type LedgerRow, linesWhere, OF_SUM } from '../ledger';
 import { restToPay } from '../rest';
-import { isLikelyPayee, type Paying, payeeAccountOf } from '../same-invoice';
+import { isLikelyPayee, isSameSum, type Paying, payeeAccountOf } from '../same-invoice';
 
 type PaperType = string | null | undefined;
+type Payee = Paying & { paperType: PaperType };
+type MatchedPaper = Pick<LedgerPayment, 'amount' | 'currency'> &
+  Pick<DocumentRow, 'id' | 'document_type' | 'invoice_number'> &
+  Pick<LinkRow, 'created_by'>;
 
 /**
  * The type of a `document`. A settlement is our own statement of what a payroll company is owed, for which that may send an
@@ -32,14 +38,28 @@ export function isOfAnother(type: PaperType, wanted: PaperType): boolean {
   return wanted === 'proforma' || isInvoice(type) === isInvoice(wanted);
 }
 
-/** What the papers that are matched to a payment leave of it for the one that is to be paid now. */
-function leftOf({ mcId, key, amount, currency }: LedgerPayment, wanted: PaperType): number {
-  const papers = sql<Pick<LedgerPayment, 'amount' | 'currency'> & Pick<DocumentRow, 'document_type'>>(
-    `SELECT coalesce(allocated_amount, total, ?) AS amount, currency, document_type
+/** Somebody has marked the paper's bill as paid, which may have been in cash, and a pass has found it a payment that doesn't name it. */
+function isGuess(mcId: number, { reference }: Paying, { id, invoice_number, created_by }: MatchedPaper): boolean {
+  if (created_by !== 'auto' || namesNumber(text(reference), invoice_number)) return false;
+  const primary = primaryOf(mcId);
+  const own = billsOfDocuments(primary).get(id);
+  return billsPaidOutside(primary).some(({ bill }) => bill === own);
+}
+
+/**
+ * What the papers that are matched to a payment leave of it for the one that is to be paid now. A mere guess leaves it to whatever
+ * else is of its very sum.
+ */
+function leftOf({ mcId, key, amount, currency }: LedgerPayment, says: Paying, wanted: Payee): number {
+  const papers = sql<MatchedPaper>(
+    `SELECT document.id, coalesce(allocated_amount, total, ?) AS amount, currency, document_type, invoice_number, created_by
      FROM document_links AS link JOIN parsed_invoices AS document ON document.id = link.invoice_id
      WHERE link.managed_client_id = ? AND transfer_id = ? AND status = 'active' AND role IN ('invoice', 'receipt')`,
   ).all(amount, mcId, key);
-  const others = papers.filter(({ document_type: type }) => isOfAnother(type, wanted));
+  const others = papers.filter(
+    (paper) =>
+      isOfAnother(paper.document_type, wanted.paperType) && !(isSameSum(wanted, says) && isGuess(mcId, says, paper)),
+  );
   return others.length > 0 ? restToPay(amount, currency, others) : amount;
 }
 
@@ -90,14 +110,17 @@ export function wentTo(payee: Paying, payment: LedgerPayment): boolean {
  * What went to the payee since that day, and what is of the very sum, whoever got it: with what it says, and what the invoices
  * that are matched to it leave of it.
  */
-export function sentTo(mcId: number, payee: Paying & { paperType: PaperType }, since: string) {
+export function sentTo(mcId: number, payee: Payee, since: string) {
   const theirs = sql<LedgerRow>(
     `SELECT ${COLUMNS} FROM json_each(?) AS wanted CROSS JOIN bank_transactions AS txn ON txn.rowid = wanted.value`,
   ).all(JSON.stringify(rowsTo(mcId, payee, since)));
   const lines = [...theirs.map(asPayment), ...linesWhere(mcId, OF_SUM, payee.currency, -payee.amount, since)];
   return uniqueBy(lines, ({ mcId: bank, key }) => txnKey(bank, key))
     .filter(hasStayed)
-    .map((payment) => ({ ...payment, says: payingOf(payment), left: leftOf(payment, payee.paperType) }));
+    .map((payment) => {
+      const says = payingOf(payment);
+      return { ...payment, says, left: leftOf(payment, says, payee) };
+    });
 }
 
 /** Whether the money of a credit note came back. Some suppliers write the note only after they have sent it. */

@@ -13,11 +13,11 @@ import {
   payeeWaitOf,
   qrLimitInSettings,
 } from '#shared/bills/words';
+import { approvalRefusal } from '../../bills/before-approval';
 import { actOnBill, getBill } from '../../bills/client';
 import { failed } from '../../bills/client/transport';
 import { paidBeforeRefusal } from '../../bills/paid-before';
 import { asOrdered, type PayInput, payFromMac, paymentUnderWay } from '../../bills/pay';
-import { wrongAccountRefusal } from '../../bills/wrong-account';
 import type { OutgoingPayment } from '../../records';
 import { rememberAct, rememberPayeeWait } from '../kept';
 import { keyed, type ToPayRefusal } from './confirmation';
@@ -33,6 +33,8 @@ export interface Decision {
   what: string;
   /** The fingerprint of the bill that the person saw: the service refuses to approve any other. */
   seen: string;
+  /** The earlier payments of which the person knows, and approves it all the same. */
+  told?: readonly string[];
 }
 
 export interface ToPayPayment extends PayInput {
@@ -45,12 +47,16 @@ export type Paid =
   | { ok: true; via: ConfirmationWay | null; payment: OutgoingPayment | null }
   | (ToPayRefusal & { settings?: 'qr_limit' });
 
-export async function decide(mcId: number, bill: string, { decision, reason, what, seen }: Decision): Promise<Decided> {
+export async function decide(
+  mcId: number,
+  bill: string,
+  { decision, reason, what, seen, told }: Decision,
+): Promise<Decided> {
   const primary = primaryOf(mcId);
   if (!isOnline()) return offline('decisions and payments go');
   const isApproval = decision === 'approve';
-  const wrong = isApproval ? await wrongAccountRefusal(primary, bill) : null;
-  if (wrong) return wrong;
+  const refusal = isApproval ? await approvalRefusal(primary, bill, told) : null;
+  if (refusal) return refusal;
   if (!isApproval && !reason?.trim()) return failed('Say why the bill is rejected');
   const decided = act('bill.decide', companyUidOf(primary), bill, seen, '', isApproval ? 'approved' : 'declined');
   const body = isApproval ? { decision, fingerprint: seen } : { decision, reason };

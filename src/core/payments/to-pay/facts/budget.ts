@@ -42,7 +42,7 @@ async function factsOf(primary: number, bill: BillDetail, proposed: string | nul
   if (!answer) return null;
   if (!isUnderReview) {
     const decided = checkAtDecision(bill);
-    return { line, check: decided && { ...decided, currency } };
+    return { line, check: decided && { ...decided, currency }, isCharterers: answer.why === 'apa' };
   }
   const { check } = answer;
   const { level, pct_after, over_by_minor, adds_minor } = check ?? {};

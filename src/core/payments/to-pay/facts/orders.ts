@@ -1,5 +1,5 @@
 /** A company's provisioning orders as they stand beside its bills, and which of them a bill belongs to. */
-import { billOrderIn, mayBeFromOrder } from '#core/provisioning/bills/matching';
+import { type BillOrder, type BillToMatch, billOrderIn, mayBeFromOrder } from '#core/provisioning/bills/matching';
 import { orderDataOf } from '#core/provisioning/data-set';
 import { leftToBill } from '#core/provisioning/orders/lists';
 import { listedOrders, summary } from '#core/provisioning/orders/summary';
@@ -11,6 +11,7 @@ import { indexBy } from '#shared/collections';
 import { APPROVED_STATES } from '#shared/provisioning/order/states';
 import type { OrderRow } from '#shared/provisioning/records';
 import { pw } from '#shared/provisioning/words/fill';
+import { joinPresent } from '#shared/text';
 import { isOneOf, isPresent, record, textOrNull } from '#shared/values';
 import { money0 } from '#shared/written-money';
 import { isWithoutOrder } from '../kept';
@@ -95,6 +96,24 @@ function aboveAcross(data: OrderData, bill: Priced, order: Priced): ToPayOrder['
   return result === 'ok' ? null : { result, words: `${compared}: it is about ${money0(excess_minor, 'EUR')} above it` };
 }
 
+/** What the bill asks above its order, or below it. */
+function besideOrder(
+  data: OrderData,
+  { state, vat }: BillDetail,
+  asked: BillToMatch & { amountMinor: number },
+  found: BillOrder['tolerance'],
+): ToPayOrder['tolerance'] {
+  if (!found) return null;
+  const { result, words } = found;
+  // Whoever approved the bill has approved that.
+  const above = COUNTED_BILLS.has(state) ? words.replace(` · ${pw('status.reapproval')}`, '') : words;
+  const tax = result === 'reapprove' ? (minorOf(vat?.total ?? null) ?? 0) : 0;
+  const net = { ...asked, amountMinor: asked.amountMinor - tax };
+  const isByVat = tax > 0 && billOrderIn(data, net).tolerance?.result === 'ok';
+  const told = joinPresent([isByVat && 'Its order seems priced without VAT', above]);
+  return told ? { result, words: told } : null;
+}
+
 function billFactsIn(data: OrderData, bill: BillDetail): BillOrderFacts {
   const { budget, payee, money } = bill;
   const amountMinor = minorOf(money.amount);
@@ -112,19 +131,16 @@ function billFactsIn(data: OrderData, bill: BillDetail): BillOrderFacts {
     landed: budget?.landed,
   };
   const found = billOrderIn(data, asked);
-  const { result, words } = found.tolerance ?? {};
   const { linked } = found;
   const currency = money.currency?.toUpperCase() ?? linked?.currency;
   const isAcross = linked && currency && currency !== linked.currency && !budget?.landed;
-  // Whoever approved the bill has approved what it asks above its order.
-  const told = COUNTED_BILLS.has(bill.state) ? words?.replace(` · ${pw('status.reapproval')}`, '') : words;
   const across =
     isAcross &&
     aboveAcross(data, { minor: amountMinor, currency }, { minor: linked.est_minor, currency: linked.currency });
   return {
     proposed: found.proposed?.row.order ?? null,
     mayBeFrom: bill.can.edit && !order && mayBeFromOrder(data, asked),
-    tolerance: result && told ? { result, words: told } : across || null,
+    tolerance: besideOrder(data, bill, asked, found.tolerance) ?? (across || null),
     credit: found.credit_words,
   };
 }

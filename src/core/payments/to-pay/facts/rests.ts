@@ -6,15 +6,16 @@ import { DROPPED_BILLS } from '#shared/bills/vocabulary';
 import { sumBy, uniqueBy } from '#shared/collections';
 import { toCents } from '#shared/money';
 import { isOneOf } from '#shared/values';
+import { paperAsRead } from '../../bills/filing/papers';
 import { billsGivenBack, documentsOfBills } from '../../bills/money-back';
-import { paidForDocuments } from '../../earlier/find';
+import { paidForBills, paidForDocuments } from '../../earlier/find';
 import { stillOwed, wholeOfBill } from '../../earlier/rest';
 import { minorOf } from './bill-facts';
 
-interface OwedBill extends Pick<BillDetail, 'bill'> {
+interface OwedBill extends Pick<BillDetail, 'bill' | 'vat'> {
   state: string;
   approvals: Parameters<typeof approvedOn>[0];
-  money: Pick<BillDetail['money'], 'amount' | 'currency' | 'invoiceNumber'>;
+  money: Pick<BillDetail['money'], 'amount' | 'currency' | 'invoiceNumber' | 'issueDate'>;
 }
 
 export interface BillSums {
@@ -35,14 +36,18 @@ function payslipOf(primary: number, number: string | null): number[] {
 /** By bill, in hundredths. */
 export function sumsOfBills(primary: number, bills: readonly OwedBill[]): Map<string, BillSums> {
   const papersOf = Map.groupBy(documentsOfBills(primary).values(), ({ bill }) => bill);
-  const standing = bills.flatMap(({ bill, state, money, approvals }) => {
+  const standing = bills.flatMap(({ bill, state, money, vat, approvals }) => {
     const papers = papersOf.get(bill) ?? [];
     const sum = { amount: (minorOf(money.amount) ?? 0) / 100, currency: money.currency ?? 'EUR' };
     const asked = { ...sum, approvedOn: approvedOn(approvals) };
     const isPaid = isOneOf(state, ['paid', 'filed']);
     if (isOneOf(state, DROPPED_BILLS)) return [];
     const documents = [...papers.map(({ id }) => id), ...payslipOf(primary, money.invoiceNumber)];
-    return { bill, isPaid, asked, documents, paper: papers.find(({ total }) => total) };
+    const paper = paperAsRead(
+      { ...sum, vat, issueDate: money.issueDate },
+      papers.find(({ total }) => total),
+    );
+    return { bill, isPaid, asked, documents, paper };
   });
   const again = billsGivenBack(primary);
   // Most bills are paid, and ask for what is on their paper.
@@ -50,10 +55,11 @@ export function sumsOfBills(primary: number, bills: readonly OwedBill[]): Map<st
     ({ bill, isPaid, asked, paper }) => !isPaid || again.has(bill) || (paper?.total ?? 0) > asked.amount,
   );
   const paid = paidForDocuments(explained.flatMap(({ documents }) => documents));
+  const paidAlone = paidForBills(explained.flatMap(({ bill, documents }) => (documents.length === 0 ? bill : [])));
   return new Map(
     standing.map(({ bill, isPaid, asked, documents, paper }) => {
       const payments = uniqueBy(
-        documents.flatMap((id) => paid.get(id) ?? []),
+        [...documents.flatMap((id) => paid.get(id) ?? []), ...(paidAlone.get(bill) ?? [])],
         ({ id }) => id,
       );
       const taken = payments.filter(({ standing }) => standing === 'paid');

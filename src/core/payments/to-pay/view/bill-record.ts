@@ -150,6 +150,7 @@ export function tpBillOf(bill: BillDetail, row: BillRow | null, facts: FactsOfBi
     addedBy: addedByOf(bill, facts),
     line: facts.budget?.line ?? null,
     check: facts.budget?.check ?? null,
+    isCharterers: facts.budget?.isCharterers,
     order: orderOfBill(bill, facts),
     landed: bill.budget?.landed ?? null,
     issuerStatus: mirror?.issuerStatus ?? row?.issuerStatus ?? null,

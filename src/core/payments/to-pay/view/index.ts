@@ -47,11 +47,10 @@ export function nothingToShow(error: string, seat: ToPaySeat | null, off = false
   return { ok: false, error, off, seat, open: [], paid: [], accounts: [], more: false };
 }
 
-/** What was last shown, for as long as the service does not answer. */
-function lastView(primary: number, viewer: string, { error, off }: Failure): ToPayView {
-  const kept = off ? null : keptView(primary, viewer).get();
-  if (!kept?.seat) return nothingToShow(error, unknownSeat(), off === true);
-  return { ...kept, seat: { ...kept.seat, offline: true, now: nowIso() } };
+/** The service is not asked. */
+export function lastShown(mcId: number, viewer = viewerOf(primaryOf(mcId))): ToPayView | null {
+  const kept = keptView(primaryOf(mcId), viewer).get();
+  return kept?.seat ? { ...kept, seat: { ...kept.seat, offline: true, now: nowIso() } } : null;
 }
 
 /** The bills with their rows. One that the service refuses is left out; without an answer, nothing is known of the rest. */
@@ -156,7 +155,10 @@ export async function view(mcId: number): Promise<ToPayView> {
   const primary = primaryOf(mcId);
   const viewer = viewerOf(primary);
   const answer = await readingOnce(() => readView(primary, viewer));
-  if (!answer.ok) return lastView(primary, viewer, answer);
+  if (!answer.ok) {
+    const { error, off = false } = answer;
+    return (!off && lastShown(primary, viewer)) || nothingToShow(error, unknownSeat(), off);
+  }
   // Somebody else may have signed in since, or lost a right.
   if (viewerOf(primary) === viewer) keptView(primary, viewer).set(answer.view);
   return answer.view;

@@ -109,7 +109,10 @@ export function writeDocumentReading(reading: Reading): void {
   const documents = documentsOf(reading);
   if (documents.length === 0) joinTyped(reading, parsed);
   for (const document of documents.filter((each) => !isWagesPaper(each))) {
-    if (reading.gen === 1 && reading.version !== TYPED_VERSION && hasCopysFigures(document, parsed, reading)) continue;
+    if (reading.gen === 1 && reading.version !== TYPED_VERSION && hasCopysFigures(document, parsed, reading)) {
+      correctKeeper(document.id, readingColumns(parsed, reading.version));
+      continue;
+    }
     keepPayeeAccount(document.id, JSON.stringify(parsed));
     const shown = shownFigures(validate(readingOfRow(document)));
     writeReading(document.id, parsed, reading.version, readAt(reading.at));

@@ -1,4 +1,5 @@
 import { openCompanyCard } from '#pages/company/card/open';
+import { orNull } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { chip } from '#pages/kit/chip';
 import { fill } from '#pages/kit/el';
@@ -10,6 +11,7 @@ import { storedHolder } from '#pages/navigation/stored';
 import { localDay } from '#shared/days';
 import type { Desk, StatementFacts } from '../records';
 import { startFlow } from '../steps';
+import { hasName } from '../steps/draft';
 import { homeScreen } from './home';
 import { headChips } from './model';
 
@@ -56,6 +58,8 @@ export function renderStatementsFlow(surface: Surface, facts: StatementFacts): P
     desk.redraw?.();
   };
   until(surface.signal, bridge.onCompanyCardChanged(readHolder));
+  // On a new computer the card has not been read yet. Asking for it reads it.
+  if (!hasName(facts.holder)) void orNull(bridge.companyCardGet(companyId));
   return desk.home();
 }
 

@@ -83,6 +83,7 @@ function advanceColumn(ctx: ChartersContext, each: CharterCard): Child[] {
   const facts: Facts = [
     ['Received', money(apa?.received_minor ?? 0)],
     ...(refund ? refundFacts(refund, money) : []),
+    apa !== null && apa.second_refund_minor > 0 && ['Refunded on statement 2', money(apa.second_refund_minor)],
     ...(invoiced ? topUpFacts(invoiced) : []),
     guest_day && ['Food and bar a guest-day', money(guest_day.minor)],
     guest_day && ['Guest-days · APA rate', `${guest_day.guest_days} · ${money(guest_day.rate_minor)}`],

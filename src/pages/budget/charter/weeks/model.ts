@@ -77,8 +77,10 @@ export function matchedRefunds(ctx: ChartersContext) {
   return ctx.charters.charters.flatMap((card) => {
     const isNews = card.refund?.state !== 'matched';
     const refund = isNews ? afterOf(ctx, card)?.refund : card.refund;
-    if (refund?.state !== 'matched' || refund.kind === 'top_up') return [];
-    return { name: weekName(card), minor: refund.minor, currency: card.apa?.currency ?? ctx.ccy(), isNews };
+    const first = refund?.state === 'matched' && refund.kind !== 'top_up' ? refund.minor : 0;
+    const minor = first + (card.apa?.second_refund_minor ?? 0);
+    if (minor === 0) return [];
+    return { name: weekName(card), minor, currency: card.apa?.currency ?? ctx.ccy(), isNews: isNews && first > 0 };
   });
 }
 

@@ -7,7 +7,7 @@ import { cashMoney } from '#pages/kit/surfaces/money';
 import { CATEGORIES, type Category, FUNDING_CATEGORIES } from '#shared/categories';
 import { isDay, localDay } from '#shared/days';
 import { hundredthsToMinor } from '#shared/money';
-import { OWN_MOVE_CATEGORIES } from '#shared/spending';
+import { NOT_SPENDING, OWN_MOVE_CATEGORIES } from '#shared/spending';
 import { joinPresent } from '#shared/text';
 import { typedMinor } from '#shared/typed-amount';
 import { peopleOf } from '../people';
@@ -15,6 +15,7 @@ import { dayLabel, twinOf } from '../words';
 import { type BoxDesk, cashSheet, liveLine, moneyInput, send } from './form';
 
 const NO_SPENDING: readonly Category[] = [...OWN_MOVE_CATEGORIES, ...FUNDING_CATEGORIES, 'Cash & ATM'];
+const NO_PURCHASE: readonly Category[] = [...NOT_SPENDING, 'Cash & ATM'];
 const CHOOSE = { value: '', label: 'Choose…' };
 const NOBODY = { value: '', label: 'Nobody to pick — ask a manager to add the crew in People' };
 
@@ -23,8 +24,9 @@ const SPEND_NOTE =
 /** Otherwise the box would lack the same money twice. */
 const BACK_HINT = 'The cash handed back and what was spent of it, since its receipts lower the box by themselves.';
 
-function categorySelect(): HTMLSelectElement {
-  const categories = CATEGORIES.filter((name) => !NO_SPENDING.includes(name));
+/** Money back lowers what was spent, so it has the category of that. */
+function categorySelect(isSpend: boolean): HTMLSelectElement {
+  const categories = CATEGORIES.filter((name) => !(isSpend ? NO_SPENDING : NO_PURCHASE).includes(name));
   return select([{ value: '', label: '—' }, ...categories.map((name) => ({ value: name, label: name }))]);
 }
 
@@ -50,7 +52,7 @@ export function spendSheet(desk: BoxDesk, kind: 'expense' | 'refund_in'): void {
   const amount = moneyInput();
   const what = textInput({ placeholder: isSpend ? 'Konzum · provisions' : 'What came back' });
   const date = textInput({ type: 'date', value: localDay() });
-  const category = categorySelect();
+  const category = categorySelect(isSpend);
   const order = select([{ value: '', label: 'No order' }]);
   const orderField = field('Order', order, { hint: 'The order this pays, if any', wide: true });
   orderField.hidden = true;
@@ -61,7 +63,8 @@ export function spendSheet(desk: BoxDesk, kind: 'expense' | 'refund_in'): void {
     field(`Amount · ${box.currency}`, amount, { wide: true }),
     field('What', what, { wide: true }),
     field('Date', date),
-    isSpend && [field('Category', category), orderField],
+    field('Category', category, { hint: isSpend ? undefined : 'Of what was bought' }),
+    isSpend && orderField,
   );
   const doubt = liveLine();
   fields.addEventListener('input', () => {

@@ -1,4 +1,5 @@
 /** The money widgets. Currencies stand side by side, the largest first, and are never added. */
+import type { FiledFigures } from '#core/vat/runs/record';
 import { cashChartCard } from '#pages/charts/cards/cash';
 import { categoryChartCard } from '#pages/charts/cards/category';
 import { flowChartCard } from '#pages/charts/cards/flow';
@@ -16,6 +17,7 @@ import type { ChartFacts } from '#shared/chart-facts';
 import { now } from '#shared/clock';
 import { sumBy } from '#shared/collections';
 import { joinPresent, plural } from '#shared/text';
+import { FILED } from '#shared/vat-words';
 import { byMagnitude, countryName, money } from '../figures';
 import type { DashboardView, WidgetSize } from '../view';
 import { amountFigure, cashCount, figure, li, line, notSharedYet, owned, ph, rows, sub } from './pieces';
@@ -201,28 +203,37 @@ export function paymentsBody({ d: { needs }, has }: DashboardView): Content {
 
 export function taxBody({ d: { vat } }: DashboardView): Content {
   if (!vat) return [ph('Not prepared yet'), line('The VAT tab prepares the quarter from what is read and checked.')];
-  const [filing] = vat.returns;
-  const [refund, ...moreRefunds] = vat.refunds;
-  const others = moreRefunds.length;
-  const foot = refund
-    ? joinPresent([
-        `${money(refund.vat, refund.currency)} to reclaim from ${countryName(refund.country)}`,
-        others > 0 && `+${others}`,
-      ])
+  const [filing, ...others] = vat.returns.toSorted(leadingFirst);
+  const [next, ...more] = [
+    ...others
+      .filter(({ netDue }) => netDue !== 0)
+      .map((other) => `${money(Math.abs(other.netDue), other.currency)} ${returnWords(other)}`),
+    ...vat.refunds.map(
+      (refund) => `${money(refund.vat, refund.currency)} to reclaim from ${countryName(refund.country)}`,
+    ),
+  ];
+  const foot = next
+    ? joinPresent([next, more.length > 0 && `+${more.length}`])
     : vat.kept
       ? 'The run is kept'
       : 'Nothing to reclaim abroad';
   return [
     filing ? amountFigure(Math.abs(filing.netDue), filing.currency, 13) : figure('—'),
-    sub(
-      filing ? `${dueWord(filing.netDue)} in the ${countryName(filing.country)} return` : 'no return for the quarter',
-    ),
+    sub(filing ? returnWords(filing) : 'no return for the quarter'),
     spacer(),
     line(foot),
   ];
 }
 
-function dueWord(netDue: number): string {
-  if (netDue === 0) return 'nothing to pay';
-  return netDue > 0 ? 'to pay' : 'to reclaim';
+type VatReturn = FiledFigures['returns'][number];
+
+/** A company may be registered in several states. Those that take no return for the quarter come last. */
+function leadingFirst(one: VatReturn, other: VatReturn): number {
+  const isOther = ({ otherFiling }: VatReturn) => Number(Boolean(otherFiling));
+  return isOther(one) - isOther(other) || Math.abs(other.netDue) - Math.abs(one.netDue);
+}
+
+function returnWords({ netDue, country, otherFiling }: VatReturn): string {
+  const due = netDue === 0 ? 'nothing to pay' : netDue > 0 ? 'to pay' : 'to reclaim';
+  return joinPresent([`${due} in the ${countryName(country)} return`, otherFiling && FILED[otherFiling]]);
 }

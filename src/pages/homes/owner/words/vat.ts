@@ -5,6 +5,7 @@ import { fmtMoney } from '#pages/kit/format';
 import { unique } from '#shared/collections';
 import { countryCodeOf } from '#shared/countries';
 import { joinWords, plural } from '#shared/text';
+import { FILED } from '#shared/vat-words';
 import { sumByCurrency } from '../../rules/words';
 
 let regionNames: Intl.DisplayNames | undefined;
@@ -30,10 +31,11 @@ export function vatSentence(label: string | null, vat: VatGlance | null, today: 
 }
 
 function amountsOf({ returns, refunds }: VatGlance): string[] {
-  const due = returns.flatMap(({ country, currency, netDue }) => {
+  const due = returns.flatMap(({ country, currency, netDue, otherFiling }) => {
+    if (netDue === 0) return [];
     const amount = fmtMoney(Math.abs(netDue), currency);
-    if (netDue > 0) return `${amount} to pay in ${countryWords(country)}`;
-    return netDue < 0 ? `${amount} to get back from ${countryWords(country)}` : [];
+    const where = `${netDue > 0 ? 'to pay in' : 'to get back from'} ${countryWords(country)}`;
+    return `${amount} ${where}${otherFiling ? ` (${FILED[otherFiling]})` : ''}`;
   });
   const claims = Object.entries(sumByCurrency(refunds, ({ vat }) => vat)).flatMap(([currency, sum]) => {
     const countries = unique(refunds.filter((one) => one.currency === currency).map(({ country }) => country));

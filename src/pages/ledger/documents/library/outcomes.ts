@@ -8,7 +8,7 @@ import { list, listRow } from '#pages/kit/list';
 import { openSheet } from '#pages/kit/sheets';
 import { sheetCard } from '#pages/kit/sheets/card';
 import { toastError } from '#pages/kit/toast';
-import { capitalize, plural } from '#shared/text';
+import { capitalize, joinPresent, plural } from '#shared/text';
 import { CANCELLED, isForHands, typeInstead } from '../figures';
 
 export interface FileOutcome {
@@ -33,8 +33,19 @@ interface Outcomes {
 
 export function outcomeWords(files: readonly FileOutcome[]): string {
   const added = files.filter(({ why }) => why === null).length;
-  const left = files.length - added;
-  return left === 0 ? `${plural(added, 'document')} added` : `${added} added · ${left} could not be read`;
+  const waiting = files.filter(({ waits }) => waits).length;
+  const left = files.length - added - waiting;
+  if (added === files.length) return `${plural(added, 'document')} added`;
+  return joinPresent([
+    `${added} added`,
+    waiting > 0 && `${waiting} to be read later`,
+    left > 0 && `${left} could not be read`,
+  ]);
+}
+
+/** Nobody needs to try again. */
+function waitingWords(why: string): string {
+  return capitalize(why).replace(/try again.*/, 'the file is read by itself later');
 }
 
 /** Those that were not added come first. */
@@ -65,7 +76,7 @@ export function openOutcomes({ title, mcId, files, onSettle, onAdded }: Outcomes
   function rowOf(file: FileOutcome): HTMLElement {
     const { name, path, why, waits } = file;
     if (why === null) return listRow({ title: name, end: chip('Added', 'ok') });
-    if (waits) return listRow({ title: name, subtitle: capitalize(why), wrap: true, end: chip('Waiting', 'warn') });
+    if (waits) return listRow({ title: name, subtitle: waitingWords(why), wrap: true, end: chip('Waiting', 'warn') });
     const canType = path !== '' && isForHands(why);
     const end = [
       canType && button('Add its figures…', { size: 'small', onClick: () => type(file) }),

@@ -70,11 +70,10 @@ async function readFile(mcId: number, file: File): Promise<FileOutcome> {
   const path = bridge.getPathForFile(file);
   // Given no path, the core would ask for a file.
   if (!path) return { name, path, why: 'it is not a file on this computer: save it first, and add that' };
-  const why = await bridge.invoiceParse(mcId, path, true).then(
-    () => null,
-    (error) => ipcErrorText(error, 'it could not be read — try again'),
+  return bridge.invoiceAdd(mcId, path).then(
+    ({ waitsFor }) => ({ name, path, why: waitsFor, waits: waitsFor !== null }),
+    (error) => ({ name, path, why: ipcErrorText(error, 'it could not be read — try again') }),
   );
-  return { name, path, why };
 }
 
 async function readFiles(mcId: number, files: readonly File[]): Promise<FileOutcome[]> {

@@ -6,11 +6,13 @@ import { dayWord, fmtMoney, ipcErrorText } from '#pages/kit/format';
 import { row, spacer, stack } from '#pages/kit/layout';
 import { eyebrow, muted, truncated } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
+import { readableFileName } from '#shared/file-names';
 import { joinPresent } from '#shared/text';
 
 function wordsOf({ vendorName, invoiceNumber, issueDate, total, currency, fileName }: FoldedPaper): string {
   const sum = total === null ? null : fmtMoney(total, currency);
-  return joinPresent([invoiceNumber ?? vendorName ?? fileName, dayWord(issueDate), sum], ' · ');
+  // Copies mostly say the same, and then only their files tell them apart.
+  return joinPresent([invoiceNumber ?? vendorName, dayWord(issueDate), sum, readableFileName(fileName ?? '')], ' · ');
 }
 
 /** The papers that were taken for copies of this document. A person who knows better takes one out again. */

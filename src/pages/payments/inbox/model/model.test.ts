@@ -65,6 +65,8 @@ test('a proposed budget is a banner, and what waits for others has no actions', 
   expect(model.banners).toMatchObject([
     { title: 'Budget 2027 · waiting for Helena', text: expect.stringMatching(/^€1,234.56 proposed by the/) },
   ]);
+  const secondOwner = company([], [budget], { abilities: ['budget.read', 'budget.approve'], personName: 'Ruben Voss' });
+  expect(inboxModel([secondOwner], [], NOW).banners).toMatchObject([{ title: 'Budget 2027 · waiting for you' }]);
   expect(model.waiting.cards).toMatchObject([
     { title: 'Order · yours', meta: 'waiting for the manager and a second approver', actions: [] },
   ]);

@@ -38,10 +38,11 @@ function gathered(live: readonly InboxCompany[], cardsIn: (company: InboxCompany
   );
 }
 
-function budgetBanner({ mcId, tz, personName }: InboxCompany, item: InboxItem) {
+function budgetBanner({ mcId, tz, abilities }: InboxCompany, item: InboxItem) {
   const fiscal_year = item.fiscal_year ?? 0;
-  const decider = item.waiting_for_name ?? '';
-  const name = decider && decider === personName ? 'you' : firstName(decider) || 'the owner';
+  // The service names one owner, and any of them may approve it.
+  const isYours = abilities.includes('budget.approve');
+  const name = isYours ? 'you' : firstName(item.waiting_for_name ?? '') || 'the owner';
   const proposed = [
     typeof item.total_minor === 'number' && money2(item.total_minor, item.currency ?? 'EUR'),
     `proposed by ${item.asked_by_me ? 'you' : item.by_label || 'the captain'}`,

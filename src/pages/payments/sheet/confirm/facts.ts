@@ -21,12 +21,14 @@ export interface PaymentFacts {
   reference: string | null;
   document: string | null;
   route: string;
+  /** The bank only prepares it here. */
+  isSentInBankApp: boolean;
 }
 
 /** The sheet reads the bank as it opens, and is then filled in. */
 const COUNTS_AS_NOW_MS = 10 * MINUTE_MS;
 
-type PayingBank = Pick<Opening, 'source' | 'accounts'> & Partial<Pick<Opening, 'options'>>;
+type PayingBank = Pick<Opening, 'source' | 'accounts' | 'isSentInBankApp'> & Partial<Pick<Opening, 'options'>>;
 
 const FOUND_BY_UID = 'Found by Tolvik UID — check the IBAN is the account you mean before you send';
 
@@ -73,5 +75,6 @@ export function factsOf(draft: SheetDraft, bank: PayingBank): PaymentFacts {
     reference: draft.reference ?? null,
     document: draft.documentPath ?? null,
     route: type === 'sepa' && draft.currency !== 'EUR' ? 'Bank transfer' : TYPE_LABELS[type],
+    isSentInBankApp: bank.isSentInBankApp,
   };
 }

@@ -19,24 +19,37 @@ import { formatNumber } from '#shared/written-money';
 import type { PaymentFacts } from './facts';
 import { typedAmountHint, typedAmountMatches } from './typed-amount';
 
-const STEP_NAMES = ['Details', 'Confirm', 'Bank code', 'Done'];
-const STEP = { confirm: 2, code: 3, result: 4 };
+type BankFacts = Pick<PaymentFacts, 'isSentInBankApp'>;
+
+const verbOf = ({ isSentInBankApp }: BankFacts) => (isSentInBankApp ? 'Prepare' : 'Send');
+
+const STEPS = { details: 'Details', confirm: 'Confirm', code: 'Bank code', result: 'Done' };
+
+type Step = keyof typeof STEPS;
 
 /** What Escape does while a step is shown; null on the form. */
 export const stepEscape: { action: (() => void) | null } = { action: null };
 
-export function reviewSteps(step = 1): HTMLElement {
-  return stepper('Steps', STEP_NAMES, step - 1);
+/** Whoever only prepares a payment for the bank's own app is sent no code here. */
+export function reviewSteps({ isSentInBankApp }: BankFacts, at: Step = 'details'): HTMLElement {
+  const steps = Object.entries(STEPS).filter(([step]) => !isSentInBankApp || step !== 'code');
+  const names = steps.map(([, name]) => name);
+  return stepper('Steps', names, names.indexOf(STEPS[at]));
+}
+
+interface Shown {
+  body: Content;
+  foot: Content;
+  label?: string;
+  back?: () => void;
 }
 
 /** Puts a step in the place of what the card shows, and answers the action that brings that back. */
 function showStep(
   card: HTMLElement,
-  step: number,
-  back: (() => void) | null,
-  body: Content,
-  foot: Content,
-  label = 'Send · the form stays as it was · Esc',
+  facts: PaymentFacts,
+  step: Step,
+  { body, foot, back, label = `${verbOf(facts)} · the form stays as it was · Esc` }: Shown,
 ): () => void {
   const opener = document.activeElement;
   const head = row(
@@ -47,11 +60,11 @@ function showStep(
   const view = el(
     'div',
     { class: 'pay-step' },
-    el('div', { class: 'sheet-body' }, head, reviewSteps(step), body),
+    el('div', { class: 'sheet-body' }, head, reviewSteps(facts, step), body),
     el('div', { class: 'sheet-footer' }, foot),
   );
   card.append(view);
-  stepEscape.action = back;
+  stepEscape.action = back ?? null;
   return () => {
     view.remove();
     stepEscape.action = null;
@@ -89,8 +102,8 @@ interface Question {
 /** A step that ends in an answer, or in null when it is left. The form is back before the answer is heard. */
 function askInStep<Answer>(
   card: HTMLElement,
-  step: number,
   facts: PaymentFacts,
+  step: Step,
   build: (answer: (given: Answer) => void) => Question,
 ): Promise<Answer | null> {
   return new Promise((resolve) => {
@@ -100,13 +113,8 @@ function askInStep<Answer>(
     };
     const leave = () => answer(null);
     const { body, go, focus } = build(answer);
-    const restore = showStep(
-      card,
-      step,
-      leave,
-      [factsBlock(facts), ...body],
-      [button('Not now', { onClick: leave }), go],
-    );
+    const foot = [button('Not now', { onClick: leave }), go];
+    const restore = showStep(card, facts, step, { body: [factsBlock(facts), ...body], foot, back: leave });
     focus.focus();
   });
 }
@@ -118,6 +126,7 @@ export async function confirmInPanel(
   unread: Promise<string | null>,
 ): Promise<boolean> {
   const { amount, currency } = facts;
+  const verb = verbOf(facts);
   const elsewhere = muted('');
   elsewhere.hidden = true;
   const tell = (words: string | null) => {
@@ -125,8 +134,8 @@ export async function confirmInPanel(
     elsewhere.hidden = words === null;
   };
   void unread.then(tell, () => null);
-  const confirmed = await askInStep<true>(card, STEP.confirm, facts, (answer) => {
-    const go = button(`Send ${fmtMoney(amount, currency)}`, {
+  const confirmed = await askInStep<true>(card, facts, 'confirm', (answer) => {
+    const go = button(`${verb} ${fmtMoney(amount, currency)}`, {
       kind: 'primary',
       disabled: true,
       onClick: () => answer(true),
@@ -138,13 +147,13 @@ export async function confirmInPanel(
       onEnter: () => go.click(),
       onInput(typed) {
         go.disabled = !typedAmountMatches(typed, amount, currency);
-        hint.textContent = typedAmountHint(typed, amount, currency);
+        hint.textContent = typedAmountHint(typed, amount, currency, verb);
         hint.dataset.tone = go.disabled ? 'warn' : 'ok';
       },
     });
     const note = muted('Typing it back makes sure the amount is the one you mean.');
     return {
-      body: [stack({ gap: 1 }, field('Type the amount to send it', input), hint, note), elsewhere],
+      body: [stack({ gap: 1 }, field(`Type the amount to ${verb.toLowerCase()} it`, input), hint, note), elsewhere],
       go,
       focus: input,
     };
@@ -159,7 +168,7 @@ export async function payAgainInPanel(
   earlier: string,
   label: string,
 ): Promise<boolean> {
-  const again = await askInStep<true>(card, STEP.confirm, facts, (answer) => {
+  const again = await askInStep<true>(card, facts, 'confirm', (answer) => {
     const words = banner({ tone: 'warn', title: 'Look before you pay', text: earlier });
     words.tabIndex = -1;
     return { body: [words], go: button(label, { kind: 'caution', onClick: () => answer(true) }), focus: words };
@@ -174,7 +183,7 @@ export function otpInPanel(
   channels: readonly string[],
   resend: (channel: string) => Promise<void>,
 ): Promise<string | null> {
-  return askInStep<string>(card, STEP.code, facts, (answer) => {
+  return askInStep<string>(card, facts, 'code', (answer) => {
     const error = errorLine();
     const authorise = () => {
       const code = input.value.trim();
@@ -200,7 +209,7 @@ export function otpInPanel(
 }
 
 export function askOwnerInPanel(card: HTMLElement, facts: PaymentFacts): Promise<string | null> {
-  return askInStep<string>(card, STEP.confirm, facts, (answer) => {
+  return askInStep<string>(card, facts, 'confirm', (answer) => {
     const note = textArea({ placeholder: 'What should the owner know? (optional)', label: 'A note for the owner' });
     const explanation = muted(
       'The payment is saved and waits for the owner’s decision in Tolvik. Nothing goes to the bank until it is approved and you send it.',
@@ -213,9 +222,9 @@ export function askOwnerInPanel(card: HTMLElement, facts: PaymentFacts): Promise
   });
 }
 
-function showResult(card: HTMLElement, label: string, body: Content, done: () => void): void {
+function showResult(card: HTMLElement, facts: PaymentFacts, label: string, body: Content, done: () => void): void {
   const finish = button('Done', { kind: 'primary', onClick: done });
-  showStep(card, STEP.result, null, body, finish, label);
+  showStep(card, facts, 'result', { body, foot: finish, label });
   stepEscape.action = done;
   finish.focus();
 }
@@ -229,18 +238,18 @@ export function preparedInPanel(
 ): void {
   const state = row({}, chip(`Waiting in ${where}`, 'warn', { icon: Clock }));
   const next = muted('Payments shows where it stands — press Refresh there to ask the bank.');
-  showResult(card, 'Prepared', [state, factsBlock(facts), sheetNote(detail), next], done);
+  showResult(card, facts, 'Prepared', [state, factsBlock(facts), sheetNote(detail), next], done);
 }
 
 export function onItsWayInPanel(card: HTMLElement, facts: PaymentFacts, where: string, done: () => void): void {
   const state = row({}, chip('On its way', 'warn', { icon: Clock }));
   const note = `${where} has taken the order and is making the payment. It counts as paid once ${where} says so.`;
-  showResult(card, 'On its way', [state, factsBlock(facts), sheetNote(note)], done);
+  showResult(card, facts, 'On its way', [state, factsBlock(facts), sheetNote(note)], done);
 }
 
 export function sentInPanel(card: HTMLElement, facts: PaymentFacts, reference: string | null, done: () => void): void {
   const state = row({}, chip('Sent to the bank', 'ok', { icon: CircleCheck }));
-  showResult(card, 'Sent', [state, factsBlock(facts), reference && muted(`Bank reference ${reference}`)], done);
+  showResult(card, facts, 'Sent', [state, factsBlock(facts), reference && muted(`Bank reference ${reference}`)], done);
 }
 
 /** Disables the form's controls. The action that it answers enables only those again. */

@@ -14,11 +14,11 @@ export function typedAmountMatches(typed: string, amount: number, currency: stri
   return read !== null && toMinor(read, currency) === toMinor(amount, currency);
 }
 
-export function typedAmountHint(typed: string, amount: number, currency: string): string {
+export function typedAmountHint(typed: string, amount: number, currency: string, verb: string): string {
   if (!typed.trim()) return '';
   const read = parseTypedAmount(typed, currency);
   const asked = fmtMoney(amount, currency);
   if (read === null) return `Type the amount in figures, for example ${asked}.`;
-  if (typedAmountMatches(typed, amount, currency)) return 'That is the amount — press Send.';
+  if (typedAmountMatches(typed, amount, currency)) return `That is the amount — press ${verb}.`;
   return `That reads as ${fmtMoney(read, currency)} — this payment is ${asked}.`;
 }

@@ -95,7 +95,7 @@ function showSheet(opening: Opening): void {
   const preview = documentPane(form, card, sheet.signal);
   const opener = options.locked ? banner({ icon: Lock, text: LOCKED_NOTE }) : scanButton(form, lookups, preview);
   card.append(
-    stack({ class: 'pay-head' }, el('h3', {}, words.title), reviewSteps(), sheetNote(words.subtitle)),
+    stack({ class: 'pay-head' }, el('h3', {}, words.title), reviewSteps(opening), sheetNote(words.subtitle)),
     el('div', { class: 'pay-panes' }, stack({ gap: 4, class: 'pay-fields' }, opener, form.element), preview.element),
     view.problems,
     el('div', { class: 'sheet-footer' }, view.cancel, opening.canAskOwner && view.ask, mayPay && view.send),

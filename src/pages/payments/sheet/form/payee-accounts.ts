@@ -7,7 +7,7 @@ import { groupIban } from '#shared/iban';
 
 const HINTS: Record<PayeeAccount['from'], string> = {
   document: 'The document names this one now',
-  known: 'Known here from a saved payee, an earlier payment or an earlier reading',
+  known: 'Known here from a saved payee, an earlier payment, an earlier reading or another copy',
 };
 
 export function accountQuestion(

@@ -35,6 +35,8 @@ export interface Lookups {
 interface IbanLookup extends Pick<Lookups, 'lookupIban'> {
   /** Takes back what belongs to the IBAN that is being replaced. Else the next one would go out with its bank. */
   forgetBank(): void;
+  /** Takes back the bank's city, where the payee's street is typed over the bank's. */
+  forgetCity(): void;
 }
 
 function show(line: HTMLElement, note: Note | null): void {
@@ -43,8 +45,9 @@ function show(line: HTMLElement, note: Note | null): void {
 
 export function startLookups(form: PaymentForm, signal: AbortSignal): Lookups {
   const { texts, payee, type, from, into } = form.controls;
-  const { lookupIban, forgetBank } = ibanLookup(form);
-  const { resolveUid, forgetAnswer, followCurrency } = uidLookup(form, { lookupIban, forgetBank });
+  const ofIban = ibanLookup(form);
+  const { lookupIban, forgetBank, forgetCity } = ofIban;
+  const { resolveUid, forgetAnswer, followCurrency } = uidLookup(form, ofIban);
   const scheduleQuote = quoteLookup(form, signal);
   for (const event of ['change', 'blur']) {
     texts.iban.addEventListener(event, () => void lookupIban());
@@ -54,6 +57,7 @@ export function startLookups(form: PaymentForm, signal: AbortSignal): Lookups {
     forgetBank();
     forgetAnswer();
   });
+  texts.address.addEventListener('input', forgetCity);
   texts.currency.addEventListener('change', followCurrency);
   texts.recipient.addEventListener('blur', recipientLookup(form));
   texts.amount.addEventListener('input', scheduleQuote);
@@ -115,7 +119,11 @@ function ibanLookup(form: PaymentForm): IbanLookup {
     }
   }
 
-  return { lookupIban, forgetBank };
+  function forgetCity(): void {
+    form.write(withoutFills(form.read(), { city: fills.city, zip: fills.zip }));
+  }
+
+  return { lookupIban, forgetBank, forgetCity };
 }
 
 interface UidLookup extends Pick<Lookups, 'followCurrency'> {

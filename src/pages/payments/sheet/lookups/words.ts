@@ -18,15 +18,15 @@ export interface Note {
 
 export type BankFields = Pick<FormTexts, 'bank' | 'bic' | 'address' | 'city' | 'zip'>;
 
-/** The bank's answer fills only fields that are empty. */
+/** The bank's answer fills only fields that are empty, and an address only as a whole: nobody lives in their street in its city. */
 export function ibanLookupFills(fields: BankFields, info: BeneficiaryBankInfo, isLocked: boolean): Partial<BankFields> {
-  const found = [
-    ['bank', info.bankName],
-    ['bic', info.bic],
+  const place = [
     ['address', info.bankAddress],
     ['city', info.city],
     ['zip', info.zipCode],
   ] as const;
+  const isPlaceTyped = place.some(([name]) => fields[name].trim());
+  const found = [['bank', info.bankName], ['bic', info.bic], ...(isPlaceTyped ? [] : place)] as const;
   return isLocked ? {} : Object.fromEntries(found.filter(([name, value]) => value && !fields[name].trim()));
 }
 

@@ -1,11 +1,11 @@
 /** Sending one step on a bill to the service. Nothing changes on screen before it has answered. */
-import { orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { toast } from '#pages/kit/toast';
 import type { BillDetail } from '#shared/bills/detail';
 import type { BillAction } from '#shared/bills/vocabulary';
 import { CHANGED_AFTER_APPROVAL } from '#shared/bills/words';
 import type { JsonRecord } from '#shared/values';
+import { approveUnlessPaid } from '../bill-payments';
 import type { Screen } from './screen';
 
 export interface Step {
@@ -17,9 +17,9 @@ export interface Step {
 
 /** Answers the sentence of a refusal, which is also shown as a toast, or null when the step was taken. */
 export async function act(screen: Screen, bill: BillDetail, { action, body = {}, done }: Step): Promise<string | null> {
-  const answer = await orRefusal(bridge.billAct(screen.mcId, bill.bill, action, body));
+  const answer = await approveUnlessPaid((told) => bridge.billAct(screen.mcId, bill.bill, action, { ...body, told }));
   if (!answer.ok) {
-    toast(answer.error, { tone: 'error' });
+    if (answer.error) toast(answer.error, { tone: 'error' });
     if (answer.code === CHANGED_AFTER_APPROVAL) await screen.rereadBill(bill);
     return answer.error;
   }

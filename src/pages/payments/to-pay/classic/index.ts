@@ -5,7 +5,7 @@ import { orNull } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { type Content, el, fill } from '#pages/kit/el';
-import { until } from '#pages/kit/lifetime';
+import { onReturn, until } from '#pages/kit/lifetime';
 import type { Surface } from '#pages/kit/surfaces';
 import { chooseFiles } from './add-files';
 import { rereadBill } from './bill';
@@ -66,7 +66,7 @@ function listen(screen: Screen): void {
     until(signal, bridge.onBillsChanged(follow), bridge.onBudgetChanged(follow));
   until(signal, bridge.onPayreqsChanged(reloadIn('incoming')));
   until(signal, () => freePreview(screen));
-  window.addEventListener('focus', () => reload(screen), { signal });
+  onReturn(signal, () => reload(screen));
 }
 
 async function readMailAddress(screen: Screen): Promise<void> {

@@ -13,7 +13,7 @@ import { eyebrow, muted, strong, truncated } from '#pages/kit/text';
 import type { Tone } from '#pages/kit/tone';
 import { asCounted } from '#shared/document-kinds';
 import { round2 } from '#shared/money';
-import { clip, plural, pluralWord } from '#shared/text';
+import { clip, joinPresent, plural, pluralWord } from '#shared/text';
 import { vatSchemeLabel } from '#shared/vat-scheme';
 import { noted, scrollTable, subhead, titledTable } from '../../parts';
 import { DASH, money } from '../../words';
@@ -25,6 +25,7 @@ import {
   netVat,
   reclaimableLines,
   reclaimableNote,
+  returnsNote,
   withSubtotals,
 } from './model';
 
@@ -54,7 +55,7 @@ function netLine(totals: CurrencyTotals): HTMLElement {
     figure({
       label: net.label,
       value: money(net.amount, currency),
-      note: keptNote(totals),
+      note: joinPresent([returnsNote(totals), keptNote(totals)], '. '),
       tone: net.amount === 0 || net.toPay ? undefined : 'ok',
     }),
   );

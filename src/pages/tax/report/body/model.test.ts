@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { VatGroup, VatRow, VatSummary } from '#core/vat/summary/compute';
 import { countBy, sumBy } from '#shared/collections';
 import { vatCsv } from './csv';
-import { computeTotalsByCurrency, directionMap, keptNote, netVat, reclaimableLines } from './model';
+import { computeTotalsByCurrency, directionMap, keptNote, netVat, reclaimableLines, returnsNote } from './model';
 
 function group(...lines: [rate: number, tax: number, currency: string][]): VatGroup {
   const buckets = lines.map(([rate, tax, currency]) => ({
@@ -48,7 +48,15 @@ test('the net is that of the returns, currency by currency, beside all that supp
   };
   const totals = computeTotalsByCurrency({
     summary: SUMMARY,
-    positions: [{ ...position, netDue: -70 }],
+    positions: [
+      {
+        ...{ ...position, netDue: -70 },
+        returns: [
+          { country: 'FR', netDue: -90 },
+          { country: 'MT', netDue: 20 },
+        ],
+      },
+    ],
     kept: [
       { currency: 'EUR', netDue: 25 },
       { currency: 'EUR', netDue: -30 },
@@ -61,6 +69,10 @@ test('the net is that of the returns, currency by currency, beside all that supp
   expect(totals.map(netVat)).toMatchObject([
     { label: 'Net VAT to reclaim', amount: 70 },
     { label: 'Net VAT to pay', amount: 0 },
+  ]);
+  expect(totals.map(returnsNote)).toEqual([
+    'Each return by itself: France €90.00 to reclaim, Malta €20.00 to pay',
+    null,
   ]);
   expect(totals.map(keptNote)).toEqual([
     '€5.00 to reclaim in the run that was kept: documents came or changed since',

@@ -6,10 +6,11 @@ import type { Tone } from '#pages/kit/tone';
 import { sumBy, unique } from '#shared/collections';
 import { round2 } from '#shared/money';
 import { txnKey } from '#shared/txn-key';
-import { money } from '../../words';
+import { countryName, money } from '../../words';
 
 /** Of the company's own returns, but for what suppliers charged in all. */
-export interface CurrencyTotals extends Pick<VatPosition, 'currency' | 'output' | 'selfAssessed' | 'netDue'> {
+export interface CurrencyTotals
+  extends Pick<VatPosition, 'currency' | 'output' | 'selfAssessed' | 'netDue' | 'returns'> {
   input: number;
   deductible: number;
   /** What the run that was kept comes to, where it has another figure. */
@@ -58,6 +59,7 @@ export function computeTotalsByCurrency({
       deductible: position?.purchases.vat ?? 0,
       netDue,
       keptNetDue: keptNetDue === netDue ? null : keptNetDue,
+      returns: position?.returns ?? [],
     };
   });
 }
@@ -66,6 +68,16 @@ export function computeTotalsByCurrency({
 export function netVat({ netDue }: Pick<CurrencyTotals, 'netDue'>): { label: string; amount: number; toPay: boolean } {
   const toPay = netDue >= 0;
   return { label: toPay ? 'Net VAT to pay' : 'Net VAT to reclaim', amount: Math.abs(netDue), toPay };
+}
+
+/** The net of several states' returns is no sum that anybody pays. */
+export function returnsNote({ currency, returns }: CurrencyTotals): string | null {
+  if (returns.length < 2) return null;
+  const each = returns.map((own) => {
+    const { amount, toPay } = netVat(own);
+    return `${countryName(own.country)} ${money(amount, currency)} ${toPay ? 'to pay' : 'to reclaim'}`;
+  });
+  return `Each return by itself: ${each.join(', ')}`;
 }
 
 export function keptNote({ currency, keptNetDue }: CurrencyTotals): string | null {

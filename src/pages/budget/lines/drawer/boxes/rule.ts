@@ -43,7 +43,7 @@ function ruleForm(ctx: YearContext, line: ReportLine, stored: LineMatch | null, 
   return [
     field('Money to (counterparties)', counterparties),
     field('Or categorised', categories),
-    field('Or mentioning', keywords),
+    field('Or mentioning', keywords, { hint: 'Only money that no line takes by its counterparty or category' }),
     row({}, button('Save the rule', { onClick: save }), button('Cancel', { kind: 'quiet', onClick: close })),
   ];
 }

@@ -10,6 +10,7 @@ import { navigate } from '#pages/navigation/routes';
 import { CHANGED_AFTER_APPROVAL, DECIDED_MEANWHILE } from '#shared/bills/words';
 import { nowIso } from '#shared/clock';
 import { isOneOf } from '#shared/values';
+import { approveUnlessPaid } from '../../bill-payments';
 import { FILLED_IN, fillInSheet } from '../../fill-in';
 import { confirmDiscard, MAIL_DONE } from '../../unknown-mail';
 import { REOPENED } from '../../words';
@@ -40,8 +41,9 @@ export function approveFlow(screen: Screen, bill: Bill, seat: Seat): void {
   openStep(screen, approveSheet(bill, seat), {
     withKeyOf: (newSeat) => approveSheet(bill, newSeat),
     async go() {
-      const decided = bridge.toPayDecide(screen.mcId, bill.bill, 'approve', null, what, bill.fingerprint);
-      const answer = await orRefusal(decided);
+      const answer = await approveUnlessPaid((told) =>
+        bridge.toPayDecide(screen.mcId, bill.bill, 'approve', null, what, bill.fingerprint, told),
+      );
       if (!answer.ok) return refusedStep(screen, answer);
       await screen.reload();
       const live = liveView(screen);

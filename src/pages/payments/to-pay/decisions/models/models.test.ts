@@ -367,6 +367,7 @@ test('a bill is paid from the money that it is for, and never from the account t
   const order: Order = { ...ORDER, link: 'confirmed' };
   expect(numbersFor({ order })).toEqual(['41285530']);
   expect(numbersFor({ order: { ...order, funding: 'apa' } })).toEqual(['41285530', '41498360']);
+  expect(numbersFor({ isCharterers: true })).toEqual(['41285530', '41498360']);
   expect(numbersFor({ from: 'apa', iban: 'FR7630006000011234567890189' })).toEqual(['41498360']);
   expect(numbersFor({ from: 'apa', iban: 'MT54TLVK22010000000000041498360' })).toEqual(['41285530']);
 });

@@ -138,14 +138,15 @@ function isPayeesOwn({ number }: PayFromAccount, { iban }: Bill): boolean {
 }
 
 /**
- * A charterer's money is paid from the account that holds it, where there is one. For an order on their advance the company
+ * A charterer's money is paid from the account that holds it, where there is one. For what their advance pays the company
  * may pay first, so both are offered.
  */
 export function accountsFor(bill: Bill, accounts: readonly PayFromAccount[]): PayFromAccount[] {
   const usable = accounts.filter((account) => account.currency === bill.currency && !isPayeesOwn(account, bill));
   const fitting = usable.filter(({ apa }) => apa === (bill.from === 'apa'));
   if (fitting.length === 0) return usable;
-  return ownOrder(bill)?.funding === 'apa' ? unique([...fitting, ...usable]) : fitting;
+  const isAdvances = bill.isCharterers || ownOrder(bill)?.funding === 'apa';
+  return isAdvances ? unique([...fitting, ...usable]) : fitting;
 }
 
 function billFacts(bill: Bill): Fact[] {

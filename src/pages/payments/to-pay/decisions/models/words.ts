@@ -1,6 +1,6 @@
 /** The states of a bill, and how its money, days, people and order are put into words. */
 
-import { accountCaution, aiWarning, cautionsOf } from '#shared/bills/cautions';
+import { accountCaution, aiWarning, cautionsOf, creditCaution } from '#shared/bills/cautions';
 import { type BillState, UNDECIDED_BILLS } from '#shared/bills/vocabulary';
 import { checkWords } from '#shared/budget/words/fill';
 import { sumBy, unique } from '#shared/collections';
@@ -38,7 +38,8 @@ export const LANDED_SHORT: Words = { freight: 'freight', duty: 'duty', import_va
 
 /** Beside what the page itself says of the bill's order and its issuer. */
 export function warningWords(bill: Bill): string | null {
-  return bill.moneyBack ?? (isOpen(bill) ? joinPresent([accountCaution(bill), aiWarning(bill)]) || null : null);
+  const against = [creditCaution(bill), accountCaution(bill), aiWarning(bill)];
+  return bill.moneyBack ?? (isOpen(bill) ? joinPresent(against) || null : null);
 }
 
 /** For whoever decides on the bill or pays it. */
@@ -126,9 +127,9 @@ export function currenciesOf(bills: readonly Bill[]): string[] {
   return unique(bills.map((bill) => bill.currency));
 }
 
-/** A charterer's advance pays for its order, which never counts in the budget. */
-export function isOnAdvance({ order }: Bill): boolean {
-  return order?.funding === 'apa';
+/** A charterer's advance pays for its order, or for the bill itself, which never counts in the budget. */
+export function isOnAdvance({ order, isCharterers }: Bill): boolean {
+  return isCharterers === true || order?.funding === 'apa';
 }
 
 /** "P07 Galley food" */

@@ -1,13 +1,14 @@
 /** To Pay for a company with a budget: its bills with their order and their budget line in view, decided one by one. */
 import '../../to-pay.css';
 import { Plus } from 'lucide';
-import { orNull, orRefusal } from '#pages/kit/answers';
+import { followMoney } from '#pages/companies/money-news';
+import { orMeanwhile, orNull, orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { acceptDrops } from '#pages/kit/drop-zone';
 import { type Content, el, fill } from '#pages/kit/el';
 import { ipcErrorText } from '#pages/kit/format';
-import { coalesced, until } from '#pages/kit/lifetime';
+import { coalesced, onReturn, until } from '#pages/kit/lifetime';
 import { list, listRow } from '#pages/kit/list';
 import { onPageEvent } from '#pages/kit/page-events';
 import { setHeadRefreshNote } from '#pages/kit/refresh-note';
@@ -58,11 +59,13 @@ export async function renderToPayDecisions(surface: Surface, options: ToPayOptio
     onPageEvent('quendrill:payment-executed', follow),
     onPageEvent('quendrill:payments-changed', follow),
   );
+  // A payment's category tells the budget line of its bill.
+  followMoney(screen.mcId, screen.signal, follow);
   until(screen.signal, () => {
     setHeadRefreshNote(null);
     leavePlace(screen);
   });
-  window.addEventListener('focus', follow, { signal: screen.signal });
+  onReturn(screen.signal, follow);
   await screen.reload();
   if (options.bill) main.querySelector('[aria-current]')?.scrollIntoView({ block: 'center' });
 }
@@ -116,15 +119,25 @@ async function addFiles(screen: Screen, paths: string[], channel: 'drop' | 'uplo
   screen.paint();
 }
 
+async function showLast(screen: Screen): Promise<void> {
+  const last = screen.view ? null : await orNull(bridge.toPayLastView(screen.mcId));
+  const live = liveView({ view: last, unlisted: null });
+  // Whoever follows a link to a new bill is not to find another in its place.
+  const isThere = live && (!screen.selected || billIn(live, screen.selected));
+  if (screen.view || !isThere) return;
+  screen.view = last;
+  paint(screen);
+}
+
 /** A read that fails leaves the last view on screen. */
 async function load(screen: Screen): Promise<void> {
-  const { mcId, signal, view } = screen;
+  const { mcId, signal } = screen;
   if (signal.aborted) return;
   try {
-    screen.view = await bridge.toPayView(mcId);
+    screen.view = await orMeanwhile(bridge.toPayView(mcId), () => showLast(screen));
   } catch (error) {
     const nothing = { off: false, seat: null, open: [], paid: [], accounts: [], more: false };
-    screen.view = view ?? { ok: false, error: ipcErrorText(error), ...nothing };
+    screen.view ??= { ok: false, error: ipcErrorText(error), ...nothing };
   }
   screen.unlisted = await readUnlisted(screen);
   if (screen.view.seat?.companyKind === 'Supplier') {

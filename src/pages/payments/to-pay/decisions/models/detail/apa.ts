@@ -142,7 +142,7 @@ export function apaHistory(bill: Bill, seat: Seat): Fact[] {
   const acknowledged = apa?.acknowledged;
   const paidByMe = joinPresent([`Paid by you, ${seat.me.name}`, paid?.via === 'touch_id' && 'with Touch ID'], ', ');
   const steps: ([string, string] | null | undefined | '')[] = [
-    apa?.sentAt && [dayTime(apa.sentAt, seat.tz), 'Statement 1 sent to the broker'],
+    apa?.sentAt && [dayTime(apa.sentAt, seat.tz), `Statement ${refundedBefore(apa) > 0 ? 2 : 1} sent to the broker`],
     acknowledged && [dayTime(acknowledged.at, seat.tz), `Acknowledged by ${acknowledgedBy(acknowledged)}`],
     createdAt && [
       dayTime(createdAt, seat.tz),

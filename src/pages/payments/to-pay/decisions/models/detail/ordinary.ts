@@ -150,7 +150,8 @@ function linkSection(bill: Bill, seat: Seat): Section {
 function budgetSection(bill: Bill): Section | null {
   const title = 'Budget';
   if (isOnAdvance(bill)) {
-    const lines = ['The charterer’s advance pays for this order, so it never counts in the budget.'];
+    const what = bill.order ? 'this order' : 'this bill';
+    const lines = [`The charterer’s advance pays for ${what}, so it never counts in the budget.`];
     return section('budget', { title, lines, rows: factsOf(['For', bill.order?.forLabel]) });
   }
   const check = checkSentence(bill);

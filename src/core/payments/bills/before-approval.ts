@@ -1,0 +1,19 @@
+/** What keeps a bill from being approved, wherever that is done. */
+import { wrongIban } from '#shared/bills/cautions';
+import { getBill } from './client';
+import { type Failure, failed } from './client/transport';
+import { doubtOfApproval } from './paid-before';
+
+/** The service takes any account, but no bank pays to one that cannot exist. `told` is what the person knows to have been paid. */
+export async function approvalRefusal(
+  primary: number,
+  id: string,
+  told: readonly string[] | undefined,
+): Promise<Failure | null> {
+  const read = await getBill(primary, id);
+  if (!read.ok) return read;
+  const wrong = wrongIban(read.bill.payee.iban);
+  return wrong
+    ? failed(`${wrong}. Correct it before the bill is approved.`)
+    : doubtOfApproval(primary, read.bill, told);
+}
