@@ -232,6 +232,8 @@ test('the rooms show live data, another device is signed out, and removed data c
   app.sandbox.setOffline(false);
   await press(page, 'Remove and sign out');
   await expect(page.getByText("this Mac's data was removed")).toBeVisible();
+  // So was what only the page keeps, such as a half-written invoice.
+  expect(await page.evaluate(() => Object.keys(localStorage).join())).not.toContain(manager.uid);
   expect(await app.bridge.listManagedClients()).toEqual([]);
   await Promise.all([page.waitForEvent('load'), signInByPassword(app, manager)]);
   await shellBooted(app);

@@ -1,5 +1,6 @@
 import { expect } from '@playwright/test';
 import { invoicingState } from '#sandbox/network/invoicing/store';
+import { changeAdvance } from '#sandbox/network/provisioning/charters/closing';
 import { NETWORK_URL } from '#shared/addresses';
 import { dayParts, localDay } from '#shared/days';
 import { AURELIA } from '#testing/sync-log';
@@ -110,12 +111,23 @@ test('the budget leads to the close of a charter, which only the captain steps t
   const { app, mcId } = await openDemo({ as: 'captain' });
   const { page } = app;
   const fy = await endLately(app, 'Moreau family');
+  const books = app.sandbox.network.provisioning.of(AURELIA);
+  const overseas = books.all('rec.period').filter(({ body }) => body.name === 'Pelican Bay charter');
+  for (const { qzid } of overseas) changeAdvance(books, qzid, { currency: 'USD' });
   await openBudget(app, { params: { view: 'charters', fy } });
   // One that is over counts as closed only once it is, as in the year's sums and the owner's report.
   const { closed } = (await app.bridge.budget2Charters(mcId, Number(fy))).year;
   await expect(page.getByText(new RegExp(`^${closed.count} closed · .*Moreau family ended`))).toBeVisible();
   const row = page.getByRole('row', { name: /^Moreau family/ });
   await expect(row).toContainText('€450.00 held back · late bill CG-4471 €520.00');
+  // A charterer's dollars stay dollars. What a guest's day cost is held against the market, in the budget's money.
+  await page
+    .getByRole('row', { name: /^Pelican Bay charter/ })
+    .first()
+    .click();
+  const advance = page.locator('dl', { hasText: 'Guest-days · APA rate' });
+  await expect(advance).toContainText(/^ReceivedUS\$.* a guest-day€\d+/);
+  await expect(page.getByText('agreed at US$96,000')).toBeVisible();
   await row.click();
   await expect(page.getByText(/^Statement 1 · APA$/)).toBeVisible();
   expect(await seriousAxeFindings(page)).toEqual([]);

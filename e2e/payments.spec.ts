@@ -37,6 +37,8 @@ test('a payment is typed back and authorised, and one in doubt is finished from 
   await expect(sheet.getByText('That reads as €1,500.00 — this payment is €1.50.')).toBeVisible();
   await expect(sheet.getByRole('button', { name: 'Send €1.50' })).toBeDisabled();
   await page.keyboard.press('Escape');
+  await page.keyboard.press('Escape');
+  await press(page, 'Stay');
   await expect(sheet.getByLabel('Reference')).toHaveValue('Audit fee');
 
   // What stands in the way is said before anybody types the amount back.
@@ -111,7 +113,7 @@ test('a payment is typed back and authorised, and one in doubt is finished from 
   await expect(sheet.getByText(/^Status unknown/)).toBeFocused();
   await expect(sheet.getByRole('button', { name: 'Sign & pay' })).toBeEnabled();
   await expect(sheet.getByRole('button', { name: 'Ask the owner' })).toBeHidden();
-  await press(page, 'Cancel');
+  await press(page, 'Close');
   // Another payment is in doubt too.
   const inDoubt = page.locator('.pay-row', { hasText: '€240.00' });
   await expect(inDoubt).toContainText('Checking with the bank');
@@ -139,7 +141,7 @@ test('a recorded payment that the bank refuses is not sent anew from its sheet',
   await press(page, 'Sign & pay');
   await confirmAmount(page, '240');
   await expect(sheet.getByText(/^Status unknown/)).toBeVisible();
-  await press(page, 'Cancel');
+  await press(page, 'Close');
 
   await openBankPayments();
   app.sandbox.failNext(CREATE_TRANSFER, { status: 422, body: { message: 'No.' } });
@@ -260,7 +262,7 @@ test('the owner decides on another device, and what the owner declines never goe
   const ownersToDecide = (await app.bridge.paymentList(mcId)).filter(({ amount }) => [6200, 12_400].includes(amount));
   expect(ownersToDecide.map(({ status }) => status)).toEqual(['awaiting_owner', 'awaiting_owner']);
 
-  await press(page, 'Cancel');
+  await press(page, 'Close');
   await page
     .locator('.pay-approval', { hasText: '€12,400.00' })
     .getByRole('button', { name: 'Cancel payment…' })

@@ -27,6 +27,9 @@ test('a contract is read, blocked until the year’s figures are verified, corre
   refreshing.release();
   await expect(page.locator('#tc-refresh')).not.toContainText('Refreshing');
   await expect(form.getByLabel('Governing scheme')).toHaveValue('hr-2026');
+  // Nothing was typed, but the reading would be lost.
+  await page.keyboard.press('Escape');
+  await press(page, 'Stay');
   await form.getByLabel('Monthly amount', { exact: true }).clear();
   await expect(form.getByText('To activate, fill in: monthly amount.')).toBeVisible();
   await expect(form.getByRole('button', { name: 'Save & activate' })).toBeDisabled();

@@ -127,7 +127,7 @@ test('sharing an order marks it as sent, once, and only when something was share
 test('the lower of two quotes is chosen, and the order goes on to its approval', async ({ openDemo }) => {
   const { app, mcId } = await openDemo({ as: 'engineer', blank: true });
   const { page } = app;
-  await openOrder(app, mcId, ({ state }) => state === 'quoting');
+  const order = await openOrder(app, mcId, ({ state }) => state === 'quoting');
   await expect(page.getByText('Asked of 3 suppliers · 2 received')).toBeVisible();
   await page.getByRole('button', { name: 'More' }).click();
   await page.getByRole('menuitem', { name: 'Ask more suppliers…' }).click();
@@ -144,4 +144,12 @@ test('the lower of two quotes is chosen, and the order goes on to its approval',
   await expect(page.getByText('Noordzee Diesel Parts B.V.’s quote is chosen · submitted').first()).toBeVisible();
   await expect(page.getByText('Waiting for Callum Reid')).toBeVisible();
   await expect(page.getByText('€6,720.00').first()).toBeVisible();
+
+  const captain = app.sandbox.network.provisioning.of(AURELIA, DEMO_PEOPLE.captain.uid);
+  captain.step(order, 'send-back', { comment: 'Ask one more' });
+  await app.bridge.syncLogNow(null);
+  await expect(page.getByText('“Ask one more” — the next submit sends it again.')).toBeVisible();
+  await page.getByRole('button', { name: 'More' }).click();
+  await page.getByRole('menuitem', { name: 'Ask more suppliers…' }).click();
+  await expect(asking).toBeVisible();
 });

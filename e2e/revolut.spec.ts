@@ -4,7 +4,7 @@ import { DEMO_WISE_TOKEN } from '#sandbox/demo/wise';
 import { test } from '#testing/window';
 import { press } from '#testing/window/controls';
 import { openTab } from '#testing/window/demo';
-import { confirmAmount } from '#testing/window/payments';
+import { confirmAmount, fillPayment, payFromBank } from '#testing/window/payments';
 import { openBill } from '#testing/window/to-pay';
 
 test('the consent window authorises Revolut through the relay, and the demo has a second bank', async ({
@@ -42,7 +42,7 @@ test('the consent window authorises Revolut through the relay, and the demo has 
 test('a bank that the company’s keys have connected is read when looked at, and shows where a payment waits in it', async ({
   openDemo,
 }) => {
-  const { app } = await openDemo({
+  const { app, mcId } = await openDemo({
     tab: 'bank',
     prepare({ network, wise }) {
       const { uid, name } = DEMO_COMPANIES.aurelia;
@@ -70,10 +70,19 @@ test('a bank that the company’s keys have connected is read when looked at, an
   await press(bill, 'Open the payment');
   await expect(page.locator('.pay-row', { hasText: 'KM-5121' })).toContainText('Waiting in Wise Business');
 
+  const sheet = await fillPayment(page, '60');
+  await payFromBank(page, 'Wise');
+  await sheet.getByLabel('Save this payee for next time').check();
+  await press(page, 'Prepare in Wise Business');
+  await confirmAmount(page, '60');
+  await press(page, 'Done');
+  const payees = async () => (await app.bridge.beneficiariesList(mcId)).map(({ name }) => name);
+  await expect.poll(payees).toContain('Zammit Audit & Advisory Ltd');
+
   await openTab(app, { tab: 'bank' });
   await press(page, 'Wise Business — actions');
   await page.getByRole('menuitem', { name: 'Disconnect…' }).click();
   await expect(page.getByRole('dialog')).toContainText(
-    '1 payment waits at Wise Business and can still be released there.',
+    '2 payments wait at Wise Business and can still be released there.',
   );
 });

@@ -2,6 +2,7 @@ import { expect, type Page } from '@playwright/test';
 import { MATE } from '#testing/fixtures/payroll';
 import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';
+import { thisYear } from '#testing/window/budget';
 import { button, press, toast } from '#testing/window/controls';
 import { companyId, openTab, shellBooted, signInToDemo } from '#testing/window/demo';
 import { confirmAmount, enterBankCode, paymentSheet } from '#testing/window/payments';
@@ -179,8 +180,9 @@ test('the accountant asks the operators, downloads what is complete and answers 
   await expect(question).toContainText('Thank you, that is enough for the month.');
   await expect(question.getByPlaceholder('Add to your question…')).toBeVisible();
 
-  // A budget that he only reads offers no figure to type.
+  // A budget that he only reads offers no figure to type. Early in a year nothing is spent that would have a row.
   await openTab(app, { company: 'holding', tab: 'budget' });
+  await page.getByLabel('Fiscal year').selectOption(String(thisYear() - 1));
   await expect(page.getByLabel(/^Annual budget for /).first()).not.toBeEditable();
   await expect(button(page, 'Suggest from history')).toBeDisabled();
 });

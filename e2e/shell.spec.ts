@@ -2,6 +2,7 @@ import { expect, type Locator, type Page } from '@playwright/test';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import type { BankConnection } from '#sandbox/network/directory';
 import { range } from '#shared/collections';
+import { DAY_MS, MINUTE_MS } from '#shared/days';
 import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';
 import { openTab, shellBooted, signInToDemo } from '#testing/window/demo';
@@ -157,6 +158,33 @@ test('the refresh keys bring the company up to date without a reload', async ({ 
   await page.keyboard.press('ControlOrMeta+r');
   await expect(page.locator('#tc-refresh')).toContainText('Up to date');
   expect(await loadedAt()).toBe(before);
+});
+
+test('a screen that is left open overnight is drawn anew', async ({ openDemo }) => {
+  const { app } = await openDemo({ blank: true });
+  const { page } = app;
+  await page.clock.install();
+  await openTab(app, { tab: 'tax' });
+  const thisYear = page.getByRole('button', { name: /^\d{4} so far$/ });
+  const year = Number.parseInt(await thisYear.innerText(), 10);
+  await page.clock.fastForward(366 * DAY_MS);
+  await expect(thisYear).toHaveText(`${year + 1} so far`);
+});
+
+test('what is ticked right after a night of sleep stays ticked', async ({ openDemo }) => {
+  const { app } = await openDemo({ blank: true });
+  const { page } = app;
+  await page.clock.install();
+  await openTab(app, { tab: 'documents', params: { tab: 'reconcile' } });
+  const list = await page.locator('.recon-list').elementHandle();
+  await page.clock.setSystemTime((await page.evaluate(() => Date.now())) + DAY_MS);
+  await page.mouse.move(400, 300);
+  await page.mouse.move(500, 400);
+  await list?.waitForElementState('hidden');
+  const tick = page.getByRole('checkbox', { name: /^Select / }).first();
+  await tick.dispatchEvent('click');
+  await page.clock.runFor(MINUTE_MS);
+  await expect(tick).toBeChecked();
 });
 
 test('the notice of a required update spares what is being typed, and can be put off', async ({ openDemo }) => {

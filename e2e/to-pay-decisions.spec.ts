@@ -79,7 +79,7 @@ test('the owner approves a bill, and the operator’s computer pays it once', as
   await press(aside, 'Pay €1,298.00…');
   await press(sheet(page), 'Pay €1,298.00 with Touch ID');
   await expect(page.getByLabel('Amount', { exact: true })).toBeDisabled();
-  await press(page, 'Cancel');
+  await press(page, 'Close');
   await press(aside, 'Open the payment');
   await press(page, 'Sign & pay');
   await confirmAmount(page, '1298.00');

@@ -62,7 +62,7 @@ test('a dropped invoice is read, approved and paid, and the counts follow', asyn
   await expect(page.getByRole('dialog')).toContainText(SAYS_PAID);
   await press(page, 'Continue');
   await expect(page.getByLabel('Amount', { exact: true })).toBeDisabled();
-  await press(page, 'Cancel');
+  await press(page, 'Close');
   await expect(pill(page, 'Paying 2')).toBeVisible();
   await press(aside, 'Open the payment');
   await press(page, 'Sign & pay');

@@ -50,7 +50,14 @@ export class TestHost implements Desktop.Host {
     printed: [],
   };
   /** The state of the computer, for a test to change. */
-  readonly machine = { online: true, idleSeconds: 0, hasKeychain: true, hasTouchId: false, clipboard: '' };
+  readonly machine = {
+    id: process.env.COMPUTER_ID ?? null,
+    online: true,
+    idleSeconds: 0,
+    hasKeychain: true,
+    hasTouchId: false,
+    clipboard: '',
+  };
   menu: Desktop.Menu[] = [];
   /** The status with which the core asked to end; null while it has not. */
   exitStatus: number | null = null;
@@ -111,6 +118,7 @@ export class TestHost implements Desktop.Host {
   };
 
   readonly system: Desktop.System = {
+    computerId: () => this.machine.id,
     isOnline: () => this.machine.online,
     idleSeconds: () => this.machine.idleSeconds,
     canPromptTouchId: () => this.machine.hasTouchId,

@@ -47,6 +47,12 @@ export function sandboxEnv(
   };
 }
 
+/**
+ * Half the room for new objects, in megabytes, which Node takes only at its start. Left alone it grows to several times as much, of
+ * which the engine keeps most once the core rests.
+ */
+const NEW_OBJECTS = '--max-semi-space-size=8';
+
 export function spawnApp(
   build: string,
   env: Record<string, string>,
@@ -56,7 +62,7 @@ export function spawnApp(
   const entry = join(build, 'main.js');
   // The launches of one build share what Node has compiled, which is a good part of each.
   const shared = { NODE_COMPILE_CACHE: join(build, 'compiled') };
-  return spawn(process.execPath, ['--enable-source-maps', entry, ...args], {
+  return spawn(process.execPath, ['--enable-source-maps', NEW_OBJECTS, entry, ...args], {
     env: { ...process.env, ...shared, ...env },
     stdio,
   });

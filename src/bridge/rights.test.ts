@@ -18,7 +18,8 @@ const handlers = new Map(operationTables().flatMap((table: Operations) => Object
 test('every operation states once what it asks of a person', () => {
   const stated = countBy([...Object.values(BY_ABILITY), BY_SERVICE, OWN, BY_ROW, OF_THIS_MAC, READS].flat());
   const names = new Set([...handlers.keys(), ...stated.keys()]);
-  expect([...names].filter((name) => stated.get(name) !== 1 || !handlers.has(name))).toEqual([]);
+  const wrong = [...names].filter((name) => stated.get(name) !== 1 || !handlers.has(name));
+  expect(wrong, 'Each has to be in one list of testing/operation-rights.ts, by the name of its operation').toEqual([]);
 });
 
 type World = Awaited<ReturnType<typeof startWholeWorld>>;

@@ -245,6 +245,8 @@ export interface SecureStorage {
 }
 
 export interface System {
+  /** An id that stays behind when all data is moved to another computer. Null when it cannot be read. */
+  computerId(): string | null;
   isOnline(): boolean;
   /** Seconds since the person last touched the computer; 0 when unknown. */
   idleSeconds(): number;

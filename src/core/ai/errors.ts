@@ -89,7 +89,7 @@ export function aiFailureWords(status: number | null | undefined, message?: unkn
   }
   if (status === 0) {
     return isTimeOut(message)
-      ? 'Tolvik’s reader took too long — try again in a minute.'
+      ? 'Tolvik’s reader took too long — try again in a minute, or add its figures by hand.'
       : 'Tolvik’s reader could not be reached — check the internet connection and try again.';
   }
   if (isBusyStatus(status ?? -1)) return 'Tolvik’s reader is busy — try again in a minute.';

@@ -55,7 +55,10 @@ const PRE_AUTH_ERROR_CODES = [
   'NO_TRANSFER_ID',
   'NO_ATTACHMENT_ID',
   'PAYMENTS_DISABLED',
-];
+  'ROUTE_NOT_AVAILABLE',
+] as const;
+
+export type PreAuthCode = (typeof PRE_AUTH_ERROR_CODES)[number];
 
 /** Client errors that leave open whether the bank acted. */
 const INCONCLUSIVE_STATUSES = [408, 409, 425, 429];

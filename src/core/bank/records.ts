@@ -194,6 +194,8 @@ export interface PaymentOrder {
   existingTransferId: string | null;
   /** When the payment was recorded, if an earlier attempt at it ended without an answer. */
   inDoubtSince: string | null;
+  /** When this computer began to ask what colleagues are paying, just before. */
+  askedAt: number;
 }
 
 export interface PaymentSubmitResult {

@@ -6,7 +6,7 @@ import { COUNTED_BILLS, isPayment, signedAmount } from '#shared/budget/engine/fi
 import { APA_HEADS, headOfCategory } from '#shared/budget/heads';
 import { belongsToYear } from '#shared/budget/report/days';
 import type { PlacedPart, Placement } from '#shared/budget/report/placement';
-import type { MoneyItem } from '#shared/budget/report/records';
+import type { ForeignAmount, MoneyItem } from '#shared/budget/report/records';
 import { sumBy } from '#shared/collections';
 import { addDays } from '#shared/days';
 import { compareText } from '#shared/text';
@@ -30,6 +30,8 @@ export interface AdvanceCost {
   amount_minor: number;
   /** Over New Year it may be that of next year's plan. */
   currency: string;
+  /** What was paid, where that was other money. */
+  original: ForeignAmount | null;
   charged: boolean;
 }
 
@@ -82,6 +84,7 @@ function costOf({ m, parts, input }: Placement & Pick<Year, 'input'>): AdvanceCo
       sumBy(parts, ({ amount }) => amount),
     ),
     currency: (m.unconverted && m.original?.currency) || input.plan.body.currency,
+    original: (!m.unconverted && m.original) || null,
     charged: parts.some(({ funding }) => funding === 'apa'),
   };
 }

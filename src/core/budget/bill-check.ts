@@ -149,6 +149,29 @@ function dayOfBill(mcId: number, bill: AskedBill): string {
   );
 }
 
+function onNoLine({ amountMinor }: AskedBill, fiscalYear: number | null): BillCheck {
+  const words = `Lands on no line of the ${fiscalYear} budget`;
+  return { level: 'unbudgeted', pct_after: null, over_by_minor: amountMinor, adds_minor: amountMinor, words };
+}
+
+/** What the bill adds to its line, beyond what an order or earlier bills of it hold there already. */
+function checkOf(
+  mcId: number,
+  bill: AskedBill,
+  line: ReportLine,
+  input: ReportInput,
+  papers: Papers,
+): Pick<BillBudget, 'check' | 'order' | 'order_open_minor'> {
+  const { currency } = input.plan.body;
+  const amount = amountOn(line.qzid, bill, papers.bills.get(billQzid(bill.id ?? ''))?.parts);
+  const isCounted = COUNTED_BILLS.has(bill.state);
+  const order = isOneOf(bill.landed, LANDED_KINDS) ? null : bill.order;
+  if (!order) return { check: checkOn(line, isCounted ? 0 : Math.max(0, amount), currency, 'bill') };
+  const open = isCounted ? 0 : orderOpenOn(input, papers.orders, order, line.qzid);
+  const adds = isCounted ? 0 : Math.max(0, amount - open - askedAhead(mcId, papers, order, amount, currency));
+  return { check: checkOn(line, adds, currency, 'bill_order'), order, order_open_minor: open };
+}
+
 /** Null while budget v2 is off for the company, and when no plan holds the bill's day. */
 export async function billBudget(mcId: number, bill: AskedBill): Promise<BillBudget | null> {
   const day = dayOfBill(mcId, bill);
@@ -160,47 +183,23 @@ export async function billBudget(mcId: number, bill: AskedBill): Promise<BillBud
   const report = await yearInForce(mcId, year);
   const { currency } = input.plan.body;
   const candidates = input.lines.filter(({ body }) => paidByOwner(body));
+  const lines = candidates.map(({ qzid, body: { name, head, bucket } }) => ({ qzid, name, head, bucket }));
   const papers = papersAmong(placements);
-  const own = papers.bills.get(billQzid(bill.id ?? ''));
+  const counted = papers.bills.get(billQzid(bill.id ?? ''))?.parts ?? [];
+  // The charterer's money pays it, whatever line it would land on.
+  if (counted.length > 0 && counted.every(({ funding }) => funding === 'apa')) {
+    return { line: null, why: 'apa', lines, check: null, currency };
+  }
   const placed = place(mcId, bill, day, candidates, input);
-  const line = report.lines.find(({ qzid }) => qzid === (placed.line ?? own?.parts[0]?.line));
+  const line = report.lines.find(({ qzid }) => qzid === (placed.line ?? counted[0]?.line));
   const answer = {
     line: line ? { qzid: line.qzid, name: line.name, head: line.head } : null,
     why: placed.why,
-    lines: candidates.map(({ qzid, body: { name, head, bucket } }) => ({ qzid, name, head, bucket })),
+    lines,
     currency,
   };
-  // The charterer's money pays it, whatever line it would land on.
-  if (own?.parts.length && own.parts.every(({ funding }) => funding === 'apa')) {
-    return { ...answer, line: null, why: 'apa', check: null };
-  }
   if (bill.currency.toUpperCase() !== currency.toUpperCase()) return { ...answer, check: null };
-  if (!line) {
-    const words = `Lands on no line of the ${fiscalYear} budget`;
-    return {
-      ...answer,
-      check: {
-        level: 'unbudgeted',
-        pct_after: null,
-        over_by_minor: bill.amountMinor,
-        adds_minor: bill.amountMinor,
-        words,
-      },
-    };
-  }
-
-  const order = isOneOf(bill.landed, LANDED_KINDS) ? null : bill.order;
-  const amount = amountOn(line.qzid, bill, own?.parts);
-  const isCounted = COUNTED_BILLS.has(bill.state);
-  const open = order && !isCounted ? orderOpenOn(input, papers.orders, order, line.qzid) : 0;
-  const ahead = order && !isCounted ? askedAhead(mcId, papers, order, amount, currency) : 0;
-  const check = checkOn(
-    line,
-    isCounted ? 0 : Math.max(0, amount - open - ahead),
-    currency,
-    order ? 'bill_order' : 'bill',
-  );
-  return { ...answer, check, ...(order && { order, order_open_minor: open }) };
+  return { ...answer, ...(line ? checkOf(mcId, bill, line, input, papers) : { check: onNoLine(bill, fiscalYear) }) };
 }
 
 /** The budgeted lines of the year that holds the day, each with its state. */

@@ -257,11 +257,17 @@ describe('a funding request', () => {
 
   test('that the owner declines says so', async () => {
     const core = await startWithCash();
-    await sent(core);
+    const { call } = await sent(core);
     expect(await listed(core)).toMatchObject([{ state: 'sent', pay: { declined: false } }]);
     const { bills } = core.sandbox.network;
     for (const bill of bills.of(DEMO_COMPANIES.personal.uid)) bills.move(bill, 'denied', 'denied', null);
     expect(await listed(core)).toMatchObject([{ state: 'sent', pay: { declined: true } }]);
+
+    // Also while only the newest payment requests can be read.
+    await askAsColleague(core, call);
+    core.sandbox.network.payreqs.settings.pageSize = 1;
+    core.sandbox.failNext(({ path, query }) => path.endsWith('/payreqs') && Boolean(query.cursor), { status: 503 });
+    expect((await listed(core)).find(({ id }) => id === call.id)?.pay?.declined).toBe(true);
   });
 
   test('goes by e-mail to an owner without a personal account', async () => {

@@ -63,6 +63,8 @@ const HELD = `
 class Invoice {
   readonly name: string;
   readonly typed: Typed[] = [];
+  /** Whoever has a document read again gives up what was typed of it. */
+  readonly givenUp = new Set<unknown>();
   /** Who deletes a document does so on their own Mac, which holds less from then on. */
   readonly deletedBy = new Set<Mac>();
   readonly story: string[] = [];
@@ -176,12 +178,18 @@ class History {
     const about = invoice.papersIn(document.papers);
     const does = random.weighted([
       ['type', 3],
+      ['read', 2],
       ['link', 4],
       ['unlink', 3],
       ['separate', 2],
       ['delete', 1],
     ]);
     if (does === 'type') return `types of ${about}: ${await this.#type(mac, invoice, document, step)}`;
+    if (does === 'read') {
+      for (const shown of Object.values(document)) invoice.givenUp.add(shown);
+      const { ok } = await clock.run(bridge.aiForce({ task: 'read.doc', invoiceId: document.id }));
+      return `has ${about} read again${ok ? '' : ', which fails'}`;
+    }
     if (does === 'link') {
       const transferId = `${invoice.name}-t${random.below(3)}`;
       await bridge.docLinksCreate(document.id, transferId);
@@ -248,6 +256,19 @@ class History {
     }
   }
 
+  /** One person takes all papers apart. */
+  async separate(): Promise<void> {
+    const mac = this.#random.of(this.#macs);
+    for (const invoice of this.#invoices) {
+      for (const { id, papers } of invoice.heldBy(mac)) {
+        for (const { foldId } of await mac.bridge.invoiceFolded(id)) {
+          await this.#world.clock.run(mac.bridge.invoiceSeparate(id, foldId));
+        }
+        invoice.story.push(`at last ${mac.name} takes ${invoice.papersIn(papers)} apart`);
+      }
+    }
+  }
+
   /** What is wrong once everybody has heard of everything. */
   async problems(): Promise<string[]> {
     for (const mac of this.#offline) await mac.device.setConnection('online');
@@ -262,7 +283,7 @@ class History {
       const differences = isSame ? [] : shown.map((own, index) => `${macs[index]?.name} shows\n    ${own}`);
       const forgotten = invoice.typed.filter(({ by, value }) => {
         if (invoice.deletedBy.size > 0) return false;
-        const isReplaced = invoice.typed.some(({ over }) => over === value);
+        const isReplaced = invoice.givenUp.has(value) || invoice.typed.some(({ over }) => over === value);
         const isTold = JSON.stringify(told[this.#macs.indexOf(by)]).includes(JSON.stringify(value));
         return !isReplaced && !isTold && !shown.join('\n').includes(`| ${value} |`);
       });
@@ -292,6 +313,12 @@ test('whatever people do with an invoice’s papers, all Macs end with the same'
 }, async () => {
   const world = await startWorld();
   seedPeople(world.sandbox, ['aurelia']);
+  let readings = 0;
+  // No two readings of one file are quite the same.
+  world.sandbox.model.script('reader', ({ files }) => ({
+    ...files[0]?.reading,
+    dueDate: addDays('2026-07-01', readings++ % 300),
+  }));
   const macs: Mac[] = [];
   const wrong: string[] = [];
   for (const index of range(HISTORIES)) {
@@ -300,6 +327,8 @@ test('whatever people do with an invoice’s papers, all Macs end with the same'
     for (const name of names.slice(macs.length)) macs.push(await startMac(world, name));
     const history = new History(world, macs.slice(0, names.length), random, FIRST + index);
     await history.play();
+    wrong.push(...(await history.problems()));
+    await history.separate();
     wrong.push(...(await history.problems()));
   }
   expect(wrong.length, wrong.join('\n\n')).toBe(0);

@@ -62,6 +62,7 @@ test('files wait for a key, and one that cannot be read is moved aside', async (
   core.sandbox.failNext('POST /v1/messages', { status: 400, times: 5 });
   await drop('scan.pdf', '%PDF-1.4');
   expect(readdirSync(join(inbox, 'processed', 'failed'))).toEqual(['scan.pdf']);
+  expect(core.events('reconcileChanged')).toHaveLength(1);
 
   // The window lists it, with what could never be read, until a person has dealt with it.
   await drop('letter.docx', 'a letter');

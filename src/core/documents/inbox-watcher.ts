@@ -112,7 +112,6 @@ async function take(mcId: number, path: string): Promise<void> {
     const { id } = await parseAndStore(mcId, path);
     moveInto(join(dirname(path), PROCESSED), path);
     emit('focusInvoice', id);
-    emit('reconcileChanged', mcId);
     log.info(`auto-ingest: ${what} -> invoice ${id}`);
   } catch (error) {
     // Merged into another meanwhile, the bank leaves the file to that one.
@@ -130,6 +129,9 @@ async function take(mcId: number, path: string): Promise<void> {
       : `in the folder’s “${FAILED}” now`;
     tell(`${basename(path)} from the inbox folder could not be read. It is ${where}.`);
     log.error(`auto-ingest: failed ${what}: ${errorText(error)}`);
+  } finally {
+    // An open list has one more document, or names the file above them.
+    emit('reconcileChanged', mcId);
   }
 }
 

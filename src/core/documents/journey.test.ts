@@ -268,6 +268,24 @@ test('an invoice that two people scanned is one on both devices, and what either
   expect(await only(core)).toMatchObject({ linkedTransferId: null, currency: 'USD' });
 });
 
+test('a paper that was folded before it went up reaches the colleagues once somebody takes it out', async () => {
+  const { core, addColleague } = await startCompany();
+  const other = await addColleague();
+  const { bridge, clock, mcId } = core;
+  for (const buyer of [undefined, null]) await clock.run(bridge.invoiceParse(mcId, await sampleFile({ buyer })));
+  await clock.run(bridge.vatRunPrepare(mcId, '2026-04-01', '2026-06-30'));
+  const countOn = async (side: typeof other | typeof core) => (await side.bridge.invoiceList(side.mcId)).length;
+  const share = async () => {
+    for (const { bridge } of [core, core, other]) await clock.run(bridge.syncLogNow(null));
+    return [await countOn(core), await countOn(other)];
+  };
+  expect(await share()).toEqual([1, 1]);
+  const [kept] = await bridge.invoiceList(mcId);
+  const [paper] = await bridge.invoiceFolded(kept?.id ?? 0);
+  await bridge.invoiceSeparate(kept?.id ?? 0, paper?.foldId ?? 0);
+  expect(await share()).toEqual([2, 2]);
+});
+
 test('a total that is corrected before a colleague’s other scan of the invoice has arrived holds for that, too', async () => {
   const { core, addColleague } = await startCompany();
   const other = await addColleague();

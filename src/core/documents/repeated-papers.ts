@@ -241,6 +241,25 @@ export function repeatedPapers(invoiceIds: readonly number[]): Map<number, Repea
   return askedOfNewcomers(new Map([...repeatedAnywhere(ids), ...paymentsWith(ids).flatMap(repeatedOn)]));
 }
 
+/** What people have said can be deducted of a document, in percent. They do so of few. */
+export function settledByPeople(): Map<number, number> {
+  const settled = sql<{ id: number; share: number }>(
+    'SELECT invoice_id AS id, deductible_pct AS share FROM vat_doc_overrides WHERE deductible_pct IS NOT NULL',
+  ).all();
+  return new Map(settled.map(({ id, share }) => [id, share]));
+}
+
+/** Of papers that may be one purchase, those that people have put aside: they said that nothing of them can be deducted. */
+export function putAside(repeated: ReadonlyMap<number, Repeated>, settled = settledByPeople()): Set<number> {
+  const aside = new Set<number>();
+  for (const [id, { repetition, of }] of repeated) {
+    if (repetition === 'sure' || !settled.has(id)) continue;
+    if (settled.get(id) === 0) aside.add(id);
+    else if (of && settled.get(of.id) === 0) aside.add(of.id);
+  }
+  return aside;
+}
+
 /** The paper that a person has to compare this one with, as it may be of the same purchase. */
 export function paperToCompare(invoiceId: number): Paper | null {
   const found = repeatedPapers([invoiceId]).get(invoiceId);

@@ -188,6 +188,23 @@ test('what came for an invoice is to be recorded whole, though its deposit was r
   expect(await bridge.invShow(mcId, invoice.id)).toMatchObject({ to_record_minor: 59_120 });
 });
 
+test('two receipts that were recorded in one sum are not to be recorded once more', async () => {
+  const { bridge, mcId, prepared, invoice } = await startWithSale();
+  await prepared();
+  const arrives = (day: string, amount: number) => {
+    addPayment(mcId, day, -amount, { date: day, direction: 'in', reference: invoice.number });
+    bookInvoiceReceipts(mcId);
+  };
+  const toRecord = async () => succeeded(await bridge.invShow(mcId, invoice.id)).to_record_minor;
+  arrives('2026-06-15', 100);
+  arrives('2026-06-16', 200);
+  expect(await toRecord()).toBe(30_000);
+  await bridge.invPayment(mcId, invoice.id, { amount_minor: 30_000, paid_on: '2026-06-15' });
+  expect(await toRecord()).toBe(54_120);
+  arrives('2026-06-17', 241.2);
+  expect(await toRecord()).toBe(24_120);
+});
+
 test('a client’s money that goes on to another of the company’s banks pays once, however that names the company', async () => {
   const { mcId, prepared, invoice } = await startWithSale();
   await prepared();

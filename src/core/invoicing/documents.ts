@@ -30,7 +30,7 @@ import { crossBankOwnTransfers, holderOf, likenessTest, plainName } from '#core/
 import { cardFactsOf, companyOf as identityOf } from '#core/vat/company-identity';
 import { getVatProfile } from '#core/vat/profile';
 import type { Category } from '#shared/categories';
-import { sumBy, unique } from '#shared/collections';
+import { sum, sumBy, unique } from '#shared/collections';
 import type { InvoiceLine, SalesInvoice } from '#shared/invoicing/records';
 import { isOwnMove, MARKED_OWN } from '#shared/spending';
 import { txnKey } from '#shared/txn-key';
@@ -289,6 +289,7 @@ function receiptsOf(documentId: number, currency: string): Pick<Receipt, 'minor'
       iif(json_valid(t.data), t.data ->> 'partnerName', NULL) AS payer
     FROM document_links l JOIN bank_transactions t ON ${OF_LINK}
     WHERE l.invoice_id = ? AND l.status = 'active' AND t.direction = 'in' AND t.currency = ?
+    ORDER BY t.date, t.transfer_id
   `).all(documentId, currency);
 }
 
@@ -298,17 +299,21 @@ export function receivedFor(company: Company, invoice: SalesInvoice) {
   return filed ? receiptsOf(filed.id, invoice.currency) : [];
 }
 
+/** Without what one recorded payment stands for: a receipt of its sum or, as it is proposed, several that came one after the other. */
+function withoutRecorded(receipts: readonly number[], recorded: number): readonly number[] {
+  for (let count = 1; count <= receipts.length; count++) {
+    const first = receipts.findIndex((_minor, index) => sum(receipts.slice(index, index + count)) === recorded);
+    if (first >= 0) return receipts.toSpliced(first, count);
+  }
+  return receipts;
+}
+
 /** What the banks have received for an issued invoice and nobody has recorded; all that is due where they have brought nothing. */
 export function leftToRecord(mcId: number, invoice: SalesInvoice): number {
   const company = companyOf(mcId);
+  const received = company ? receivedFor(company, invoice).map(({ minor }) => minor) : [];
   const recorded = (invoice.payments ?? []).map(({ amount_minor }) => amount_minor);
-  const isRecorded = ({ minor }: { minor: number }) => {
-    const place = recorded.indexOf(minor);
-    if (place >= 0) recorded.splice(place, 1);
-    return place >= 0;
-  };
-  const open = company ? receivedFor(company, invoice).filter((receipt) => !isRecorded(receipt)) : [];
-  const came = sumBy(open, ({ minor }) => minor);
+  const came = sum(recorded.reduce(withoutRecorded, received));
   return came > 0 ? Math.min(came, invoice.due_minor) : invoice.due_minor;
 }
 

@@ -162,8 +162,13 @@ describe('reading', () => {
     await bridge.invRead(mcId, true);
     expect(details()).toBe(7);
 
-    sandbox.failNext(({ query }) => query.cursor === '2', { status: 503 });
-    expect(await bridge.invRead(mcId)).toMatchObject({ offline: false, list: { items: [{ id: 3 }, { id: 2 }] } });
+    // The older ones are owed all the same, and a draft that was deleted does not come back with them.
+    const { invoicing } = sandbox.network;
+    invoicing.deleteDraft(invoicing.find(AURELIA, 3));
+    sandbox.failNext(({ query }) => query.cursor === '1', { status: 503 });
+    const { list, details: read } = succeeded(await bridge.invRead(mcId));
+    expect(list?.items.map(({ id }) => id)).toEqual([2, 1]);
+    expect(read[1]).toMatchObject({ id: 1 });
   });
 
   test('without a connection the last read stands in, and acts are refused before any call', async () => {

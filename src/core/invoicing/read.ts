@@ -7,6 +7,7 @@ import { isOnline } from '#core/network/installation';
 import { SERVICE_NAME } from '#shared/addresses';
 import { mapConcurrently } from '#shared/async';
 import { nowIso } from '#shared/clock';
+import { uniqueBy } from '#shared/collections';
 import {
   DETAIL_FIELDS,
   type InvoiceFacts,
@@ -38,14 +39,23 @@ export interface ShownInvoice {
   facts: InvoiceFacts;
 }
 
-/** Every page joined. A further page that fails ends the list. */
+/** What came behind these when the list was last read. */
+function lastReadBehind(uid: string, items: readonly SalesInvoice[]): SalesInvoice[] {
+  const kept = keptList(uid).get()?.list.items ?? [];
+  return kept.slice(kept.findIndex(({ id }) => id === items.at(-1)?.id) + 1);
+}
+
+/** Every page joined. Behind one that fails, the invoices stand as they were last read. */
 async function readList(uid: string): Promise<Result<{ list: InvoiceList }>> {
   const first = await readPage(uid);
   if (!first.ok) return first;
   const { list } = first;
   for (let pages = 0; list.cursor && pages < FURTHER_PAGES; pages++) {
     const next = await readPage(uid, { cursor: list.cursor });
-    if (!next.ok) break;
+    if (!next.ok) {
+      list.items = uniqueBy([...list.items, ...lastReadBehind(uid, list.items)], ({ id }) => id);
+      break;
+    }
     list.items.push(...next.list.items);
     list.cursor = next.list.cursor;
   }

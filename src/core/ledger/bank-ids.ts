@@ -1,7 +1,9 @@
 /** The program ids of a bank and of what it holds. A portal's depend on its wallets. */
 
+import { keptStates, loggedObject } from '#core/sharing/objects';
 import {
   accountQzid,
+  type BankIdentityRow,
   canonicalConnection,
   cardQzid,
   entityQzid,
@@ -13,7 +15,9 @@ import {
 import { entityMcIds } from '#core/store/companies';
 import { retiredInto } from '#core/store/companies/aliases';
 import { isPortalKind } from '#shared/bank-kinds';
-import { text } from '#shared/values';
+import { unique } from '#shared/collections';
+import { companyUidOf } from '#shared/managed-client';
+import { isPresent, text } from '#shared/values';
 import { walletAccounts, walletCards } from './wallets';
 
 export interface WalletQzids {
@@ -34,20 +38,49 @@ export function bankCustomerId(mcId: number): string | null {
   return mainNumbers.find(Boolean) ?? null;
 }
 
-/** Null for a bank without a company, and for a portal bank until its accounts have been read. */
-export function bankQzidOf(mcId: number): string | null {
-  const client = mcRow(mcId);
-  const entityId = entityQzid(client?.tolvik_uid);
-  const customerId = entityId && bankCustomerId(mcId);
-  return entityId && customerId ? qzid('bank', [entityId, client?.bank_kind ?? 'tolvik', customerId]) : null;
+/**
+ * The ids that the company's Macs have given a portal's bank in the log, the newest first. Earlier versions gave it one for
+ * each main account that it has had. The service's own entries, which say who holds the bank, have no label.
+ */
+function loggedBankIds(client: BankIdentityRow): string[] {
+  const companyUid = companyUidOf(client);
+  const connection = companyUid && canonicalConnection(companyUid, client.connection_uid);
+  if (!connection) return [];
+  const ids = keptStates(companyUid, 'bank').flatMap(({ object, state }) => {
+    const named = text(state.connection_uid);
+    const isThisBank = named === connection || canonicalConnection(companyUid, named) === connection;
+    return text(state.label) && isThisBank ? object : [];
+  });
+  // All Macs read the same numbers, though they may have heard of the ids in another order.
+  const seqOf = (id: string) => loggedObject(companyUid, id)?.seq ?? 0;
+  return ids.sort((one, other) => seqOf(other) - seqOf(one));
 }
 
-/** Those that an API bank had under connection uids since retired. */
+/**
+ * The present id first. A portal's bank keeps the one that the log knows when its main account is closed: payments, accounts
+ * and all that people said of them are named by it. Macs with an earlier version go by the main account that it has now.
+ */
+function bankIdsOf(mcId: number): string[] {
+  const client = mcRow(mcId);
+  const entityId = entityQzid(client?.tolvik_uid);
+  if (!client || !entityId) return [];
+  const logged = isPortalKind(client.bank_kind) ? loggedBankIds(client) : [];
+  const customerId = bankCustomerId(mcId);
+  const derived = customerId && qzid('bank', [entityId, client.bank_kind ?? 'tolvik', customerId]);
+  return unique([...logged, derived].filter(isPresent));
+}
+
+/** Null for a bank without a company, and for a portal bank until its accounts have been read or the log names it. */
+export function bankQzidOf(mcId: number): string | null {
+  return bankIdsOf(mcId)[0] ?? null;
+}
+
+/** Those that a bank had under connection uids since retired, or has by other main accounts. */
 function formerBankIds(mcId: number): string[] {
   const { tolvik_uid: companyUid, bank_kind: kind, connection_uid } = mcRow(mcId) ?? {};
+  if (!kind || isPortalKind(kind)) return bankIdsOf(mcId).slice(1);
   const entityId = entityQzid(companyUid);
-  if (!companyUid || !entityId || !kind || isPortalKind(kind)) return [];
-  const current = canonicalConnection(companyUid, connection_uid);
+  const current = companyUid && entityId && canonicalConnection(companyUid, connection_uid);
   return current ? retiredInto(companyUid, current).map((uid) => qzid('bank', [entityId, kind, uid])) : [];
 }
 
@@ -58,8 +91,8 @@ export function txnQzidOf(mcId: number, transferId: IdPart): string | null {
 }
 
 /**
- * The ids that payments had before their bank's connection uid was retired, for each of the company's banks to which that
- * happened. What was said of a payment until then, on a budget line or in a cash box, names it by one of them.
+ * The ids that payments had before their bank's connection uid was retired or its main account closed, for each of the company's
+ * banks to which that happened. What was said of a payment, on a budget line or in a cash box, may name it by one of them.
  */
 export function formerTxnIds(companyMcId: number): Map<number, (transferId: string) => string[]> {
   const banks = entityMcIds(companyMcId).map((mcId) => ({ mcId, bankIds: formerBankIds(mcId) }));

@@ -1,10 +1,13 @@
 import { randomBytes } from 'node:crypto';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { heldNetworkLeaseId } from '#core/bank/lease/state';
+import { sha256Hex } from '#core/base/hash';
+import { deviceGroupStatus } from '#core/sign-in/device-group';
+import { encryptText } from '#core/store/secret-files';
 import { appMeta } from '#core/store/settings';
 import { createSecureStorage } from '#host/secure-storage';
 import { connectBank } from '#testing/fixtures/bank';
-import { startSignedIn } from '#testing/sign-in';
+import { signIn, startSignedIn } from '#testing/sign-in';
 import { deviceId } from './installation';
 
 test('a folder copied to another computer gets an id of its own there, and holds no bank', async () => {
@@ -21,4 +24,36 @@ test('a folder copied to another computer gets an id of its own there, and holds
   expect([own === id, heldNetworkLeaseId(bank)]).toEqual([false, null]);
   await core.restart();
   expect(deviceId()).toBe(own);
+});
+
+test('so does one whose keychain came along, and whoever was signed in signs in anew there', async () => {
+  const core = await startSignedIn({ companies: ['aurelia'], env: { COMPUTER_ID: 'old' } });
+  const { id: bank } = await connectBank(core);
+  const id = deviceId();
+  await core.restart();
+  expect([deviceId(), heldNetworkLeaseId(bank)]).toEqual([id, expect.any(String)]);
+  expect(deviceGroupStatus()).not.toBeNull();
+
+  vi.stubEnv('COMPUTER_ID', 'new');
+  await core.restart();
+  expect([deviceId() === id, heldNetworkLeaseId(bank)]).toEqual([false, null]);
+  expect(await core.bridge.sessionStatus()).toMatchObject({ state: 'expired' });
+  // Signing out of the old one would end this one's sign-in as well.
+  expect(deviceGroupStatus()).toBeNull();
+  await signIn(core, core.sandbox);
+  await core.restart();
+  expect(await core.bridge.sessionStatus()).toMatchObject({ state: 'active' });
+});
+
+test('an older seal, and a hardware id that cannot be read for once, cost neither the sign-in nor the bank', async () => {
+  const core = await startSignedIn({ companies: ['aurelia'], env: { COMPUTER_ID: '' } });
+  const { id: bank } = await connectBank(core);
+  const id = deviceId();
+  appMeta('device:seal').set(encryptText(sha256Hex(id)));
+  for (const computer of ['', 'this', '', 'this']) {
+    vi.stubEnv('COMPUTER_ID', computer);
+    await core.restart();
+    expect([deviceId(), heldNetworkLeaseId(bank)]).toEqual([id, expect.any(String)]);
+    expect(await core.bridge.sessionStatus()).toMatchObject({ state: 'active' });
+  }
 });

@@ -13,7 +13,10 @@ import { type AppFlavor, appFlavor, appVersion } from '#shared/edition';
 import { getEndpoint } from './endpoint';
 
 const DEVICE_ID_KEY = 'device:id';
-/** The id's hash under this computer's keychain, which does not come along when the folder is copied to another. */
+/**
+ * The id's hash and the computer's own id, under the keychain. When the folder is copied to another computer, the keychain
+ * either stays behind or, as with macOS's Migration Assistant, comes along.
+ */
 const DEVICE_SEAL = 'device:seal';
 
 /** The service hides companies of these kinds from a client that does not name them. */
@@ -40,10 +43,13 @@ function idOfThisComputer(): string {
   const known = stored.get();
   const sealed = appMeta(DEVICE_SEAL);
   const seal = canEncrypt() ? sealed.get() : null;
-  const isFromElsewhere = seal !== null && decryptOrEmpty(seal) !== sha256Hex(known ?? '');
+  const [idHash, sealedOn] = decryptOrEmpty(seal ?? '').split(' ');
+  // Earlier releases sealed the hash alone.
+  const here = host().system.computerId() || sealedOn || '';
+  const isFromElsewhere = seal !== null && (idHash !== sha256Hex(known ?? '') || (sealedOn || here) !== here);
   if (isFromElsewhere) stored.clear();
   const id = (!isFromElsewhere && known) || storeNewDeviceId();
-  if (canEncrypt() && (seal === null || isFromElsewhere)) sealed.set(encryptText(sha256Hex(id)));
+  if (canEncrypt() && (isFromElsewhere || sealedOn !== here)) sealed.set(encryptText(`${sha256Hex(id)} ${here}`));
   return id;
 }
 

@@ -20,18 +20,33 @@ export interface SavedBeneficiary {
   tolvikUid: string | null;
 }
 
-export type NewBeneficiary = Pick<SavedBeneficiary, 'name' | 'iban'> &
-  Partial<Pick<SavedBeneficiary, 'bic' | 'bank' | 'currency' | 'tolvikUid'>>;
+/** What people type of a payee. */
+type Typed = Omit<SavedBeneficiary, 'id' | 'lastUsedAt'>;
+
+export type NewBeneficiary = Pick<Typed, 'name' | 'iban'> & Partial<Typed>;
 
 export type BeneficiaryForm = NewBeneficiary & { opened?: Partial<NewBeneficiary> | null };
 
-type Payee = Record<'name' | 'iban', string> & Record<'bic' | 'bank' | 'currency' | 'tolvik_uid', string | null>;
+const COLUMN_OF = {
+  name: 'name',
+  iban: 'iban',
+  bic: 'bic',
+  bank: 'bank',
+  currency: 'currency',
+  tolvikUid: 'tolvik_uid',
+} as const satisfies Record<keyof Typed, string>;
+
+const COLUMNS = Object.values(COLUMN_OF);
+
+/** What was typed, by the table's columns. */
+type Payee = { [Field in keyof Typed as (typeof COLUMN_OF)[Field]]: Typed[Field] };
 
 /** Each IBAN once, as the primary bank holds it if it does. The last used come first, then by name. */
 export function listBeneficiaries(mcId: number): SavedBeneficiary[] {
   const scope = scopeSql(mcId);
+  const fields = Object.entries(COLUMN_OF).map(([field, column]) => `${column} AS ${field}`);
   const saved = sql<SavedBeneficiary>(
-    `SELECT id, name, iban, bic, bank, currency, last_used_at AS lastUsedAt, tolvik_uid AS tolvikUid
+    `SELECT id, ${fields.join(', ')}, last_used_at AS lastUsedAt
      FROM saved_beneficiaries WHERE ${scope.sql}
      ORDER BY managed_client_id = ? DESC, last_used_at DESC NULLS LAST, name`,
   ).all(...scope.args, primaryOf(mcId));
@@ -47,8 +62,7 @@ function payeeOf({ name, iban, bic, bank, currency, tolvikUid }: Partial<NewBene
 
 function storedPayee(mcId: number, iban: string): Payee | undefined {
   return sql<Payee>(
-    `SELECT name, iban, bic, bank, currency, tolvik_uid FROM saved_beneficiaries
-     WHERE managed_client_id = ? AND iban = ?`,
+    `SELECT ${COLUMNS.join(', ')} FROM saved_beneficiaries WHERE managed_client_id = ? AND iban = ?`,
   ).get(mcId, iban);
 }
 
@@ -70,11 +84,9 @@ export function addBeneficiary(mcId: number, { opened, ...given }: BeneficiaryFo
       const thing = { companyUid: companyUidOf(mcId), kind: 'saved_beneficiaries', object: payee.iban };
       const typed = completed(payee, seen ?? now ?? payee);
       sql(
-        `INSERT INTO saved_beneficiaries (managed_client_id, name, iban, bic, bank, currency, tolvik_uid)
-         VALUES (@mcId, @name, @iban, @bic, @bank, @currency, @tolvik_uid)
-         ON CONFLICT (managed_client_id, iban) DO UPDATE SET
-           name = excluded.name, bic = excluded.bic, bank = excluded.bank, currency = excluded.currency,
-           tolvik_uid = excluded.tolvik_uid`,
+        `INSERT INTO saved_beneficiaries (managed_client_id, ${COLUMNS.join(', ')}) VALUES (@mcId, @${COLUMNS.join(', @')})
+         ON CONFLICT (managed_client_id, iban) DO UPDATE
+           SET ${COLUMNS.map((column) => `${column} = excluded.${column}`).join(', ')}`,
       ).run({ ...savedFrom(thing, { opened: seen, typed, now }), mcId });
     });
   }

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { describe, expect, test } from 'vitest';
 import { bankBudget, bankRequestsLeft, budgetHost } from '#core/bank/request-budget';
 import { BUDGET } from '#core/bank/request-budget/refusals';
@@ -11,6 +12,7 @@ import { db, sql } from '#core/store/db';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import type { Holder } from '#sandbox/portal/holder';
 import { PORTAL_CODE } from '#sandbox/portal/records';
+import { range } from '#shared/collections';
 import { MINUTE_MS } from '#shared/days';
 import { startDevice } from '#testing/device';
 import { addCompanyHolder, connectBank, signInToBank } from '#testing/fixtures/bank';
@@ -22,6 +24,7 @@ import { sampleFile } from '#testing/fixtures/sample-files';
 import { addBank } from '#testing/fixtures/store';
 import { answerWithPage } from '#testing/fixtures/stray-page';
 import { signIn, startSignedIn } from '#testing/sign-in';
+import { AURELIA } from '#testing/sync-log';
 import { startVaultDevices } from '#testing/vault';
 import { markInDoubt, paymentRowOfKey, recordIntent } from './intents';
 
@@ -184,6 +187,24 @@ describe('exactly once', () => {
     db().exec('DROP TRIGGER disk_is_full');
     expect(await pay(core, core, id, FUEL_PAYMENT, unkept.idempotencyKey)).toMatchObject({ status: 'executed' });
     expectPaidOnce(holder);
+  });
+
+  test('whoever pays on a full disk hears of the disk, not that the service says nothing', async () => {
+    const core = await startSignedIn({ companies: ['aurelia'] });
+    const { id } = await connectBank(core);
+    for (const number of range(40)) {
+      const state = {
+        record_id: randomUUID(),
+        kind: 'asset',
+        parent_id: null,
+        body: { notes: `${number}`.repeat(4000) },
+      };
+      core.sandbox.network.log.write(AURELIA, { type: 'rec.asset', object: `qz:rec:${state.record_id}`, state });
+    }
+    db().pragma(`max_page_count = ${db().pragma('page_count', { simple: true })}`);
+    expect(await pay(core, core, id)).toMatchObject({ problems: [expect.stringContaining('The disk is full.')] });
+    db().pragma('max_page_count = 1000000');
+    expect(await pay(core, core, id)).toMatchObject({ status: 'executed' });
   });
 
   test('a payment for which the bank wants a document goes out anew with one', async () => {

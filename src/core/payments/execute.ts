@@ -14,6 +14,7 @@ import { markDirtyLazy } from '#core/sharing/changed';
 import { scopeIds } from '#core/store/companies';
 import * as managed from '#core/store/managed-clients';
 import { bringToDisk } from '#core/store/on-disk';
+import { now } from '#shared/clock';
 import { errorText } from '#shared/errors';
 import type { PaymentDraft } from '#shared/payment-draft';
 import type { AppPayStatus } from '#shared/payment-states';
@@ -234,9 +235,10 @@ async function send(
     return failed(errorText(error));
   }
   try {
+    const askedAt = now();
     const stopped = await stoppedMeanwhile(intent, draft, told, kind);
     if (stopped) return stopped;
-    const outcome = await submitIntent({ kind, intent, draft, verificationToken });
+    const outcome = await submitIntent({ kind, intent, draft, verificationToken, askedAt });
     await bringToDisk();
     return outcome.status === 'awaiting_bank' ? await unlessCancelled(intent.id, outcome) : outcome;
   } catch (error) {

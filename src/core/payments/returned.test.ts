@@ -1,6 +1,7 @@
 /** Random histories of bills and payments. What the screens say is owed and spent is held against what truly happened. */
 import { expect, test } from 'vitest';
 import { combineRows } from '#core/bank/portal/combine';
+import { atOnce } from '#core/base/steps';
 import { yearAsItStands } from '#core/budget/service/report';
 import { linkDocument } from '#core/documents/links';
 import { openInvoices } from '#core/homes/reads/invoices';
@@ -248,7 +249,7 @@ test('whatever tells what is owed and spent knows which payments came back', asy
       })) as never,
     );
     const moneyBackOf = moneyBackReader(mcId);
-    const invoices = openInvoices([mcId], { from: '2026-01-01', atMost: 10_000 });
+    const invoices = atOnce(openInvoices([mcId], { from: '2026-01-01', atMost: 10_000 }));
     return histories.map(({ bills, party }) => {
       const inBudget = (isOwed: boolean) => {
         const placed = (bySupplier.get(party.partnerName) ?? []).filter(({ m }) => (m.kind === 'bill') === isOwed);

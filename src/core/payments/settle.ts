@@ -221,27 +221,29 @@ export function followRead(mcId: number, read: readonly BankTransaction[]): void
   // What a portal calls its reference may be the payer's own.
   const byId = Map.groupBy(read, ({ id, bankReference }) => text(isPortal ? id : (bankReference ?? id)));
   for (const payment of payments) {
-    const { id, bankId, idempotency_key: key, status, bank_state } = payment;
-    const news = ledgerIdsOf(bankId).flatMap((reference) => byId.get(reference) ?? []);
-    // What was read may lack the payment itself, or what became of it since.
-    const found = news.every(isOutgoing)
-      ? news
-      : uniqueBy([...news, ...storedTransactionsOf(payment)], (txn) => text(txn.id));
-    const standing = standingOf(payment, found);
-    if (!standing || isTransferOfAnother(bankId, key)) continue;
-    // A portal's payment is paid at one stroke, so no word of it but the last matters.
-    if (standing !== bank_state && (isVoidState(standing) || !isPortal)) noteBankState(id, standing);
-    if (status === 'failed') {
-      // The bank may have made it after all, and its word holds over any answer that it gave before.
-      const stored = storedStandingOf(payment);
-      if (stored && isPaidAtBank({ ...payment, bank_state: standing }, stored.standing))
-        asMayBeShared(mcId, () => markExecuted(id, bankId));
-    } else if (
-      isVoidState(standing) &&
-      status !== 'cancelled' &&
-      found.some((txn) => isOutgoing(txn) && canBePaidBy(toOutgoing(payment), txn))
-    ) {
-      asMayBeShared(mcId, () => endUnpaid(payment, standing));
-    }
+    const news = ledgerIdsOf(payment.bankId).flatMap((reference) => byId.get(reference) ?? []);
+    followPayment(payment, news, isPortal);
+  }
+}
+
+function followPayment(payment: Traceable, news: readonly BankTransaction[], isPortal: boolean): void {
+  const { id, bankId, managed_client_id: mcId, status } = payment;
+  // What was read may lack the payment itself, or what became of it since.
+  const found = news.every(isOutgoing)
+    ? news
+    : uniqueBy([...news, ...storedTransactionsOf(payment)], (txn) => text(txn.id));
+  const standing = standingOf(payment, found);
+  if (!standing || isTransferOfAnother(bankId, payment.idempotency_key)) return;
+  const isVoid = isVoidState(standing);
+  // A portal's payment is paid at one stroke, so no word of it but the last matters.
+  if (standing !== payment.bank_state && (isVoid || !isPortal)) noteBankState(id, standing);
+  if (status === 'failed') {
+    // The bank may have made it after all, and its word holds over any answer that it gave before.
+    const stored = storedStandingOf(payment);
+    const isPaid = stored && isPaidAtBank({ ...payment, bank_state: standing }, stored.standing);
+    if (isPaid) asMayBeShared(mcId, () => markExecuted(id, bankId));
+  } else if (isVoid && status !== 'cancelled') {
+    const isOfPayment = found.some((txn) => isOutgoing(txn) && canBePaidBy(toOutgoing(payment), txn));
+    if (isOfPayment) asMayBeShared(mcId, () => endUnpaid(payment, standing));
   }
 }

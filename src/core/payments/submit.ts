@@ -3,7 +3,7 @@
 import { recordAccessEvent } from '#core/bank/access-events';
 import { isPortalBank } from '#core/bank/capabilities';
 import { hasBankCode, isDefiniteRejection, WebbankError, wasHeldBack } from '#core/bank/errors';
-import type { PaymentSubmitResult } from '#core/bank/records';
+import type { PaymentOrder, PaymentSubmitResult } from '#core/bank/records';
 import { submitPayment } from '#core/bank/router';
 import { bringToDisk } from '#core/store/on-disk';
 import { errorText } from '#shared/errors';
@@ -28,7 +28,7 @@ import type { OutgoingPayment, PaymentOutcome } from './records';
  */
 export type AttemptKind = 'new' | 'released' | 'retry';
 
-interface Attempt {
+interface Attempt extends Pick<PaymentOrder, 'askedAt'> {
   kind: AttemptKind;
   /** As it stood before this attempt. */
   intent: OutgoingPayment;
@@ -49,6 +49,7 @@ export async function submitIntent(attempt: Attempt): Promise<PaymentOutcome> {
       verificationToken,
       existingTransferId: intent.bankTransferId,
       inDoubtSince: intent.error === null ? null : intent.createdAt,
+      askedAt: attempt.askedAt,
     });
     transferId = result.bankTransferId ?? transferId;
     return keepAnswer(attempt, result, transferId);

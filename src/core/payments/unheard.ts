@@ -10,6 +10,7 @@ import { updateRequired } from '#core/updater';
 import { SERVICE_NAME } from '#shared/addresses';
 import { steadyNow } from '#shared/clock';
 import { SECOND_MS } from '#shared/days';
+import { isOfDisk } from '#shared/errors';
 import { paymentRow } from './intents';
 
 const LOG_IS_SILENT = `${SERVICE_NAME} does not say just now what colleagues are paying, so the same could go out from another bank without either of you seeing it. Nothing was sent just now — try again in a few minutes.`;
@@ -27,9 +28,11 @@ const LONGEST_WAIT_MS = 30 * SECOND_MS;
 
 function silenceOf(companyUid: string, wasRead: boolean): string {
   const cursor = cursorOf(companyUid);
-  if (memory().registryRefused || updateRequired().required) return APP_IS_OLD;
+  const { lastError, registryRefused } = memory();
+  if (registryRefused || updateRequired().required) return APP_IS_OLD;
   if (isBroken(cursor)) return NOT_VERIFIED;
   if (cursor.paused !== null) return CODE_IS_WANTED;
+  if (isOfDisk(lastError)) return lastError;
   return wasRead ? NOT_TAKEN : LOG_IS_SILENT;
 }
 

@@ -109,6 +109,8 @@ type OwedPay = Pick<
   PaymentDraft,
   'payslipId' | 'settlementId' | 'sourceInvoiceId' | 'reference' | 'beneficiaryIban'
 > & {
+  /** 0 for what was paid partly by hand, and the rest from the app. */
+  amount?: number;
   /** Of the payment itself, once it is recorded. */
   key?: string | null;
 };
@@ -120,7 +122,7 @@ export function paidMeanwhileRefusal(payerId: number, owed: OwedPay): string | n
   if (!owed.payslipId && !owed.settlementId) return null;
   const payments = paymentsFor(owed.sourceInvoiceId);
   if (payments.some(({ status }) => !isSent(status))) return UNDER_WAY;
-  if (leftAfter(payments, owed.sourceInvoiceId) === 0) return 'This has been paid already';
+  if (owed.amount === 0 || leftAfter(payments, owed.sourceInvoiceId) === 0) return 'This has been paid already';
   if (isRestDropped(owed.sourceInvoiceId)) return NOT_OWED;
   return paidElsewhereRefusal(payerId, owed);
 }

@@ -159,6 +159,28 @@ describe('what is left of pay', { timeout: 120_000 }, () => {
     expect((await bridge.payrollRunsList(mcId))[0]?.payslips).toMatchObject([{ status: 'paid' }]);
   });
 
+  test('of a salary that is paid by hand and from the app, no part is offered again before its bank lists it', async () => {
+    const core = await startSignedIn({ companies: ['aurelia'] });
+    const { bridge, mcId } = core;
+    await hire(core, { monthlyAmount: 4000 });
+    const { documentId } = await bridge.payrollPayslipIssue(mcId, 1);
+    upsertTransactions(mcId, [bankTransaction({ id: 'hand', amount: -2000, partnerAccount: MATE.employeeIban })]);
+    await bridge.docLinksCreate(documentId ?? 0, 'hand');
+    await connectBank(core);
+    const open = async () => (await bridge.payrollPayslipPayDraft(mcId, 1)).draft;
+    for (const [asked, amount] of [
+      [2000, 1500],
+      [500, 500],
+    ] as const) {
+      const draft = await open();
+      expect(draft.amount).toBe(asked);
+      const part = { ...draft, amount, fromAccount: FUEL_PAYMENT.fromAccount };
+      const { told } = (await pay(core, core, mcId, part)) as { told?: string[] };
+      await pay(core, core, mcId, part, undefined, told);
+    }
+    await expect(open()).rejects.toThrow('paid already');
+  });
+
   test('a salary that was sent by hand stays paid by that once a person says that nothing more is owed', async () => {
     const core = await startSignedIn({ companies: ['aurelia'] });
     const { bridge, mcId } = core;
@@ -237,6 +259,8 @@ describe('what is left of pay', { timeout: 120_000 }, () => {
       return [...new Set(issued), ...owed.map((item) => item.amount_minor)];
     };
     expect(await stands()).toEqual(['issued', 200_000]);
+    expect((await bridge.payrollSettlementPayDraft(mcId, 1)).draft.amount).toBe(2000);
+    expect((await bridge.payrollRunsList(mcId))[0]?.settlements).toMatchObject([{ toPay: 2000 }]);
     expect(await bridge.payrollSettlementDropRest(mcId, 1)).toBe(2000);
     expect(await bridge.payrollSettlementDropRest(mcId, 1, 2000)).toBe(null);
     expect(await stands()).toEqual(['paid']);

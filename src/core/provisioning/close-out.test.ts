@@ -441,12 +441,26 @@ test('an advance in dollars counts in the plan’s euros, and its own page is al
     figures: { received_minor: 1_000_000, committed_minor, balance_minor },
     draft: { currency: 'USD', received_minor: 1_000_000, spent_minor, due_back_minor: 1_000_000 - spent_minor },
   });
+  // By way of the plan's euros, these would be a cent more.
+  const tips = {
+    ...ice,
+    box: 'qz:box:guests',
+    category: 'Provisions & supplies',
+    currency: 'USD',
+    amount_minor: -7010,
+  };
+  logForAurelia(sandbox, 'cash.move', 'qz:cash:tips', tips);
+  await sync();
+  expect(succeeded(await clock.run(bridge.provCharter(mcId, TRIP))).detail.draft).toMatchObject({
+    spent_minor: spent_minor + 7010,
+    lines: [{ original: { minor: 100_000, currency: 'EUR' } }, { amount_minor: 7010, original: null }],
+  });
   const asked = succeeded(await clock.run(bridge.invTopup(mcId, TRIP, 50_000)));
   expect(asked.invoice).toMatchObject({ currency: 'USD', total_minor: 50_000 });
   // Whoever is not sent the bank's transactions knows of it only what the service tells.
   await signIn(core, sandbox, 'chef');
   const theirs = (await clock.run(bridge.provHome(mcId))).next_trip;
-  expect(theirs?.apa).toMatchObject({ left_minor: worth(balance_minor, 'USD', 'EUR', '2026-06-15') });
+  expect(theirs?.apa).toMatchObject({ left_minor: worth(balance_minor - 7010, 'USD', 'EUR', '2026-06-15') });
 });
 
 test('the chef, who orders for the charters, reads their advances but not what they earn', async () => {

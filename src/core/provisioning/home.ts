@@ -21,7 +21,7 @@ import { dataOf, type OrderData, orderDataNow, type ProvData } from './data-set'
 import { departments, ownDepartment } from './departments';
 import { heardPrefs } from './heard';
 import { routed } from './orders/lists';
-import { arrivalToday, listedOrders, summary, supplierOf } from './orders/summary';
+import { arrivalToday, listedOrders, summary, supplierOf, withTripNow } from './orders/summary';
 import { askBriefly } from './state';
 import { type ItemView, items, shortageOf } from './stock/items';
 import { stock } from './stock/levels';
@@ -70,7 +70,7 @@ function deliveries(data: OrderData, dept: string | null) {
       dept: body.dept,
       funding: body.funding,
       est_minor: body.est_minor,
-      for: body.for?.label ?? null,
+      for: withTripNow(data, body).for?.label ?? null,
       words: pw(
         'home.delivery',
         { ...facts, supplier: facts.supplier ?? 'A delivery', at: from },
@@ -149,14 +149,10 @@ function charterFacts(data: OrderData, { qzid, charter }: Trip) {
   const isCharged = charter?.terms !== 'myba_wmt' && charter?.crew_food?.charged;
   const rate = { rate_minor: crewFoodRate(charter) };
   // It is charged in the money of the advance.
-  const paidIn = apaOf(data.mcId).find(({ body }) => body.period === qzid)?.body.currency;
+  const paidIn = textOrNull(apaOf(data.mcId).find(({ body }) => body.period === qzid)?.body.currency) ?? data.currency;
   return {
     terms: charter?.terms ?? null,
-    crew_food: pw(
-      isCharged ? 'home.crew_food_charged' : 'home.crew_food_in_fee',
-      rate,
-      textOrNull(paidIn) ?? data.currency,
-    ),
+    crew_food: pw(isCharged ? 'home.crew_food_charged' : 'home.crew_food_in_fee', rate, paidIn),
     apa: advance && {
       received_minor: advance.base_minor,
       spent_minor: advance.spent_minor,
@@ -165,6 +161,7 @@ function charterFacts(data: OrderData, { qzid, charter }: Trip) {
       allowance_minor: advance.allowance_minor,
       allowance_used_minor: advance.allowance_used_minor,
       low: advance.low,
+      paid_in: paidIn,
     },
     prefs: prefs && { ...prefs, words: pw('home.prefs', prefs) },
   };

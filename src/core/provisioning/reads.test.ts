@@ -307,6 +307,24 @@ test('orders are checked, routed and listed for whoever looks, whatever another 
   });
 });
 
+test('an order for a charter that was moved names the days on which that is now', async () => {
+  const { bridge, mcId, logged } = await startWithLoggedOrders();
+  await logged('rec.period', {
+    [CHARTER]: { kind: 'charter', name: 'Rossi', starts_on: '2026-07-05', ends_on: '2026-07-11' },
+  });
+  const label = 'Charter 28 Jun – 4 Jul · Rossi';
+  const deliver = { from: '2026-06-15T12:00:00Z', to: '2026-06-15T13:00:00Z' };
+  await logged('prov.order', {
+    [id('guests')]: orderBody(1, { ...APPROVED, deliver, for: { period: CHARTER, label } }),
+    [id('crew')]: orderBody(1, { ...APPROVED, for: { period: CHARTER, label: 'Crew mess' } }),
+  });
+  const now = 'Charter 5–11 Jul · Rossi';
+  const listed = await bridge.provOrders(mcId, { group: 'all' });
+  expect(listed.map((order) => order.for?.label).sort()).toEqual([now, 'Crew mess']);
+  expect((await bridge.provOrder(mcId, id('guests')))?.answer.order.for?.label).toBe(now);
+  expect((await bridge.provHome(mcId)).today.deliveries).toMatchObject([{ for: now }]);
+});
+
 test('an order for next year names the budget in which the moves asked for it lie', async () => {
   const { bridge, mcId, logged, sandbox } = await startWithLoggedOrders();
   const approved = { fiscal_year: 2027, status: 'approved', version: 1, approved_version: 1 } as const;

@@ -26,13 +26,14 @@ export function supplierFacts(body: SupplierBody) {
     email: body.email ?? null,
     lead_days: body.lead_days ?? null,
     terms: body.terms ?? null,
+    /** The company to which somebody has linked it. */
+    counterparty: body.counterparty?.toLowerCase() ?? null,
   };
 }
 
 /** What the form of a supplier starts with. */
 export function supplierShown(body: SupplierBody) {
-  const counterparty = body.counterparty?.toLowerCase() ?? null;
-  return { ...supplierFacts(body), ports: body.ports ?? [], counterparty };
+  return { ...supplierFacts(body), ports: body.ports ?? [] };
 }
 
 /** The supplier's own company at the network service. */

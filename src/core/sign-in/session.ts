@@ -317,8 +317,17 @@ export async function signOut({ removeData = false }: { removeData?: boolean } =
   return { ok: true, notRemoved };
 }
 
+/** All that was on one Mac may have been copied to this one. Two with one sign-in, or in one group, sign each other out. */
+function leaveCopiedSession(): void {
+  const session = loadSession();
+  if (!session || session.deviceId === deviceId()) return;
+  if (session.state === 'active') updateSession({ state: 'expired' });
+  background('[one-login] forgetting the device group', forgetSharedGroup);
+}
+
 /** Makes the session and the pass-through react to the service's refusals. It must precede the first signed call. */
 export function installSessionWatch(): void {
+  background('[identity] leaving a copied sign-in', leaveCopiedSession);
   watchPersonProblems(onSessionProblem);
   watchStepUpRefusals();
 }

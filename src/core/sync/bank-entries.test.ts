@@ -1,16 +1,18 @@
 import { expect, test } from 'vitest';
 import { recordLeaseState } from '#core/bank/lease/state';
 import { inTurns } from '#core/base/steps';
+import { bankQzidOf } from '#core/ledger/bank-ids';
 import { tellUnshared } from '#core/ledger/stored-notices';
 import { categoriesWritten, setCategory, upsertTransactions } from '#core/ledger/transactions';
 import { saveCardBalance, saveWalletAccounts, saveWalletCards } from '#core/ledger/wallets';
 import { sql } from '#core/store/db';
+import { setConnectionUid } from '#core/store/managed-clients';
 import { jsonSetting } from '#core/store/settings';
 import { nowIso } from '#shared/clock';
 import { DAY_MS, HOUR_MS } from '#shared/days';
 import { startOfflineCore } from '#testing/core';
 import { bankTransaction, walletAccount, walletCard } from '#testing/fixtures/bank-records';
-import { logOf } from '#testing/fixtures/log';
+import { CONNECTION_UID, logOf } from '#testing/fixtures/log';
 import { addBank, COMPANY_UID } from '#testing/fixtures/store';
 import { answerBatch, outboxRows } from '#testing/outbox';
 import { installBankHooks } from './bank-entries';
@@ -173,4 +175,30 @@ test("only the bank's own wallets are shared, each once, and deleted when they g
   answerBatch();
   saveWalletCards(mcId, []);
   expect(newEntries()).toEqual(['card delete']);
+});
+
+test('colleagues hear that a bank’s main account was closed, and of what the bank brings after that', async () => {
+  const { mcId } = await startBank();
+  setConnectionUid(mcId, CONNECTION_UID);
+  const dollars = walletAccount({ id: 2, number: '40012346', currency: 'USD', master: false });
+  saveWalletAccounts(mcId, [walletAccount(), dollars]);
+  newEntries();
+  const [shared] = outboxRows('bank');
+  logOf(COMPANY_UID).receive('bank', shared?.object ?? '', shared?.state);
+  saveWalletAccounts(mcId, [dollars]);
+  expect(newEntries()).toEqual(['account delete']);
+  upsertTransactions(mcId, [bankTransaction()]);
+  expect(newEntries()).toEqual(['txn upsert']);
+  saveWalletAccounts(mcId, [dollars, walletAccount({ id: 3, number: '40012347' })]);
+  expect(newEntries()).toEqual(['account upsert']);
+});
+
+test('of two ids of a bank the log’s newest counts on every Mac, whichever it heard of first', async () => {
+  const { mcId } = await startBank();
+  setConnectionUid(mcId, CONNECTION_UID);
+  const state = { connection_uid: CONNECTION_UID, bank_kind: 'tolvik', label: 'Aurelia' };
+  // This Mac’s own word was taken before it had read what stood there already.
+  logOf(COMPANY_UID).receive('bank', 'qz:bank:newer', state, { seq: 9 });
+  logOf(COMPANY_UID).receive('bank', 'qz:bank:older', state, { seq: 2 });
+  expect(bankQzidOf(mcId)).toBe('qz:bank:newer');
 });

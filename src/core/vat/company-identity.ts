@@ -4,7 +4,7 @@ import { primaryOf, scopeIds } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import { getOrCreate, unique, uniqueBy } from '#shared/collections';
-import { isOneOf, isPresent, parseJson, record, records, text, trimmedOrNull } from '#shared/values';
+import { isOneOf, isPresent, type JsonRecord, parseJson, record, records, text, trimmedOrNull } from '#shared/values';
 import { type CompanyIdentity, type CompanyMatch, isCompany } from './company-names';
 import type { VatParty } from './document';
 import { partyOf } from './stored-reading';
@@ -49,12 +49,23 @@ function registeredNumbers(mcId: number): unknown[] {
   return records(record(parseJson(body)).registrations).map(({ vatNumber }) => vatNumber);
 }
 
+/** Also those that have ended: the invoices of their time bear their numbers and names. */
+function registrationsOnCard(mcId: number): JsonRecord[] {
+  const card = sql<string>('SELECT card FROM company_cards WHERE managed_client_id = ?').pluck().get(primaryOf(mcId));
+  return records(record(record(parseJson(card)).tax).registrations);
+}
+
 export function companyOf(mcId: number): CompanyIdentity {
   const banks = scopeIds(mcId).map((id) => ({ card: cardFactsOf(id), client: managed.get(id) }));
+  const registrations = registrationsOnCard(mcId);
   return {
-    names: distinctTexts(banks.flatMap(({ card, client }) => [card?.legal_name, client?.legal_name, client?.label])),
+    names: distinctTexts([
+      ...banks.flatMap(({ card, client }) => [card?.legal_name, client?.legal_name, client?.label]),
+      ...registrations.map(({ local_legal_name }) => local_legal_name),
+    ]),
     vatIds: distinctTexts([
       ...banks.flatMap(({ card, client }) => [card?.vat_number, client?.vat_number]),
+      ...registrations.map(({ vat_number }) => vat_number),
       ...registeredNumbers(mcId),
     ]),
   };

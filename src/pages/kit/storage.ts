@@ -1,4 +1,4 @@
-// Page storage only holds preferences, so a page that cannot use it goes on with the defaults.
+// Page storage only holds preferences and what is half written, so a page that cannot use it goes on without.
 
 export function readStored(key: string): string | null {
   try {
@@ -13,6 +13,15 @@ export function writeStored(key: string, text: string): void {
     localStorage.setItem(key, text);
   } catch {
     // The preference then lasts as long as this page.
+  }
+}
+
+/** Takes away what a person has kept for themselves: its keys name them. */
+export function forgetStored(personUid: string): void {
+  try {
+    for (const key of Object.keys(localStorage)) if (key.includes(personUid)) localStorage.removeItem(key);
+  } catch {
+    // Nothing is kept.
   }
 }
 

@@ -23,3 +23,11 @@ export function logFreshness(
   if (log.online && at - answeredAt <= ANSWER_WINDOW_MS) return upToDateWords(readAt);
   return `${log.online ? 'As of' : 'Offline · as of'} ${timeWords(answeredAt, at)}`;
 }
+
+/** Whether the service can be reached, as far as is known: nobody asks it once the sign-in is over, or before an update. */
+export function isAnswering(log: SyncLogStatus, at = now()): boolean {
+  const { online, answeredAt, lastError, needsSignIn, state } = log;
+  if (!online || needsSignIn || state === 'update') return online;
+  const heardAt = parseAt(answeredAt);
+  return heardAt === null ? lastError === null : at - heardAt <= ANSWER_WINDOW_MS;
+}

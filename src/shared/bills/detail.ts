@@ -1,5 +1,5 @@
 import { docQzid } from '#shared/doc-qzid';
-import { isOneOf, isRecord, type JsonRecord, list, oneOf, record, text } from '#shared/values';
+import { isOneOf, isRecord, type JsonRecord, list, oneOf, record } from '#shared/values';
 import { billQzid } from '../provisioning/ids';
 import { billApaOf, budgetOf, checksOf, moneyOf, payeeOf, recordIdOf, vatOf } from './blocks';
 import { wrongIban } from './cautions';
@@ -172,11 +172,6 @@ function docOf(raw: JsonRecord) {
     mime: textOf(raw.mime),
     bytes: sentNumberOf(raw.bytes),
   };
-}
-
-/** The day on which the bill was first approved as it is now. */
-export function approvedOn(approvals: readonly { at?: unknown; covers?: unknown }[]): string | null {
-  return text(approvals.find(({ covers }) => covers)?.at).slice(0, 10) || null;
 }
 
 function approvalOf(raw: JsonRecord) {

@@ -63,18 +63,23 @@ function planCurrencyOf(books: Books): string {
   return years.find(({ plan }) => plan.body.fiscal_year === books.year())?.plan.body.currency ?? 'EUR';
 }
 
-/** An order's amounts in one currency, by default the plan's. What has no rate is left out, as in the budget. */
-function reckoner(books: Books, wanted = planCurrencyOf(books)) {
-  return (minor: number, { body }: OrderRow, currency = body.currency) =>
-    inCurrency(
-      minor,
-      currency,
-      wanted,
-      orderDay(body, (time) => books.dayOf(time), books.today()),
-    ) ?? 0;
+function currencyOfAdvance(books: Books, period: string): string {
+  return books.find('apa.charter', advanceIdOf(period))?.body.currency ?? planCurrencyOf(books);
 }
 
-type Reckon = ReturnType<typeof reckoner>;
+/** In the account's money, with what it was before. What has no rate is left out, as in the budget. */
+function reckoned(minor: number, currency: string, wanted: string, day: string) {
+  const amount_minor = inCurrency(minor, currency, wanted, day) ?? 0;
+  return currency === wanted ? { amount_minor } : { amount_minor, original: { minor, currency } };
+}
+
+/** An order's own amounts, in one currency. */
+function reckoner(books: Books, wanted: string) {
+  return (minor: number, { body }: OrderRow) => {
+    const day = orderDay(body, (time) => books.dayOf(time), books.today());
+    return reckoned(minor, body.currency, wanted, day).amount_minor;
+  };
+}
 
 /** What cash has paid of an order, if that is all of it. */
 function cashFor({ office, company }: Books, { qzid, body }: OrderRow) {
@@ -87,7 +92,7 @@ function cashFor({ office, company }: Books, { qzid, body }: OrderRow) {
 }
 
 /** A delivered order is its bills. Until they stand for all of it, it is an estimate, of which a deposit is a part. */
-function linesOfOrder(books: Books, order: OrderRow, reckon: Reckon): SpendLine[] {
+function linesOfOrder(books: Books, order: OrderRow, wanted: string): SpendLine[] {
   const { qzid, body } = order;
   const what = joinPresent([body.number, supplierOf(books, body)]);
   const common = { what, group: GROUP_OF_DEPARTMENT[body.dept] ?? 'other', target: qzid, alloc: allocOf(qzid) };
@@ -95,22 +100,19 @@ function linesOfOrder(books: Books, order: OrderRow, reckon: Reckon): SpendLine[
   if (bills.length > 0 && !areForPart(books, bills, order)) {
     return bills.map(({ body: { money }, createdAt }) => {
       const on = money.issue_date ?? books.dayOf(createdAt);
-      return {
-        ...common,
-        on,
-        amount_minor: reckon(Number(money.amount), order, money.currency ?? undefined),
-        evidence: 'receipt',
-      };
+      const amount = reckoned(Number(money.amount), money.currency ?? body.currency, wanted, on);
+      return { ...common, on, ...amount, evidence: 'receipt' };
     });
   }
   const cash = bills.length === 0 ? cashFor(books, order) : [];
   if (cash.length > 0) {
     return cash.map(({ amount_minor, currency, cash_on: on }) => {
-      return { ...common, on, amount_minor: reckon(amount_minor, order, currency), evidence: 'receipt' };
+      return { ...common, on, ...reckoned(amount_minor, currency, wanted, on), evidence: 'receipt' };
     });
   }
   const on = books.dayOf(books.receiptsOf(qzid).at(-1)?.body.at ?? books.now());
-  return [{ ...common, on, amount_minor: reckon(body.received_minor ?? body.est_minor, order), evidence: 'estimate' }];
+  const amount_minor = reckoner(books, wanted)(body.received_minor ?? body.est_minor, order);
+  return [{ ...common, on, amount_minor, evidence: 'estimate' }];
 }
 
 /**
@@ -125,17 +127,25 @@ function standsForItself(item: MoneyItem): boolean {
 }
 
 /** The bank lines, the cash and the bills that the budget places on this charter's advance, also what came back a year later. */
-function otherLines(books: Books, period: string, { starts_on }: Days): SpendLine[] {
+function otherLines(books: Books, period: string, { starts_on }: Days, wanted: string): SpendLine[] {
   const years = books.office.budget.years(books.company.uid).filter(({ plan }) => starts_on <= daysOf(plan.body).to);
-  const ofYears = years.map(({ plan }) => linesOfYear(books, period, plan.body.fiscal_year));
+  const ofYears = years.map(({ plan }) => linesOfYear(books, period, plan.body.fiscal_year, wanted));
   // Each payment may have several lines, and two years may know it.
   const payments = ofYears.flatMap((lines) => [...Map.groupBy(lines, ({ target }) => target)]);
   return uniqueBy(payments, ([target]) => target).flatMap(([, lines]) => lines);
 }
 
-function linesOfYear(books: Books, period: string, fiscalYear: number): SpendLine[] {
+function linesOfYear(books: Books, period: string, fiscalYear: number, wanted: string): SpendLine[] {
   const input = books.office.budget.inputOf(books.company.uid, fiscalYear);
   if (!input) return [];
+  const amountOf = (item: MoneyItem, part: number) => {
+    const share = part / (item.amount_minor || 1);
+    const paid = item.original && { ...item.original, minor: Math.round(item.original.minor * share) };
+    // By way of the plan's money, a charterer's dollars would come back as others.
+    if (paid?.currency === wanted) return { amount_minor: signedAmount(item, paid.minor) };
+    const inPlan = reckoned(signedAmount(item, part), input.plan.body.currency, wanted, item.date);
+    return paid ? { ...inPlan, original: paid } : inPlan;
+  };
   const headOf = (line: string | null) => input.lines.find(({ qzid }) => qzid === line)?.body.head ?? '';
   const placed = placementsOf(input).filter(({ m: item }) => standsForItself(item));
   return placed.flatMap(({ m: item, parts }) =>
@@ -147,21 +157,25 @@ function linesOfYear(books: Books, period: string, fiscalYear: number): SpendLin
         on: item.date,
         what: item.what,
         group: GROUP_OF_HEAD[headOf(part.line)] ?? 'other',
-        amount_minor: signedAmount(item, part.amount),
-        original: item.original,
+        ...amountOf(item, part.amount),
         evidence: item.kind === 'txn' ? 'bank_line' : 'receipt',
       })),
   );
 }
 
-/** `except` is an order to leave out. */
-export function accountOf(books: Books, period: string, except: string | null = null): CharterAccount {
+/** In the money that the charterer paid in, and is paid back. `except` is an order to leave out. */
+export function accountOf(
+  books: Books,
+  period: string,
+  except: string | null = null,
+  currency = currencyOfAdvance(books, period),
+): CharterAccount {
   const charter = books.find('rec.period', period)?.body ?? refuse(404, 2878, 'No such charter.');
   const advance = books.find('apa.charter', advanceIdOf(period));
   const orders = ordersOnAdvance(books, period).filter(({ qzid }) => qzid !== except);
-  const reckon = reckoner(books);
-  const delivered = orders.filter((order) => !isOpen(order)).flatMap((order) => linesOfOrder(books, order, reckon));
-  const lines = [...otherLines(books, period, charter), ...delivered];
+  const reckon = reckoner(books, currency);
+  const delivered = orders.filter((order) => !isOpen(order)).flatMap((order) => linesOfOrder(books, order, currency));
+  const lines = [...otherLines(books, period, charter, currency), ...delivered];
   return {
     period: { ...charter, qzid: period },
     apa: advance && { ...advance.body, qzid: advance.qzid },
@@ -204,28 +218,11 @@ function figuresOfAccount(
   });
 }
 
-function currencyOfAdvance(books: Books, { apa }: CharterAccount): string {
-  return apa?.currency ?? planCurrencyOf(books);
-}
-
-/** In the money that the charterer paid in, and is paid back. */
-function inTheirs(books: Books, account: CharterAccount): CharterAccount {
-  const [plan, currency] = [planCurrencyOf(books), currencyOfAdvance(books, account)];
-  const converted = <Entry extends { amount_minor?: number; on?: string | null }>(entry: Entry) => {
-    const amount_minor = inCurrency(entry.amount_minor ?? 0, plan, currency, entry.on ?? books.today()) ?? 0;
-    return { ...entry, amount_minor };
-  };
-  return { ...account, lines: account.lines.map(converted), open_orders: account.open_orders.map(converted) };
-}
-
-export function draftFor(books: Books, account: CharterAccount, holdbackMinor?: number): Statement {
-  return draftOf(inTheirs(books, account), holdbackMinor);
-}
-
 /** In the plan's currency. Null for an unknown period. */
 export function figuresOf(books: Books, period: string, except: string | null): ApaFigures | null {
-  const account = books.find('rec.period', period) && accountOf(books, period, except);
-  return account && figuresOfAccount(books, account, planCurrencyOf(books), except);
+  if (!books.find('rec.period', period)) return null;
+  const currency = planCurrencyOf(books);
+  return figuresOfAccount(books, accountOf(books, period, except, currency), currency, except);
 }
 
 export function statementsOf(books: Books, period: string): Statement[] {
@@ -251,7 +248,7 @@ function lateBillOf(books: Books, { id, body, createdAt }: Bill, order: OrderRow
 function unorderedOf(books: Books, { period, currency, lines }: Statement) {
   const bills = books.office.bills.of(books.company.uid);
   const known = new Set(lines.map(({ alloc }) => alloc));
-  return inTheirs(books, accountOf(books, period)).lines.flatMap((line) => {
+  return accountOf(books, period).lines.flatMap((line) => {
     const bill = bills.find(({ id }) => line.target === `qz:bill:${id}`);
     const targets = [line.target, bill?.body.payment?.txn].filter(isPresent);
     if (!bill || targets.some((target) => known.has(allocOf(target)))) return [];
@@ -285,8 +282,8 @@ export function lateOf(books: Books, statement: Statement) {
 
 /** All of it in the advance's own currency. */
 export function charterAnswer(books: Books, period: string): CharterDetail {
-  const account = inTheirs(books, accountOf(books, period));
-  const currency = currencyOfAdvance(books, account);
+  const account = accountOf(books, period);
+  const currency = currencyOfAdvance(books, period);
   const figures = figuresOfAccount(books, account, currency);
   const reckon = reckoner(books, currency);
   const statements = statementsOf(books, period);

@@ -18,7 +18,7 @@ import type { Bill } from '../../bills/bills';
 import { hashHex, randomToken } from '../../crypto';
 import { refuse } from '../../refusals';
 import type { Books, Office } from '../books';
-import { accountOf, advanceIdOf, draftFor, lateOf, statementsOf } from './account';
+import { accountOf, advanceIdOf, lateOf, statementsOf } from './account';
 
 export const ACK_PATH = '/apa/ack';
 const LINK_LIFE_MS = 30 * DAY_MS;
@@ -88,7 +88,7 @@ const send: Step = (books, period, sent) => {
   const [email, holdbackFor] = [text(sent.email).trim(), trimmedOrNull(sent.holdback_for)];
   if (holdbackFor && holdbackFor.length > LONGEST_HOLDBACK_FOR) refuse(422, 2889, 'The holdback_for is too long.');
   if (!hasEmailShape(email)) refuse(422, 2901, 'The statement needs an e-mail address.');
-  const draft = draftFor(books, account, integerOrNull(sent.holdback_minor) ?? undefined);
+  const draft = draftOf(account, integerOrNull(sent.holdback_minor) ?? undefined);
   const { holdback_minor, due_back_minor, top_up_due_minor: minor } = draft;
   if (holdback_minor < 0 || holdback_minor > Math.max(0, due_back_minor))
     refuse(422, 2905, 'That is more than is due back.');
@@ -187,9 +187,13 @@ const trueUp: Step = (books, period) => {
   if (late_bills.length === 0 && first.holdback_minor === 0) refuse(409, 2902, 'Nothing was held back.');
   const settled = first.lines.map((line) => {
     const bills = estimates.find((estimate) => estimate.line === line)?.bills;
-    return bills ? { ...line, amount_minor: sumBy(bills, ({ minor }) => minor), evidence: 'receipt' as const } : line;
+    const billed = {
+      amount_minor: sumBy(bills ?? [], ({ minor }) => minor),
+      original: null,
+      evidence: 'receipt',
+    } as const;
+    return bills ? { ...line, ...billed } : line;
   });
-  // These are in the charterer's money already.
   const again = draftOf({ ...accountOf(books, period), lines: [...settled, ...unordered] }, 0);
   const settles = { refund_now_minor: due.refund_minor, top_up_due_minor: due.due_from_charterer_minor };
   const ack_link = issue(books, { ...again, ...settles, seq: 2 });

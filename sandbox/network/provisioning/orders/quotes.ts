@@ -56,7 +56,7 @@ export function chooseQuote(books: Books, qzid: string, sent: JsonRecord): Order
   if (!reason && quotesReceived(quotes.map(({ body }) => body)) < FEWEST_WITHOUT_A_REASON) {
     throw new OrderError(2894, 'Fewer than two quotes were received.');
   }
-  for (const quote of quotes.filter(({ body }) => isOneOf(body.state, ['requested', 'received']))) {
+  for (const quote of quotes.filter(({ body }) => isOneOf(body.state, ['requested', 'received', 'chosen']))) {
     books.put('prov.quote', quote.qzid, { ...quote.body, state: quote.qzid === qzid ? 'chosen' : 'not_chosen' });
   }
   const fees_minor = est_minor - sumBy(order.body.lines, (line) => line.est_minor);

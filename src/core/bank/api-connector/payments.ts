@@ -1,9 +1,21 @@
 /** What the API connectors' paying sides share. */
+import { isRecent } from '#shared/clock';
+import { MINUTE_MS } from '#shared/days';
 import { WebbankError } from '../errors';
-import type { PaymentSubmitResult } from '../records';
+import type { PaymentOrder, PaymentSubmitResult } from '../records';
 
-export function refusal(message: string, code: string): WebbankError {
+/** Longer than a payment takes over a slow line. */
+const IN_TIME_MS = 10 * MINUTE_MS;
+const SLEPT =
+  'This Mac slept before the payment was sent. Send it again: what others have paid meanwhile is then looked at first.';
+
+export function refusedPayment(message: string, code: string): WebbankError {
   return new WebbankError(message, 400, code);
+}
+
+/** Called before each request that pays. While the computer slept, a colleague may have made the same payment. */
+export function assertInTime({ askedAt }: Pick<PaymentOrder, 'askedAt'>): void {
+  if (!isRecent(askedAt, IN_TIME_MS)) throw new WebbankError(SLEPT, 0, 'SLEPT');
 }
 
 export function sent(bankTransferId: string): PaymentSubmitResult {

@@ -12,7 +12,7 @@ import { currencyDecimals } from '#shared/money';
 import type { PaymentDraft } from '#shared/payment-draft';
 import { numberOrNull, record, text } from '#shared/values';
 import { TOLVIK_PAYMENT_TYPES } from '../capabilities';
-import { bankStatusOf, isDefiniteRejection, WebbankError } from '../errors';
+import { bankStatusOf, isDefiniteRejection, type PreAuthCode, WebbankError } from '../errors';
 import type { BankChallenge, PaymentInDoubt, PaymentOrder, PaymentSubmitResult, PaymentTrace } from '../records';
 import { forgetPrimedAccounts } from './accounts';
 import { getTransferAttachments, uploadTransferAttachment } from './attachments';
@@ -42,7 +42,8 @@ interface Transfer {
   id: string;
 }
 
-function refusal(sentence: string, code: string): WebbankError {
+/** The bank was not told to pay. Any other code would leave the payment in doubt. */
+function notPaid(sentence: string, code: PreAuthCode): WebbankError {
   return new WebbankError(sentence, 0, code);
 }
 
@@ -53,10 +54,10 @@ function refusal(sentence: string, code: string): WebbankError {
 export async function submitPayment(mcId: number, order: PaymentOrder): Promise<PaymentSubmitResult> {
   const { draft, idempotencyKey, verificationToken, existingTransferId } = order;
   const denied = paymentRefusal(mcId, draft);
-  if (denied) throw refusal(denied, 'PAYMENTS_DISABLED');
+  if (denied) throw notPaid(denied, 'PAYMENTS_DISABLED');
   if (!TOLVIK_PAYMENT_TYPES.includes(draft.type)) {
     const sentence = `The ${draft.type} route isn't available yet — only SEPA, SWIFT and internal transfers are supported in this version.`;
-    throw refusal(sentence, 'ROUTE_NOT_AVAILABLE');
+    throw notPaid(sentence, 'ROUTE_NOT_AVAILABLE');
   }
   const route = draft.type === 'internal' ? 'internal' : 'outgoing';
   if (existingTransferId && isNamedByBank(idempotencyKey, existingTransferId)) {
@@ -200,7 +201,7 @@ async function requestChallenge(
 /** The portal sends the code of an internal transfer again by the outgoing route too. */
 export async function resendPaymentChallenge(mcId: number, action: string, channel?: string): Promise<BankChallenge> {
   const id = /\d+/.exec(action)?.[0];
-  if (!id) throw refusal('Cannot resend: no transfer id in challenge', 'NO_TRANSFER_ID');
+  if (!id) throw notPaid('Cannot resend: no transfer id in challenge', 'NO_TRANSFER_ID');
   return requestChallenge(mcId, { route: 'outgoing', id }, channel, action);
 }
 
@@ -216,7 +217,7 @@ async function create(mcId: number, { draft, idempotencyKey, inDoubtSince }: Pay
     },
   );
   const id = pickStr(answer, 'id', 'transferId', 'transfer_id');
-  if (!id) throw refusal('Bank: transfer create returned no id', 'NO_TRANSFER_ID');
+  if (!id) throw notPaid('Bank: transfer create returned no id', 'NO_TRANSFER_ID');
   noteNamedByBank(idempotencyKey, id);
   return { id, needsDocument: record(answer).is_documents_mandatory === true };
 }
@@ -227,16 +228,16 @@ async function resolveAccountId(mcId: number, draft: PaymentDraft): Promise<numb
   const [from, to] = [account?.currency.toUpperCase(), draft.currency.toUpperCase()];
   if (from && to && from !== to) {
     const sentence = `This transfer needs a currency conversion (${from} → ${to}), which isn't enabled in-app yet — make it in the bank portal for now.`;
-    throw refusal(sentence, 'FX_NOT_SUPPORTED');
+    throw notPaid(sentence, 'FX_NOT_SUPPORTED');
   }
   const id = numberOrNull(account?.id);
-  if (id === null) throw refusal('Could not resolve the sending account id', 'NO_ACCOUNT_ID');
+  if (id === null) throw notPaid('Could not resolve the sending account id', 'NO_ACCOUNT_ID');
   return id;
 }
 
 function buildInternalCreateBody(senderId: number, draft: PaymentDraft): object {
   const recipient = draft.toAccount?.replace(/\s+/g, '');
-  if (!recipient) throw refusal('A recipient Tolvik account number is required', 'NO_RECIPIENT');
+  if (!recipient) throw notPaid('A recipient Tolvik account number is required', 'NO_RECIPIENT');
   return {
     sender_account_id: senderId,
     amount: { amount: String(draft.amount), currency_code: draft.currency },
@@ -250,7 +251,7 @@ async function buildTransferCreateBody(mcId: number, senderId: number, draft: Pa
   const iban = compactIban(draft.beneficiaryIban);
   const bank = await getBeneficiaryBankInfo(mcId, iban);
   const countryId = await countryIdForIban(mcId, iban);
-  if (countryId === null) throw refusal('Could not resolve the beneficiary country', 'NO_COUNTRY_ID');
+  if (countryId === null) throw notPaid('Could not resolve the beneficiary country', 'NO_COUNTRY_ID');
   return assembleTransferCreateBody(draft, { senderId, iban, bank, countryId });
 }
 
@@ -306,7 +307,7 @@ async function attachDocument(
 ): Promise<Pick<PaymentSubmitResult, 'documentAttached' | 'documentError'>> {
   if (!path) {
     if (!isMandatory) return { documentAttached: null, documentError: null };
-    throw refusal(
+    throw notPaid(
       'This payment requires a supporting document — attach the invoice, then pay again.',
       'DOCUMENT_REQUIRED',
     );

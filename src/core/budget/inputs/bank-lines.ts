@@ -131,6 +131,14 @@ function itemOf(
   };
 }
 
+/** The bills that a payment paid or, without any, the wages. */
+function paidBy({ billPaidBy, wages }: Books, { row }: PaymentOut, { names }: Ids, cameBack: boolean) {
+  const told = cameBack ? [] : names.flatMap((name) => billPaidBy.txn.get(name) ?? []);
+  const bills = uniqueBy(told, ({ settles }) => settles);
+  if (bills.length > 0) return { bills, things: bills };
+  return { bills, things: wages.get(row.transfer_id) ?? wages.get(transferOfRow(row.transfer_id)) ?? [] };
+}
+
 interface Taking {
   move?: 'refund_in';
   /** Also what belongs to another year. */
@@ -138,8 +146,13 @@ interface Taking {
 }
 
 /** What a payment costs in the window: one item, or one for each thing that it paid. */
-function itemsOf(books: Books, payment: PaymentOut, known: Ids, { move, ofAnyYear }: Taking): MoneyItem[] {
-  const { window, billPaidBy, wages } = books;
+function itemsOf(
+  books: Books,
+  payment: PaymentOut,
+  { move, ofAnyYear }: Taking = {},
+  known = idsOf(books, payment),
+): MoneyItem[] {
+  const { window, billPaidBy } = books;
   const { mcId, row, split } = payment;
   const key = txnKey(mcId, row.transfer_id);
   // What came back cost only what the banks kept, and paid nothing.
@@ -147,22 +160,19 @@ function itemsOf(books: Books, payment: PaymentOut, known: Ids, { move, ofAnyYea
   const amount = toCents(cameBack?.fee ?? Math.abs(row.amount ?? 0));
   if (amount === 0 || !isDay(row.date) || books.givenBack.has(key)) return [];
 
-  const told = cameBack ? [] : known.names.flatMap((name) => billPaidBy.txn.get(name) ?? []);
-  const bills = uniqueBy(told, ({ settles }) => settles);
+  const { bills, things } = paidBy(books, payment, known, cameBack !== undefined);
   const whole = itemOf(books, payment, known, { amount_minor: amount, settles: bills[0]?.settles ?? null, move });
-  const paid =
-    bills.length > 0 ? bills : (wages.get(row.transfer_id) ?? wages.get(transferOfRow(row.transfer_id)) ?? []);
   const staysOurs = whole.own_transfer || whole.reserve_in || whole.cash_topup;
   const isPlaced = isPlacedWhole(books, whole);
   // Placed as a whole, it stays with the first of its bills, and nothing is owed of the others.
-  const shares = isPlaced ? paid.map((each, index) => ({ ...each, cents: index === 0 ? 1 : 0 })) : paid;
+  const shares = isPlaced ? things.map((each, index) => ({ ...each, cents: index === 0 ? 1 : 0 })) : things;
   const items = staysOurs ? [whole] : splitInto(whole, shares);
   for (const item of items) {
     // What is owed belongs to the year of its bill or its payroll run, whenever it is paid.
     item.for_date = billDayOf(item, billPaidBy.billDays) ?? (globalOf(item) ? null : (item.for_date ?? null));
   }
   const currency = (row.currency || window.currency).toUpperCase();
-  const byDocuments = staysOurs || isPlaced || paid.length > 1 ? [] : split;
+  const byDocuments = staysOurs || isPlaced || things.length > 1 ? [] : split;
   return items
     .filter((item) => ofAnyYear || concerns(window, item))
     .flatMap((item) =>
@@ -172,42 +182,59 @@ function itemsOf(books: Books, payment: PaymentOut, known: Ids, { move, ofAnyYea
     );
 }
 
-export function* txnsOf(primary: number, given: Given): Steps<MoneyItem[]> {
-  const { window, billPaidBy, wages } = given;
-  const books = yield* booksOf(primary, given);
-  yield;
-  const unseen = paymentsNamed(window, billPaidBy, wages);
-  const into = (items: MoneyItem[], taking: Taking = {}) => {
-    return (payment: PaymentOut) => {
-      const known = idsOf(books, payment);
-      const taken = itemsOf(books, payment, known, taking);
-      if (taken.length > 0) for (const name of known.names) unseen.delete(name);
-      items.push(...taken);
-    };
-  };
-
+/** What was paid in the window, and beside it for the window's bills and wages. */
+function* paidFor(primary: number, books: Books): Steps<MoneyItem[]> {
+  const { window, billPaidBy, wages } = books;
   const paid: MoneyItem[] = [];
-  yield* eachPaymentOut(primary, window, into(paid));
+  const unseen = paymentsNamed(window, billPaidBy, wages);
+  yield* eachPaymentOut(primary, window, (payment) => {
+    const known = idsOf(books, payment);
+    const items = itemsOf(books, payment, {}, known);
+    if (items.length > 0) for (const name of known.names) unseen.delete(name);
+    paid.push(...items);
+  });
   yield;
   // A bill or the wages of December may have been paid in January.
-  for (const span of spansBeside(primary, window, [...unseen])) yield* eachPaymentOut(primary, span, into(paid));
+  for (const span of spansBeside(primary, window, [...unseen])) {
+    yield* eachPaymentOut(primary, span, (payment) => paid.push(...itemsOf(books, payment)));
+  }
+  return paid;
+}
 
+function* refundsIn(primary: number, books: Books): Steps<MoneyItem[]> {
   const refunds: MoneyItem[] = [];
-  yield* eachPaymentOut(primary, { ...window, refunds: true }, into(refunds, { move: 'refund_in' }));
+  yield* eachPaymentOut(primary, { ...books.window, refunds: true }, (payment) =>
+    refunds.push(...itemsOf(books, payment, { move: 'refund_in' })),
+  );
+  return refunds;
+}
+
+/** The refunds, each tied to what it gave back, and the purchases of the year before that they are tied to. */
+function* withPurchases(
+  primary: number,
+  books: Books,
+  refunds: readonly MoneyItem[],
+  paid: readonly MoneyItem[],
+): Steps<MoneyItem[]> {
+  const { window } = books;
+  const ofWindow = purchasesFor(refunds, paid, window);
+  const bought = yield* boughtYearBefore(primary, window, refundsBeyond(refunds, ofWindow));
+  const earlier = bought
+    .flatMap((payment) => itemsOf(books, payment, { ofAnyYear: true }))
+    // What was paid ahead for the window is known already.
+    .filter((item) => !concerns(window, item));
+  const purchases = earlier.length > 0 ? purchasesFor(refunds, paid.concat(earlier), window) : ofWindow;
+  const tied = tieRefunds(refunds, purchases, (refund) => isPlacedWhole(books, refund));
+  const refunded = new Set(tied.map((refund) => refund.refunds));
+  return earlier.filter(({ target }) => refunded.has(target)).concat(tied);
+}
+
+export function* txnsOf(primary: number, given: Given): Steps<MoneyItem[]> {
+  const books = yield* booksOf(primary, given);
+  yield;
+  const paid = yield* paidFor(primary, books);
+  const refunds = yield* refundsIn(primary, books);
   if (refunds.length === 0) return paid;
   yield;
-  const isPlaced = (refund: MoneyItem) => isPlacedWhole(books, refund);
-  const ofWindow = purchasesFor(refunds, paid, window);
-  const earlier: MoneyItem[] = [];
-  const bought = yield* boughtYearBefore(primary, window, refundsBeyond(refunds, ofWindow));
-  bought.forEach(into(earlier, { ofAnyYear: true }));
-  // What was paid ahead for the window is known already.
-  const before = earlier.filter((item) => !concerns(window, item));
-  const purchases = before.length > 0 ? purchasesFor(refunds, paid.concat(before), window) : ofWindow;
-  const tied = tieRefunds(refunds, purchases, isPlaced);
-  const refunded = new Set(tied.map(({ refunds: purchase }) => purchase));
-  return paid.concat(
-    before.filter(({ target }) => refunded.has(target)),
-    tied,
-  );
+  return paid.concat(yield* withPurchases(primary, books, refunds, paid));
 }

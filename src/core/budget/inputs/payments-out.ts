@@ -8,16 +8,13 @@ import { hasLeftSql } from '#core/store/has-left';
 import { ownTransferSteps } from '#core/store/own-transfers';
 import type { BankTransaction } from '#shared/bank-records';
 import { splitNetworkId } from '#shared/connection-uid';
-import { isOwnMove, type SplitPart } from '#shared/spending';
+import { MARKED_OWN, type SplitPart } from '#shared/spending';
 import { txnKey } from '#shared/txn-key';
 
 const ROWS_PER_STEP = 1000;
 
 /** The database picks them out of the payment's record, as a JSON list in this order. Parsing it whole costs far more. */
-const FACTS = [
-  ...['partnerName', 'merchant', 'partnerAccount', 'reference', 'narrative'],
-  ...['cardLast4', 'sameProfile', 'isExchange'],
-];
+const FACTS = ['partnerName', 'merchant', 'partnerAccount', 'reference', 'narrative', 'cardLast4'];
 
 interface PaymentRow {
   transfer_id: string;
@@ -32,6 +29,7 @@ interface PaymentRow {
 
 interface StoredPayment extends PaymentRow {
   facts: string | null;
+  isMarkedOwn: number | null;
   split: string;
 }
 
@@ -47,9 +45,8 @@ export interface PaymentOut {
 
 function factsOf(json: string | null): Partial<BankTransaction> {
   if (json === null) return {};
-  const [partnerName, merchant, partnerAccount, reference, narrative, cardLast4, sameProfile, isExchange] =
-    JSON.parse(json);
-  return { partnerName, merchant, partnerAccount, reference, narrative, cardLast4, sameProfile, isExchange };
+  const [partnerName, merchant, partnerAccount, reference, narrative, cardLast4] = JSON.parse(json);
+  return { partnerName, merchant, partnerAccount, reference, narrative, cardLast4 };
 }
 
 interface Span {
@@ -73,7 +70,7 @@ export function* eachPaymentOut(
     const rows = sql<StoredPayment>(`
       SELECT transfer_id, qzid, date, amount, currency, category, category_source, wallet_kind,
         CASE WHEN json_valid(data) THEN json_extract(data, ${paths}) END AS facts,
-        ${STORED_SPLIT} AS split
+        ${MARKED_OWN} AS isMarkedOwn, ${STORED_SPLIT} AS split
       FROM bank_transactions AS txn WHERE managed_client_id = ? AND ${refunds ? "direction = 'in' AND category = 'Refunds'" : "direction = 'out'"}
         AND date BETWEEN ? AND ?${hasLeftSql([mcId])}
         ${only ? 'AND transfer_id IN (SELECT value FROM json_each(?))' : ''}
@@ -83,7 +80,7 @@ export function* eachPaymentOut(
       const txn = factsOf(row.facts);
       const split = splitOf(row.split);
       const overruled = row.category_source === 'manual' && split[0]?.category !== row.category;
-      const stayedInCompany = isOwnMove({ ...txn, crossBank: betweenBanks.has(txnKey(mcId, row.transfer_id)) });
+      const stayedInCompany = row.isMarkedOwn === 1 || betweenBanks.has(txnKey(mcId, row.transfer_id));
       take({ mcId, row, txn, stayedInCompany, split: overruled ? [] : split });
     });
   }

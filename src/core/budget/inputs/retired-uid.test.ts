@@ -1,15 +1,18 @@
 import { expect, test } from 'vitest';
 import { atmLines } from '#core/cash/atm';
-import { txnQzidOf } from '#core/ledger/bank-ids';
+import { bankQzidOf, txnQzidOf, walletQzids } from '#core/ledger/bank-ids';
 import { refreshAccountQzids } from '#core/ledger/program-id-pass';
 import { setCategory, upsertTransactions } from '#core/ledger/transactions';
+import { saveWalletAccounts } from '#core/ledger/wallets';
+import { entityQzid, qzid, txnQzid } from '#core/sharing/program-ids';
 import { recordAlias } from '#core/store/companies/aliases';
 import { addBankConnection } from '#core/store/companies/connections';
 import { adoptRetiredConnectionIds } from '#core/sync/merge-banks';
-import { bankTransaction } from '#testing/fixtures/bank-records';
+import { DEMO_COMPANIES } from '#sandbox/demo/people';
+import { bankTransaction, walletAccount } from '#testing/fixtures/bank-records';
 import { startWithBudget } from '#testing/fixtures/budget';
 import { insertRow } from '#testing/fixtures/store';
-import { AURELIA } from '#testing/sync-log';
+import { AURELIA, FROM_COLLEAGUE } from '#testing/sync-log';
 import { placeAt } from '../edits/save';
 
 test('what was said of a payment holds when its bank’s connection uid is retired', async () => {
@@ -51,4 +54,41 @@ test('what was said of a payment holds when its bank’s connection uid is retir
   expect(await seen()).toEqual(before);
   expect(await bridge.cashLinkedLines(mcId)).toEqual({ [`${bank.id}:boxed`]: 'top_up' });
   expect(await bridge.cashBankLine(mcId, box.head.id, bank.id, 'recorded', 'top_up')).toMatchObject({ ok: false });
+});
+
+test('what was said of a payment and an account holds when the bank’s main account is closed', async () => {
+  const { mcId, ids, sandbox, sync, bridge } = await startWithBudget({ P03: { annual_minor: 500_000 } });
+  const main = walletAccount({ number: '40000001' });
+  const reserve = walletAccount({ id: 2, number: '40000002', master: false });
+  saveWalletAccounts(mcId, [main, reserve]);
+  const connection_uid = DEMO_COMPANIES.aurelia.connectionUid;
+  const share = (object: string | null) => {
+    const state = { connection_uid, bank_kind: 'tolvik', label: 'Aurelia' };
+    sandbox.network.log.write(AURELIA, { ...FROM_COLLEAGUE, type: 'bank', object: object ?? '', state });
+    return sync();
+  };
+  await share(bankQzidOf(mcId));
+  upsertTransactions(mcId, [bankTransaction()]);
+  placeAt(mcId, txnQzidOf(mcId, 't-1') ?? '', ids.P03, null, 10_000, 'EUR');
+  const seen = async () => {
+    const report = await bridge.budget2Report(mcId, 2026);
+    return [report?.lines.map(({ paid_minor }) => paid_minor), walletQzids(mcId)?.accounts[reserve.number]];
+  };
+  const before = await seen();
+  expect(before).toMatchObject([[10_000], expect.any(String)]);
+
+  for (const accounts of [[reserve], [reserve, walletAccount({ id: 3, number: '40000003' })]]) {
+    saveWalletAccounts(mcId, accounts);
+    await refreshAccountQzids(mcId);
+    expect(await seen()).toEqual(before);
+  }
+
+  // A colleague's earlier version knows the payments by the new main account, before the log has an id for it and after.
+  const bankThere = qzid('bank', [entityQzid(AURELIA) ?? '', 'tolvik', '40000003']);
+  upsertTransactions(mcId, [bankTransaction({ id: 't-2' })]);
+  placeAt(mcId, txnQzid(bankThere, 't-2'), ids.P03, null, 10_000, 'EUR');
+  expect((await seen())[0]).toEqual([20_000]);
+  await share(bankThere);
+  await refreshAccountQzids(mcId);
+  expect((await seen())[0]).toEqual([20_000]);
 });

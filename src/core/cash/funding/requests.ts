@@ -39,8 +39,8 @@ export function storedCalls(company: CashCompany): CashCall[] {
   return parseCashCalls(loadCopy(company, STORED_AS)?.data.items);
 }
 
-/** By id. Null when not even the first page came. */
-async function paymentRequests(primary: number): Promise<Map<string, Payreq> | null> {
+/** By id, as far as they could be read. */
+async function paymentRequests(primary: number): Promise<Map<string, Payreq>> {
   const pages: Payreq[][] = [];
   let cursor: string | undefined;
   do {
@@ -49,7 +49,7 @@ async function paymentRequests(primary: number): Promise<Map<string, Payreq> | n
     pages.push(page.payreqs);
     cursor = page.cursor ?? undefined;
   } while (cursor && pages.length < PAYREQ_PAGES);
-  return pages.length > 0 ? indexBy(pages.flat(), ({ request }) => request) : null;
+  return indexBy(pages.flat(), ({ request }) => request);
 }
 
 function payOf(call: CashCall, { url, payer, paid, state }: Payreq): CashCall['pay'] {
@@ -69,8 +69,8 @@ async function withPayLinks(company: CashCompany, items: JsonRecord[]): Promise<
   return items.map((item) => {
     const call = parseCashCall(item);
     if (!call) return item;
-    const payreq = payreqs?.get(call.request?.toLowerCase() ?? '');
-    const pay = payreqs ? payreq && payOf(call, payreq) : before.get(call.id)?.pay;
+    const payreq = payreqs.get(call.request?.toLowerCase() ?? '');
+    const pay = payreq ? payOf(call, payreq) : before.get(call.id)?.pay;
     return pay ? { ...item, pay } : item;
   });
 }

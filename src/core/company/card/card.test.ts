@@ -3,6 +3,8 @@ import { backgroundIdle } from '#core/base/background';
 import { updateSession } from '#core/identity/session-store';
 import { sql } from '#core/store/db';
 import { get } from '#core/store/managed-clients';
+import { companyOf } from '#core/vat/company-identity';
+import { isCompany } from '#core/vat/company-names';
 import { getVatProfile } from '#core/vat/profile';
 import { AURELIA_FRENCH_VAT, seedCompanyCards } from '#sandbox/demo/company-cards';
 import { DEMO_COMPANIES, type DemoPersonName } from '#sandbox/demo/people';
@@ -444,6 +446,33 @@ test('another primary registration changes the invoices’ number and the VAT pr
     { country: 'MT', primary: false },
     { country: 'FR', vatNumber: AURELIA_FRENCH_VAT, kind: 'non_established', primary: true },
   ]);
+});
+
+test('with another VAT number the invoices and returns of the time before keep the old one', async () => {
+  const { bridge, mcId } = await startWithCard();
+  const { vatId } = BUYERS.aurelia;
+  const maltese = { country: 'MT', vatNumber: vatId, kind: 'established', filing: 'quarterly', primary: true } as const;
+  await bridge.vatProfileSave(mcId, { establishment: 'MT', registrations: [maltese] });
+  const fields = { country: 'MT', vat_number: 'MT28411708', valid_from: '2026-07-01', is_primary: true };
+  await bridge.companyCardEdit(mcId, [{ kind: 'item', list: 'tax.registrations', ref: null, fields }]);
+  expect(getVatProfile(mcId).registrations).toMatchObject([
+    { vatNumber: 'MT28411708', validFrom: '2026-07-01', filing: 'quarterly', primary: true },
+    { vatNumber: vatId, primary: false },
+  ]);
+
+  // It was a sister company's.
+  const { card } = await bridge.companyCardGet(mcId);
+  const refOf = (number: string) => card.tax.registrations.find((each) => each.vat_number === number)?.ref ?? null;
+  const change = { kind: 'item', list: 'tax.registrations' } as const;
+  await bridge.companyCardEdit(mcId, [{ ...change, ref: refOf(vatId), fields: { is_primary: true } }]);
+  expect(getVatProfile(mcId).registrations.map(({ vatNumber }) => vatNumber)).toEqual([vatId, 'MT28411708']);
+  await bridge.companyCardEdit(mcId, [{ ...change, ref: refOf('MT28411708'), fields: { is_primary: true } }]);
+  await bridge.companyCardEdit(mcId, [{ ...change, ref: refOf('MT28411708'), fields: {}, delete: true }]);
+  expect(getVatProfile(mcId).registrations).toMatchObject([{ vatNumber: vatId, primary: true }]);
+  expect(isCompany({ name: 'Sister Ltd', vatId: 'MT28411708' }, companyOf(mcId))).toBe(false);
+
+  await bridge.vatProfileSave(mcId, { establishment: 'MT', registrations: [{ ...maltese, vatNumber: 'MT28411708' }] });
+  expect(isCompany({ name: BUYERS.aurelia.name, vatId }, companyOf(mcId))).toBe('vat');
 });
 
 test('without cards at the service, what fits goes into the profile and the rest is refused aloud', async () => {

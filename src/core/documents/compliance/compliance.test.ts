@@ -155,6 +155,27 @@ test('a charterer’s advance is no sale, and wants no invoice, unless it may be
   expect(['advance', 'instalment'].map(judged)).toEqual(['missing', 'missing']);
 });
 
+test('a charterer’s dollars are their advance also where the bank turned them into euros', () => {
+  keep({ latest: null, tables: { '2026-06-12': { USD: '1.10' } } });
+  const received = [{ minor: 2_200_000, on: '2026-06-12' }];
+  upsertApa(mcId, 'qz:apa:june', 1, { period: 'qz:period:june', currency: 'USD', received });
+  const receive = (id: string, amount: number) => {
+    setCategory(mcId, addPayment(mcId, id, -amount, { date: '2026-06-13' }), 'Charter & revenue', 'ai');
+  };
+  receive('lessTheBanksShare', 19_800);
+  receive('fee', 22_000);
+  expect(['lessTheBanksShare', 'fee'].map(judged)).toEqual(['not_required charterers-money', 'missing']);
+  receive('asMuch', 19_900);
+  expect(judged('lessTheBanksShare')).toBe('missing');
+
+  // Where dollars came as such, a client's euros of like worth are a sale.
+  setCategory(mcId, 'asMuch', 'Refunds', 'ai');
+  expect(judged('lessTheBanksShare')).toBe('not_required charterers-money');
+  addPayment(mcId, 'lessAFee', -21_975, { date: '2026-06-12', currency: 'USD' });
+  setCategory(mcId, 'lessAFee', 'Charter & revenue', 'ai');
+  expect(judged('lessTheBanksShare')).toBe('missing');
+});
+
 test('a transfer that waits in Wise for its money wants no invoice yet', () => {
   addPayment(mcId, 't', 100, { state: 'INCOMING_PAYMENT_WAITING' });
   expect(judged('t')).toBe('not_required unfunded');

@@ -17,7 +17,7 @@ import { dismissDocument, linkDocument, unlinkDocument } from '../links';
 import { recordDecision } from '../links/decisions';
 import { listLinksForInvoice } from '../links/lists';
 import { deletableDocument, linkableDocument, shownDocument } from '../rights';
-import { type DocumentColumns, documentRow } from '../rows';
+import { type DocumentColumns, documentRow, updateDocument } from '../rows';
 import { mergeDocumentInto } from './fold';
 import { paidCopyOf, resolveDocRef } from './identity';
 import { consolidateNow } from './index';
@@ -162,6 +162,49 @@ test('of three papers, one that is taken out leaves only what another tells as w
     [15.25, { address: 'Quay 1' }],
     [null, {}],
   ]);
+});
+
+test('the VAT of an invoice is judged again once another paper completes it, also before it has a payment', async () => {
+  const photo = { ...KEPT, invoice_number: '2026-17', vat_claim_computed_at: '2026-06-02' };
+  const kept = addDocument(mcId, photo);
+  addDocument(addBank('Second bank'), { invoice_number: '2026-17', vat_amount: 18, parsed_json: '{"vatAmount":18}' });
+  await consolidateNow();
+  await backgroundIdle();
+  expect(documentRow(kept)).toMatchObject({ vat_amount: 18, vat_claim_computed_at: expect.any(String) });
+});
+
+test('a document that is folded in turn leaves what it had from its paper behind when it is taken out', () => {
+  const facts = [{}, { parsed_json: '{"total":100}' }, { parsed_json: '{"vatAmount":18}', vat_amount: 18 }];
+  const [kept = 0, photo = 0, scan = 0] = facts.map((own) => addDocument(mcId, { invoice_number: '2026-17', ...own }));
+  mergeDocumentInto(photo, scan, 'the same invoice');
+  updateDocument(photo, { vat_claim_computed_at: '2026-06-02' });
+  mergeDocumentInto(kept, photo, 'the same invoice');
+  expect(documentRow(undoFold(kept, foldedPapers(kept).at(-1)?.foldId ?? 0))).toMatchObject({
+    id: photo,
+    parsed_json: '{"total":100}',
+    vat_amount: null,
+    vat_claim_computed_at: null,
+  });
+  expect(documentRow(kept)?.vat_amount).toBe(18);
+});
+
+test.each([
+  ['the typed paper', [19, 18]],
+  ['the other', [25, 18]],
+])('what was typed of one paper goes with it, also where %s is taken out first', (first, expected) => {
+  const read = { parsed_json: '{"vatAmount":18}', vat_amount: 18 };
+  const typed = { parsed_json: '{"vatAmount":25}', vat_amount: 25, reader_version: TYPED_VERSION };
+  const fuller = { parsed_json: '{"vatAmount":19}', vat_amount: 19, supplier_vat_id: 'MT12345678' };
+  const [kept = 0, ...papers] = [read, typed, fuller].map((facts) =>
+    addDocument(mcId, { invoice_number: '2026-17', ...facts }),
+  );
+  for (const id of papers) mergeDocumentInto(kept, id, 'the same invoice');
+  const folds = foldedPapers(kept);
+  const left = (first === 'the other' ? folds.toReversed() : folds).map(({ foldId }) => {
+    undoFold(kept, foldId);
+    return documentRow(kept)?.vat_amount;
+  });
+  expect(left).toEqual(expected);
 });
 
 test.each([

@@ -1,4 +1,5 @@
 /** Folds one copy of a document into another. Everything that named the copy names the keeper afterwards. */
+import { isDeepStrictEqual } from 'node:util';
 import { READER_VERSION, TYPED_VERSION } from '#core/ai/reading/version';
 import { isShared, queueDoc } from '#core/sharing/outbox/hooks/documents';
 import { sql, transaction } from '#core/store/db';
@@ -84,15 +85,16 @@ function moveLinks(keeperId: number, links: LinkRow[]): void {
 }
 
 /**
- * Of two papers of a purchase people put one aside, as the other was counted. As one document they are. What they said before
- * they knew of the other holds for the purchase.
+ * Of two papers of a purchase people put one aside, as the other was counted. Once they are one document, or the other is deleted,
+ * that ends. What they said before they knew of the other holds for the purchase.
  */
-function liftPutAside(paper: DocumentRow, other: DocumentRow): void {
+export function liftPutAside(paper: Pick<DocumentRow, 'id'>, other: Pick<DocumentRow, 'id' | 'parsed_at'>): void {
+  const [otherCame] = [other, ...papersOf(other.id)].map(({ parsed_at }) => parsed_at).sort();
   sql(`
     DELETE FROM vat_doc_overrides
     WHERE invoice_id = @paper AND deductible_pct = 0 AND datetime(updated_at) >= datetime(@otherCame)
       AND NOT EXISTS (SELECT 1 FROM vat_doc_overrides WHERE invoice_id = @other AND deductible_pct = 0)
-  `).run({ paper: paper.id, other: other.id, otherCame: other.parsed_at });
+  `).run({ paper: paper.id, other: other.id, otherCame });
 }
 
 function moveReferences({ id: keeperId, managed_client_id }: DocumentRow, mergedId: number): MovedReference[] {
@@ -196,7 +198,7 @@ function handOnPapers(keeper: DocumentRow, merged: DocumentRow, links: LinkRow[]
   const theirLinks = new Set(papers.flatMap((paper) => records(parseJson(paper.links)).map(({ id }) => id)));
   const placeOf = ({ table, rowId }: JsonRecord | MovedReference) => `${table} ${rowId}`;
   const theirPlaces = new Set(papers.flatMap((paper) => records(parseJson(paper.moved)).map(placeOf)));
-  const refs = papers.flatMap((paper) => referencesOf(record(parseJson(paper.merged_row)) as unknown as DocumentRow));
+  const refs = papers.flatMap((paper) => referencesOf(keptRow(paper.merged_row)));
   const aliases = sql<number>(
     'SELECT rowid FROM document_aliases WHERE invoice_id = ? AND ref IN (SELECT value FROM json_each(?))',
   );
@@ -209,6 +211,23 @@ function handOnPapers(keeper: DocumentRow, merged: DocumentRow, links: LinkRow[]
   };
 }
 
+/** A document as the merge log keeps it. */
+export function keptRow(json: string | null | undefined): DocumentRow {
+  return record(parseJson(json)) as unknown as DocumentRow;
+}
+
+/** The papers that were folded into the document, with what was read or typed of them since. */
+export function papersOf(keeperId: number): DocumentRow[] {
+  const rows = sql<string>('SELECT merged_row FROM document_merge_log WHERE keeper_id = ? AND reason <> ? ORDER BY id');
+  return rows.pluck().all(keeperId, SAME_FILE).map(keptRow);
+}
+
+/** Whether it stands in the document, which may have taken from other papers who traded and what imports noted. */
+export function isStanding(paper: DocumentRow, keeper: DocumentRow): boolean {
+  const completed = readingBeside(keeper, paper).parsed_json;
+  return isDeepStrictEqual(parseJson(completed), parseJson(keeper.parsed_json));
+}
+
 /**
  * A document as its own file has it, whatever it has taken over from its papers since. So it is as it was before the first of them
  * once they are all taken out, in any order. What was typed of it stays.
@@ -217,9 +236,11 @@ function withOwnReading(keeper: DocumentRow): DocumentRow {
   const first = sql<string>(
     'SELECT keeper_row FROM document_merge_log WHERE keeper_id = ? AND keeper_row NOTNULL AND reason <> ? ORDER BY id LIMIT 1',
   );
-  const own = record(parseJson(first.pluck().get(keeper.id, SAME_FILE))) as unknown as DocumentRow;
-  const isTypedSince = keeper.reader_version === TYPED_VERSION && own.reader_version !== TYPED_VERSION;
-  return isTypedSince || !own.id ? keeper : { ...keeper, ...readingIn(own) };
+  const own = keptRow(first.pluck().get(keeper.id, SAME_FILE));
+  if (!own.id) return keeper;
+  const isOfPapers = [own, ...papersOf(keeper.id)].some((paper) => isStanding(paper, keeper));
+  if (!isOfPapers && keeper.reader_version === TYPED_VERSION) return keeper;
+  return { ...keeper, ...readingIn(own), fiscal_checked_at: null, vat_claim_computed_at: null };
 }
 
 interface Fold {
@@ -275,8 +296,8 @@ export function mergeDocumentInto(keeperId: number, mergedId: number, reason: st
     for (const ref of referencesOf(merged)) {
       if (ref !== keeper.qzid) recordAlias(merged.managed_client_id, ref, keeperId, reason);
     }
-    const before = withOwnReading(keeper);
-    logFold({ keeper: before, merged, ...handOnPapers(before, merged, links, moved), lifted, reason });
+    const [before, paper] = [withOwnReading(keeper), withOwnReading(merged)];
+    logFold({ keeper: before, merged: paper, ...handOnPapers(before, merged, links, moved), lifted, reason });
     sql('DELETE FROM parsed_invoices WHERE id = ?').run(mergedId);
     syncAliasColumns(keeperId);
     carryFigures(keeper, merged);

@@ -146,7 +146,10 @@ export function afterFold(touched: number[]): void {
   const banks = sql<number>(
     'SELECT DISTINCT managed_client_id FROM parsed_invoices WHERE id IN (SELECT value FROM json_each(?))',
   );
-  for (const mcId of banks.pluck().all(ids)) emit('reconcileChanged', mcId);
+  for (const mcId of banks.pluck().all(ids)) {
+    emit('reconcileChanged', mcId);
+    defer('[documents] VAT pass', () => signals().documentsFolded(mcId));
+  }
   const payments = sql<Pick<LinkRow, 'managed_client_id' | 'transfer_id'>>(`
     SELECT DISTINCT managed_client_id, transfer_id FROM document_links
     WHERE invoice_id IN (SELECT value FROM json_each(?))
@@ -155,7 +158,6 @@ export function afterFold(touched: number[]): void {
     const transferIds = ofBank.map((payment) => payment.transfer_id);
     background('[documents] allocation', () => scheduleAllocation(mcId, transferIds));
     background('[documents] compliance', () => scheduleComplianceRecompute(mcId));
-    defer('[documents] VAT pass', () => signals().documentsFolded(mcId));
   }
 }
 

@@ -1,8 +1,8 @@
 /** Lets a person take a document out again that was folded into another. No pass folds it a second time. */
 import { existsSync } from 'node:fs';
-import { isDeepStrictEqual } from 'node:util';
 import { TYPED_VERSION } from '#core/ai/reading/version';
 import { defer } from '#core/base/background';
+import { signals } from '#core/base/signals';
 import { docIsSql, docKeyOf, docKeySql, foldedPaperIds, queueDoc } from '#core/sharing/outbox/hooks/documents';
 import { lastOwnBody } from '#core/sharing/outbox/rows';
 import { sql, transaction } from '#core/store/db';
@@ -12,7 +12,7 @@ import { docQzid } from '#shared/doc-qzid';
 import { isOneOf, isRecord, parseJson, record, records, text } from '#shared/values';
 import { ensureCapabilities, publishAgain, unlessTaken } from '../hosting';
 import { shareReading } from '../ingest/figures';
-import { accountIn, readingBeside, readingIn } from '../ingest/write-reading';
+import { accountIn, readingIn } from '../ingest/write-reading';
 import { syncAliasColumns } from '../links';
 import { type DecisionRow, recordDecision } from '../links/decisions';
 import {
@@ -23,7 +23,7 @@ import {
   READING_COLUMNS,
   updateDocument,
 } from '../rows';
-import { referencesOf, TAKEN_COLUMNS, takeFileAndReading } from './fold';
+import { isStanding, keptRow, papersOf, referencesOf, TAKEN_COLUMNS, takeFileAndReading } from './fold';
 import { afterFold } from './index';
 import { areOneInvoice, SAME_FILE } from './keys';
 
@@ -56,15 +56,10 @@ const FOLDED_KEY = "lower(coalesce(nullif(merged_row ->> 'content_sha256', ''), 
 
 const OF_PAPERS = `SELECT * FROM document_merge_log WHERE reason <> '${SAME_FILE}'`;
 
-/** The folded paper as it was. */
-function paperOf({ merged_row }: FoldRow): DocumentRow {
-  return record(parseJson(merged_row)) as unknown as DocumentRow;
-}
-
 export function foldedPapers(keeperId: number): FoldedPaper[] {
   const folds = sql<FoldRow>(`${OF_PAPERS} AND keeper_id = ? ORDER BY id`).all(keeperId);
   return folds.map((fold) => {
-    const { vendor_name, invoice_number, issue_date, total, currency, file_name } = paperOf(fold);
+    const { vendor_name, invoice_number, issue_date, total, currency, file_name } = keptRow(fold.merged_row);
     const named = {
       vendorName: vendor_name,
       invoiceNumber: invoice_number,
@@ -73,12 +68,6 @@ export function foldedPapers(keeperId: number): FoldedPaper[] {
     };
     return { foldId: fold.id, ...named, total, currency };
   });
-}
-
-/** Whether it stands in the document, which may have taken from other papers who traded and what imports noted. */
-function isStanding(paper: DocumentRow, keeper: DocumentRow): boolean {
-  const completed = readingBeside(keeper, paper).parsed_json;
-  return isDeepStrictEqual(parseJson(completed), parseJson(keeper.parsed_json));
 }
 
 /**
@@ -198,11 +187,11 @@ function undo(fold: FoldRow, separate: 'merged' | 'keeper' | null = 'merged'): n
     syncAliasColumns(id);
     queueDoc(id);
   }
-  if (hadItsLink) {
-    // The keeper's file may have been published under that link since. Now the keeper needs another.
-    publishAgain([row]);
-    ensureCapabilities(keeper.managed_client_id);
-  }
+  // The keeper's file may have been published under that link since. Now the keeper needs another.
+  if (hadItsLink) publishAgain([row]);
+  ensureCapabilities(keeper.managed_client_id);
+  // A paper that was folded before its file went up is not on the network yet.
+  signals().filesWaiting();
   return row.id;
 }
 
@@ -224,7 +213,7 @@ export function correctFolded(keeperId: number, key: string, reading: DocumentCo
   const folds = sql<FoldRow>(`SELECT * FROM document_merge_log WHERE keeper_id = ? AND ${FOLDED_KEY} = ?`);
   let before: DocumentRow | null = null;
   for (const fold of folds.all(keeperId, key)) {
-    before = paperOf(fold);
+    before = keptRow(fold.merged_row);
     const corrected = JSON.stringify({ ...before, ...reading });
     sql('UPDATE document_merge_log SET merged_row = ? WHERE id = ?').run(corrected, fold.id);
   }
@@ -246,11 +235,6 @@ function takeFromPapers(id: number, papers: readonly DocumentRow[]): void {
     const keeper = documentRow(id);
     if (keeper && areOneInvoice(keeper, paper)) takeFileAndReading(keeper, paper);
   }
-}
-
-/** The papers that were folded into the document, with what was read or typed of them since. */
-export function papersOf(keeperId: number): DocumentRow[] {
-  return sql<FoldRow>(`${OF_PAPERS} AND keeper_id = ? ORDER BY id`).all(keeperId).map(paperOf);
 }
 
 /**
@@ -281,7 +265,7 @@ export function takeOutUnlike(keeperId: number, key: string): void {
   const apart = transaction(() =>
     folds.flatMap((fold) => {
       const keeper = documentRow(keeperId);
-      return keeper && !areOneInvoice(keeper, paperOf(fold)) ? [undo(fold, null)] : [];
+      return keeper && !areOneInvoice(keeper, keptRow(fold.merged_row)) ? [undo(fold, null)] : [];
     }),
   );
   if (apart.length > 0) afterFold([keeperId, ...apart]);
@@ -289,23 +273,23 @@ export function takeOutUnlike(keeperId: number, key: string): void {
 
 /**
  * A colleague has separated the document with this key. This device has folded it by itself, or others into it. Answers the
- * papers that were taken out.
+ * papers that were taken out, and what they were taken out of.
  */
-export function undoFoldOf(mcIds: readonly number[], key: string): number[] {
+export function undoFoldOf(mcIds: readonly number[], key: string): { papers: number[]; keepers: number[] } {
   const folds = sql<FoldRow & { isKeeper: number }>(`
     SELECT fold.*, ${docKeySql('keeper')} = @key AS isKeeper
     FROM (${OF_PAPERS}) AS fold JOIN parsed_invoices AS keeper ON keeper.id = fold.keeper_id
     WHERE fold.managed_client_id IN (SELECT value FROM json_each(@mcIds)) AND @key IN (${docKeySql('keeper')}, ${FOLDED_KEY})
     ORDER BY fold.id DESC
   `).all({ key, mcIds: JSON.stringify(mcIds) });
-  if (folds.length === 0) return [];
-  const restored = transaction(() => folds.map((fold) => undo(fold, fold.isKeeper ? 'keeper' : 'merged')));
+  if (folds.length === 0) return { papers: [], keepers: [] };
+  const papers = transaction(() => folds.map((fold) => undo(fold, fold.isKeeper ? 'keeper' : 'merged')));
   const keepers = unique(folds.map((fold) => fold.keeper_id));
-  afterFold([...keepers, ...restored]);
+  afterFold([...keepers, ...papers]);
   defer('[documents] invoices after a separation', () => {
     for (const id of keepers) tellAlone(id);
   });
-  return restored;
+  return { papers, keepers };
 }
 
 /** Colleagues may know an invoice only with the links and the reading that it had from a paper, and not what is its own. */

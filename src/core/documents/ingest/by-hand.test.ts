@@ -6,6 +6,7 @@ import { mergeDocumentInto } from '#core/documents/consolidate/fold';
 import { documentRow } from '#core/documents/rows';
 import { sql } from '#core/store/db';
 import { ensureFiscalCheck } from '#core/vat/fiscal-validity/pass';
+import { MINUTE_MS } from '#shared/days';
 import { sampleFile } from '#testing/fixtures/sample-files';
 import { temporaryFolder } from '#testing/folder';
 import { outboxRows } from '#testing/outbox';
@@ -49,6 +50,18 @@ test('a document that the reader refuses is kept with the figures that a person 
   expect(outboxRows('ai.read').at(-1)?.state).toMatchObject({ tv: 'person:typed', out: { total: 120 } });
   expect(documentRow(id)?.reader_version).toBe('person:typed');
   expect(everyDocument(mcId)).toEqual([]);
+});
+
+test('a scan that a slow line never gets to the reader in time can be added by hand', async () => {
+  const { bridge, clock, mcId, sandbox } = core;
+  const question = sandbox.hold('POST /v1/messages');
+  const reading = expect(bridge.invoiceParse(mcId, locked)).rejects.toThrow(
+    /took too long — .* add its figures by hand/,
+  );
+  await clock.run(question.arrived);
+  await clock.advance(2 * MINUTE_MS);
+  await clock.run(reading);
+  question.release();
 });
 
 test('figures that cannot be right are refused, and the file is not stored', async () => {

@@ -3,10 +3,12 @@ import type { BankId } from '#core/bank/records';
 import { host } from '#core/base/host';
 import { perRun } from '#core/base/lifecycle';
 import { assertRole } from '#core/identity/access';
+import { markDirtyLazy } from '#core/sharing/changed';
 import { perCompany } from '#core/store/per-company';
 import { SerialQueues } from '#shared/async';
 import { steadyNow } from '#shared/clock';
 import { idOf, text } from '#shared/values';
+import { liftPutAside } from '../consolidate/fold';
 import { paidCopyOf } from '../consolidate/identity';
 import { foldedPapers, undoFold } from '../consolidate/separate';
 import { countInInbox, leftInInbox, settleInInbox, takeGiven } from '../inbox-watcher';
@@ -16,7 +18,9 @@ import type { TypedFigures } from '../ingest/figures';
 import { getInvoice } from '../ingest/stored';
 import { listBriefs, listInvoicesCompany, newestBriefs } from '../lists';
 import { previewDocument, previewFile } from '../preview';
+import { putAside, repeatedPapers } from '../repeated-papers';
 import { deletableDocument, linkableDocument, NOT_SHOWN, papersShown, shownDocument } from '../rights';
+import { documentRow, updateDocument } from '../rows';
 import { openInQuickLook } from '../transaction-links';
 import { keptMeanwhile } from '../unfinished';
 import { bankDocumentOperations } from './bank';
@@ -32,6 +36,20 @@ async function chooseDocument(sender: Sender): Promise<string> {
   });
   if (!path) throw new Error('cancelled');
   return path;
+}
+
+/** Of two papers of a purchase people may have put the other one aside. It counts again, unless a third stands for it. */
+function deletePaper(invoiceId: number): void {
+  const row = documentRow(invoiceId);
+  const aside = putAside(repeatedPapers([invoiceId]));
+  deleteInvoice(invoiceId);
+  if (!row || aside.size === 0) return;
+  for (const id of aside.difference(putAside(repeatedPapers([...aside])))) {
+    liftPutAside({ id }, row);
+    // The next run judges it anew, whatever its day.
+    updateDocument(id, { vat_claim_computed_at: null });
+  }
+  markDirtyLazy(row.managed_client_id, 'vat');
 }
 
 const turns = perRun(() => new SerialQueues<number>());
@@ -87,7 +105,7 @@ export const documentOperations = {
   invoiceFolded: (_sender: Sender, invoiceId: number) => foldedPapers(shownDocument(invoiceId)),
   invoiceSeparate: (_sender: Sender, invoiceId: number, foldId: number) =>
     undoFold(linkableDocument(invoiceId), idOf(foldId)),
-  invoiceDelete: (_sender: Sender, invoiceId: number) => deleteInvoice(deletableDocument(invoiceId)),
+  invoiceDelete: (_sender: Sender, invoiceId: number) => deletePaper(deletableDocument(invoiceId)),
   invoiceOpenInQuickLook: async (_sender: Sender, invoiceId: number) => {
     const shown = shownDocument(invoiceId);
     const stored = getInvoice(shown);

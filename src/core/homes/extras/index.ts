@@ -45,8 +45,8 @@ function quarterDocuments(mcId: number, today: string) {
   return { quarter: label, filed, toCheck: total - filed, total };
 }
 
-function nextDueOf(ids: readonly number[], today: string): HomeExtra['nextDue'] {
-  const [next] = openInvoices(ids, { from: today, atMost: 1 });
+function* nextDueOf(ids: readonly number[], today: string): Steps<HomeExtra['nextDue']> {
+  const [next] = yield* openInvoices(ids, { from: today, atMost: 1 });
   if (!next) return null;
   return { supplier: next.vendor_name, amount: next.total, currency: next.currency, dueDate: next.due_date };
 }
@@ -107,7 +107,7 @@ export function* homeExtraOf(
   const crew = countOf(mcId, 'payroll_employees', isActive);
   const crewOnApp = countOf(mcId, 'payroll_employees', `${isActive} AND person_uid <> ''`);
   const invoices = countOf(mcId, 'parsed_invoices');
-  const nextDue = nextDueOf(ids, today);
+  const nextDue = yield* nextDueOf(ids, today);
   yield;
   return {
     entityType: kind,

@@ -45,7 +45,7 @@ interface ReceiptRow {
 }
 
 function* toPayOf(ids: readonly number[], today: string): Steps<InvoiceToPay[]> {
-  const open = openInvoices(ids, { from: addDays(today, -DUE_DAYS), to: addDays(today, DUE_DAYS) });
+  const open = yield* openInvoices(ids, { from: addDays(today, -DUE_DAYS), to: addDays(today, DUE_DAYS) });
   const news = yield* firstTimesOf(
     ids,
     open.map(({ vendor_name, total }) => ({ supplier: vendor_name, amount: total })),

@@ -1,5 +1,6 @@
 /** The purchase invoices that still have to be paid. */
 
+import type { Steps } from '#core/base/steps';
 import { type DocumentRow, documentRow } from '#core/documents/rows';
 import { billsOfDocuments } from '#core/payments/bills/filing/papers';
 import { documentsGivenBack } from '#core/payments/bills/money-back';
@@ -7,7 +8,7 @@ import { paidForDocuments } from '#core/payments/earlier/find';
 import { restToPay, stillOwed } from '#core/payments/earlier/rest';
 import { primaryOf } from '#core/store/companies';
 import { placeholders, sql } from '#core/store/db';
-import { guarded } from '#core/store/guarded';
+import { guardedSteps } from '#core/store/guarded';
 import { ownSaleFinder } from '#core/vat/company-identity';
 import { unique } from '#shared/collections';
 import { addDays } from '#shared/days';
@@ -31,10 +32,10 @@ const OF_NO_BILL = `coalesce(source, '') NOT IN ('network_invoice', 'bill') AND 
 const LOOKED_AT_TOGETHER = 200;
 
 /** By the day on which they fall due, each with what is still owed of it as its total. */
-export function openInvoices(
+export function* openInvoices(
   ids: readonly number[],
   { from, to, atMost = Number.POSITIVE_INFINITY }: { from: string; to?: string; atMost?: number },
-): OpenInvoice[] {
+): Steps<OpenInvoice[]> {
   const until = to ? addDays(to, 1) : '~';
   const query = `
     SELECT id, vendor_name, invoice_number, parsed_at, vision_parsed_at, substr(due_date, 1, 10) AS due_date, total, currency
@@ -44,7 +45,7 @@ export function openInvoices(
     ORDER BY document.due_date, id LIMIT ? OFFSET ?`;
   const open: OpenInvoice[] = [];
   const isOwnSale = ownSaleFinder();
-  const read = () => {
+  const read = function* () {
     const companies = unique(ids.map(primaryOf));
     // A bill whose money came back is no longer paid.
     const givenBack = new Map(companies.flatMap((id) => [...documentsGivenBack(id)]));
@@ -65,8 +66,9 @@ export function openInvoices(
         open.push({ ...each, total: owed.amount, currency: owed.currency });
       }
       if (due.length < LOOKED_AT_TOGETHER) break;
+      yield;
     }
     return open.slice(0, atMost);
   };
-  return guarded('the invoices to pay', read) ?? [];
+  return (yield* guardedSteps('the invoices to pay', read)) ?? [];
 }

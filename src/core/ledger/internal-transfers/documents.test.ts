@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { backgroundIdle } from '#core/base/background';
+import { atOnce } from '#core/base/steps';
 import { consolidateNow } from '#core/documents/consolidate';
 import { linkDocument } from '#core/documents/links';
 import { openInvoices } from '#core/homes/reads/invoices';
@@ -61,7 +62,7 @@ test.each([['the same file'], ['another file'], [null]])(
     await backgroundIdle();
     expect(column('SELECT id FROM parsed_invoices WHERE managed_client_id <> ?', payee)).toEqual([own]);
     expect(column('SELECT invoice_id FROM document_links WHERE managed_client_id = ?', second)).toEqual([own]);
-    expect(openInvoices([first, second], DAY)).toEqual([]);
+    expect(atOnce(openInvoices([first, second], DAY))).toEqual([]);
   },
 );
 
@@ -73,9 +74,9 @@ test('an invoice that the payer adds after the copy becomes one with it', async 
   pairInternalTransfers();
   await backgroundIdle();
   addDocument(first, own);
-  expect(openInvoices([first, second], DAY)).toHaveLength(1);
+  expect(atOnce(openInvoices([first, second], DAY))).toHaveLength(1);
   expect(await consolidateNow()).toMatchObject({ merged: 1 });
-  expect(openInvoices([first, second], DAY)).toEqual([]);
+  expect(atOnce(openInvoices([first, second], DAY))).toEqual([]);
   // It no longer follows the other company's.
   expect(column('SELECT source FROM parsed_invoices')).toEqual(['manual', 'manual']);
 });
@@ -86,7 +87,7 @@ test('a number alone is no invoice: another supplier’s bill of the same number
   const issued = { vendor: { name: 'Boreas Charter Ltd' }, buyer: { name: 'Holding' } };
   pairInternalTransfers();
   await backgroundIdle();
-  expect(openInvoices([first, second], DAY)).toHaveLength(1);
+  expect(atOnce(openInvoices([first, second], DAY))).toHaveLength(1);
   expect(column('SELECT managed_client_id FROM parsed_invoices')).toEqual([first]);
 
   // What the company that was paid has issued may be paid in parts.
@@ -98,5 +99,5 @@ test('a number alone is no invoice: another supplier’s bill of the same number
   });
   pairInternalTransfers();
   await backgroundIdle();
-  expect(openInvoices([first, second], DAY)).toMatchObject([{ total: 5000 }, { total: 120 }]);
+  expect(atOnce(openInvoices([first, second], DAY))).toMatchObject([{ total: 5000 }, { total: 120 }]);
 });

@@ -1,6 +1,8 @@
 /** Random bills, however their papers came and whoever paid them. What the screens say is held against what truly happened. */
+import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { sha256Hex } from '#core/base/hash';
+import { atOnce } from '#core/base/steps';
 import { consolidateDocuments } from '#core/documents/consolidate';
 import { documentsOfFiles } from '#core/documents/consolidate/identity';
 import { linkDocument } from '#core/documents/links';
@@ -11,7 +13,7 @@ import { paidBefore } from '#core/payments/earlier';
 import { sql } from '#core/store/db';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import type { BankTransaction } from '#shared/bank-records';
-import { moneyOf, payeeOf } from '#shared/bills/blocks';
+import { billDetailOf } from '#shared/bills/detail';
 import { range, sumBy } from '#shared/collections';
 import { addDays } from '#shared/days';
 import { bankTransaction } from '#testing/fixtures/bank-records';
@@ -24,8 +26,10 @@ import { restsOf } from '../to-pay/facts/rests';
 import { matchPaidAnew } from './filing/marked';
 import { documentOfBill } from './filing/papers';
 import { billsGivenBack } from './money-back';
+import { paidBeforeRefusal } from './paid-before';
 
-const HISTORIES = 25;
+const FIRST = Number(process.env.FIRST ?? 0);
+const HISTORIES = Number(process.env.N ?? 25);
 const REPAIRS = 'Maintenance & repairs';
 const SUPPLIERS = [
   ['Kalkara Marine Ltd', 'MT78HRBR22013000000040018823761'],
@@ -42,21 +46,36 @@ type News = [what: string, arrive: () => void][];
 const { receive } = logOf(DEMO_COMPANIES.aurelia.uid);
 
 function makeBill(random: Random, mcId: number, id: string) {
-  const [name, iban] = random.of(SUPPLIERS);
-  const cents = random.of([100_000, 100_000, 64_300]);
+  const way = random.of([
+    ...['app', 'hand', 'hand', 'parts', 'parts', 'a part', 'a part', 'less a credit', 'cash', 'card', 'not', 'denied'],
+  ]);
+  // A credit note may be taken off any invoice of its supplier.
+  const isCredited = way === 'less a credit';
+  const [name, iban] = isCredited ? [`${sha256Hex(id).replaceAll(/\d/g, '')} Ltd`, `MT${id}`] : random.of(SUPPLIERS);
+  // Of an uneven sum, what somebody else was paid is asked about, too.
+  const cents = random.of([100_000, 100_000, 70_000]);
   const date = addDays('2026-03-01', random.below(60));
   const money = { amount: `${cents}`, currency: 'EUR', invoice_number: `KM-2026-${id}`, issue_date: date };
   const file = sha256Hex(id);
-  const way = random.of(['app', 'hand', 'hand', 'parts', 'a part', 'cash', 'card', 'not', 'denied']);
-  const isBack = (way === 'app' || way === 'hand') && random.oneIn(4);
+  const deposit = random.of([0.4, 0.4, 0.5, 0.6]);
+  const parts = {
+    ...{ app: [1], hand: [1], 'less a credit': [0.8], 'a part': [deposit], parts: [deposit, 1 - deposit] },
+  }[way as string]?.map((part) => Math.round(part * cents));
+  const isByApp = way === 'app' || (way !== 'hand' && random.oneIn(3));
+  /** Its last payment. */
+  const isBack = ['app', 'hand', 'parts', 'less a credit'].includes(way) && random.oneIn(3);
   /** At the bank itself, where nobody matches it. */
   const isAnew = isBack && random.oneIn(2);
-  const isToldPaid = way === 'card' || (way !== 'a part' && way !== 'not' && way !== 'denied' && random.oneIn(2));
-  const parts = { parts: [0.4, 0.6], 'a part': [0.4], app: [1], hand: [1] }[way as string] ?? [];
-  /** Somebody corrects the bill to what the first payment has left of it. */
-  const isCorrected = (way === 'a part' || way === 'parts') && random.oneIn(2);
-  const asked = { ...money, amount: `${isCorrected ? cents * 0.6 : cents}` };
-  const sent = isBack && !isAnew ? 0 : way === 'cash' ? cents : Math.round(sumBy(parts, (part) => part * cents));
+  const isToldPaid = !['a part', 'not', 'denied'].includes(way) && (way === 'card' || random.oneIn(2));
+  /** Somebody corrects the bill to what its first payment or the credit has left of it. */
+  const isCorrected = ['a part', 'parts', 'less a credit'].includes(way) && random.oneIn(2);
+  const left = isCredited ? 0.8 : 1 - deposit;
+  const asked = { ...money, amount: `${isCorrected ? Math.round(left * cents) : cents}` };
+  const vat = random.oneIn(2) ? { lines: [{ base: `${cents - 10_000}`, vat: '10000' }] } : null;
+  /** Of two halves that were paid by hand, nobody could tell which the bill asks for. */
+  const isFiledLate = isCorrected && !isCredited && vat && (isByApp || deposit !== 0.5) && random.oneIn(2);
+  const back = isBack ? (parts?.at(-1) ?? 0) : 0;
+  const sent = way === 'cash' ? cents : sumBy(parts ?? [], (part) => part) - (isAnew ? 0 : back);
 
   const invoice: DocumentColumns = {
     ...{ vendor_name: name, invoice_number: money.invoice_number, total: cents / 100 },
@@ -78,61 +97,81 @@ function makeBill(random: Random, mcId: number, id: string) {
     ...(isCorrected ? [] : [['it is scanned', () => add(scan, {})] as News[number]]),
   ];
   const docs = [{ sha256: file }];
+  const approvalsOf = (told: typeof money) => [
+    { at: `${addDays(date, told === money ? 2 : 11)}T12:00:00Z`, covers: true },
+  ];
   const state = (now: string, told = money): News[number] => [
     `${now}, ${told.amount}`,
     () => {
+      const method = isByApp ? 'bank' : way === 'card' ? 'card' : 'outside';
+      const payment = now === 'paid' && { method, paid_at: `${addDays(date, 15)}T12:00:00Z` };
       const body = { state: now, money: told, payee: { name, iban }, docs, budget: { category: REPAIRS } };
-      receive('bill', `qz:bill:${id}`, body);
+      receive('bill', `qz:bill:${id}`, { ...body, vat, approvals: approvalsOf(told), payment });
     },
   ];
-  const line = (transfer: string, amount: number, fields: Partial<BankTransaction> = {}) => {
-    const party = { partnerName: name, partnerAccount: iban, date: addDays(date, 9) };
+  const line = (transfer: string, amount: number, fields: Partial<BankTransaction>) => {
+    const party = { partnerName: name, partnerAccount: iban };
     upsertTransactions(mcId, [bankTransaction({ ...party, id: transfer, amount: amount / 100, ...fields })]);
     setCategory(mcId, transfer, REPAIRS, 'manual');
   };
-  const pay = (part: number, index: number): News[number] => [
+  const tied: string[] = [];
+  const tie = () => {
+    const by = isByApp ? 'auto' : 'manual';
+    for (const transfer of tied) linkDocument(documentId(), transfer, { by, force: true });
+  };
+  const pay = (part: number, index: number, { length }: readonly number[]): News[number] => [
     `${part} of it is paid`,
     () => {
       const transfer = `${id}-${index}`;
-      if (way === 'app') {
+      const comesBack = isBack && index === length - 1;
+      const day = addDays(date, 9 + 5 * index);
+      if (isByApp) {
         insertRow('outgoing_payments', {
-          ...{ managed_client_id: mcId, source_invoice_id: documentId(), bill_id: id, bank_transfer_id: transfer },
-          ...{ amount: cents / 100, currency: 'EUR', payment_type: 'sepa', idempotency_key: transfer },
-          ...{ status: isBack ? 'failed' : 'executed', error: isBack ? 'The bank gave the money back.' : null },
-          ...{ beneficiary_name: name, beneficiary_iban: iban, created_at: `${date} 10:00:00` },
+          ...{ managed_client_id: mcId, source_invoice_id: documentId() || null, bill_id: id },
+          ...{ bank_transfer_id: transfer, idempotency_key: transfer, payment_type: 'sepa' },
+          ...{ amount: part / 100, currency: 'EUR', beneficiary_name: name, beneficiary_iban: iban },
+          ...{ status: comesBack ? 'failed' : 'executed', error: comesBack ? 'The bank gave the money back.' : null },
+          ...{ created_at: `${day} 10:00:00`, executed_at: `${day} 10:00:05` },
         });
       }
-      line(transfer, -part * cents, { state: isBack ? 'RETURNED' : 'COMPLETED' });
-      if (isBack) line(`${transfer}-back`, cents, { type: 'SEPA_INCOMING', date: addDays(date, 12) });
-      if (isAnew) line(`${transfer}-anew`, -cents, { narrative: money.invoice_number, date: addDays(date, 13) });
-      linkDocument(documentId(), transfer, { by: way === 'app' ? 'auto' : 'manual', force: true });
+      line(transfer, -part, { date: day, state: comesBack ? 'RETURNED' : 'COMPLETED' });
+      if (comesBack) line(`${transfer}-back`, part, { type: 'SEPA_INCOMING', date: addDays(date, 17) });
+      const anew = { narrative: money.invoice_number, date: addDays(date, 18) };
+      if (comesBack && isAnew) line(`${transfer}-anew`, -part, anew);
+      tied.push(transfer);
+      tie();
     },
   ];
   const spend = () => {
     const spent = { kind: 'expense', state: 'posted', currency: 'EUR', date, amount_minor: -cents };
     receive('cash.move', `qz:cash:${id}`, { ...spent, doc: documentRow(documentId())?.qzid });
   };
-  const first = papers.splice(random.below(papers.length), 1);
+  const credit = () => {
+    const note = { vendor_name: name, document_type: 'credit_note', issue_date: addDays(date, 4) };
+    const document = addDocument(mcId, { ...note, total: -0.2 * (cents / 100) });
+    if (isBack || random.oneIn(2)) linkDocument(document, `${id}-0`);
+  };
+  const fileLate = () => {
+    add(file, { source: 'bill', external_ref: id, total: Number(asked.amount) / 100 });
+    tie();
+  };
+  const first = isFiledLate ? [] : papers.splice(random.below(papers.length), 1);
   const last = isToldPaid ? 'paid' : way === 'denied' ? 'denied' : 'approved';
   const news: News = [
     ...first,
     state(way === 'denied' ? 'denied' : 'approved'),
-    ...parts.map(pay).toSpliced(1, 0, ...(isCorrected ? [state('approved', asked)] : [])),
+    ...(parts ?? []).map(pay).toSpliced(isCredited ? 0 : 1, 0, ...(isCorrected ? [state('approved', asked)] : [])),
     ...(way === 'cash' ? [['it is paid in cash', spend] as News[number]] : []),
+    ...(isCredited ? [['a part of it is credited', credit] as News[number]] : []),
+    ...(isFiledLate ? [['its document is made of the corrected bill', fileLate] as News[number]] : []),
     ...(isToldPaid ? [state('paid', asked)] : []),
   ];
 
   /** What the screens say of it. */
-  const told = () => {
-    const bill = {
-      bill: id,
-      state: last,
-      approvals: [],
-      docs,
-      vat: null,
-      payee: payeeOf({ name }),
-      money: moneyOf(asked),
-    };
+  const told = async () => {
+    const body = { money: asked, payee: { name, iban }, vat: vat ?? undefined };
+    const read = billDetailOf({ bill: randomUUID(), state: last, body, approvals: approvalsOf(asked), docs });
+    const bill = { ...(read ?? expect.unreachable()), bill: id };
     const isAsked = (sourceInvoiceId: number | null) =>
       paidBefore({
         mcId,
@@ -142,28 +181,36 @@ function makeBill(random: Random, mcId: number, id: string) {
         beneficiaryIban: iban,
       }) !== null;
     const givenBack = (billsGivenBack(mcId).get(id)?.amount ?? 0) * 100;
-    const due = openInvoices([mcId], { from: '2026-01-01', atMost: 99 });
+    const due = atOnce(openInvoices([mcId], { from: '2026-01-01', atMost: 99 }));
+    const refusal = last === 'approved' ? await paidBeforeRefusal(mcId, bill) : null;
+    const offered = refusal && Math.round(((refusal.rest ?? refusal.part)?.amount ?? 0) * 100);
     return {
       toPay: { paid: givenBack, denied: 0, approved: restsOf(mcId, [bill]).get(id) ?? Number(asked.amount) }[last],
+      offered: last === 'approved' ? (offered ?? Number(asked.amount)) : null,
       asksInToPay: isAsked(documentOfBill(mcId, bill)),
       asksInRecords: isAsked(documentId()),
       isDueAtHome: due.some((invoice) => invoice.id === documentId()),
     };
   };
-  const isPaid = sent > 0 || way === 'card';
-  const toPay = way === 'denied' || way === 'card' ? 0 : cents - sent;
+  const isPaid = sent > 0 || way === 'card' || isCredited;
+  const toPay = way === 'denied' || way === 'card' ? 0 : cents - sent - (isCredited ? 0.2 * cents : 0);
+  const how = { isByApp, isCorrected, isFiledLate, isBack, isAnew, vat };
+  const what = Object.entries(how).flatMap(([name, holds]) => (holds ? name : []));
   return {
-    ...{ id, sent, told, what: `${id}: ${cents} ${way}${isBack ? ', came back' : ''}${isAnew ? ', paid anew' : ''}` },
-    truth: { toPay, asksInToPay: isPaid, asksInRecords: isPaid, isDueAtHome: isBack && !isAnew },
+    ...{ id, sent, told, what: `${id}: ${cents} ${way} ${what}` },
+    truth: {
+      ...{ toPay, offered: last === 'approved' ? toPay : null },
+      ...{ asksInToPay: isPaid, asksInRecords: isPaid, isDueAtHome: isBack && !isAnew },
+    },
     // What a card has paid is committed until its bank line comes.
     committed: way === 'card' ? cents : toPay,
-    news: [news, ...papers.filter(() => random.oneIn(3)).map((each) => [each])],
+    news: [news, ...(isFiledLate ? [] : papers).filter(() => random.oneIn(3)).map((each) => [each])],
   };
 }
 
 test('what is owed and spent for each bill is what truly happened, in whatever order it is heard of', async () => {
   const { bridge, mcId } = await startWithBudget({ P09: { annual_minor: 10_000_000 } });
-  for (const seed of range(HISTORIES)) {
+  for (const seed of range(HISTORIES).map((each) => FIRST + each)) {
     for (const table of TABLES) sql(`DELETE FROM ${table}`).run();
     sql("DELETE FROM sync_objects WHERE type IN ('bill', 'cash.move')").run();
     const random = new Random(seed);
@@ -183,7 +230,7 @@ test('what is owed and spent for each bill is what truly happened, in whatever o
     matchPaidAnew(mcId);
     const totals = (await bridge.budget2Report(mcId, 2026))?.totals;
     const shown = {
-      bills: bills.map(({ told }) => told()),
+      bills: await Promise.all(bills.map(({ told }) => told())),
       paid: totals?.paid_minor,
       committed: totals?.committed_minor,
     };
@@ -193,4 +240,4 @@ test('what is owed and spent for each bill is what truly happened, in whatever o
       committed: sumBy(bills, ({ committed }) => committed),
     });
   }
-}, 60_000);
+}, 600_000);

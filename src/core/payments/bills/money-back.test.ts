@@ -1,11 +1,12 @@
 import { expect, test } from 'vitest';
+import { atOnce } from '#core/base/steps';
 import { keep as keepRates } from '#core/budget/network/rates';
 import { linkDocument } from '#core/documents/links';
 import { openInvoices } from '#core/homes/reads/invoices';
 import { setCategory } from '#core/ledger/transactions';
 import { sql } from '#core/store/db';
 import { SUPPLIERS } from '#sandbox/model/samples/parties';
-import { DAY_MS, MINUTE_MS } from '#shared/days';
+import { DAY_MS, localDay, MINUTE_MS } from '#shared/days';
 import { setUpPaymentKey } from '#testing/addon';
 import { logPlan, startWithBudget } from '#testing/fixtures/budget';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
@@ -110,6 +111,19 @@ test('a bill that was marked as paid is owed again when its dollars come back', 
   expect(billsGivenBack(mcId).get('b1')).toMatchObject({ amount: 1000, currency: 'EUR' });
 });
 
+test('a bill that was marked as paid by card on the day on which its first payment came back is not owed again', async () => {
+  const { mcId } = await startSignedIn({ companies: ['aurelia'] });
+  const paper = addDocument(mcId, { source: 'bill', external_ref: 'b1', total: 1180 });
+  linkDocument(paper, addPayment(mcId, 'first', 1180, { state: 'RETURNED', date: '2026-06-08' }));
+  addPayment(mcId, 'back', -1180, { date: '2026-06-12' });
+  const mark = (day: string) => {
+    const payment = { method: 'card', paid_at: `${day}T09:00:00Z` };
+    logOf(AURELIA).receive('bill', 'qz:bill:b1', { state: 'paid', payment });
+    return billsGivenBack(mcId).size;
+  };
+  expect([mark('2026-06-12'), mark('2026-06-11')]).toEqual([0, 1]);
+});
+
 test('a bill that was marked as paid is owed again once the payment that the service has tied to it comes back', async () => {
   const { mcId } = await startSignedIn({ companies: ['aurelia'] });
   const { name, iban } = PAYEE;
@@ -162,6 +176,45 @@ test('the June bill of a service contract stays owed here and in the budget, tho
   expect(await totals()).toMatchObject({ paid_minor: 118_000, committed_minor: 118_000 });
 });
 
+test('the budget commits no more of a returned rest than is owed, though nothing ties its deposit to the bill', async () => {
+  const { bridge, mcId } = await startWithBudget({ P09: { annual_minor: 10_000_000 } });
+  const [party, category] = [{ partnerName: PAYEE.name, partnerAccount: PAYEE.iban }, 'Maintenance & repairs'];
+  addPayment(mcId, 'deposit', 400, { ...party, date: '2026-06-02' });
+  setCategory(mcId, 'deposit', category, 'manual');
+  const paper = addDocument(mcId, { source: 'bill', external_ref: 'b1', total: 1180 });
+  linkDocument(paper, addPayment(mcId, 'rest', 780, { ...party, state: 'RETURNED', date: '2026-06-08' }));
+  addPayment(mcId, 'back', -780, { ...party, date: '2026-06-12' });
+  const money = { amount: '118000', currency: 'EUR', issue_date: '2026-06-01' };
+  const payment = { method: 'outside', paid_at: '2026-06-09T12:00:00Z' };
+  logOf(AURELIA).receive('bill', 'qz:bill:b1', { state: 'paid', payee: PAYEE, money, payment, budget: { category } });
+  expect(billsGivenBack(mcId).get('b1')).toMatchObject({ amount: 780 });
+  expect((await bridge.budget2Report(mcId, 2026))?.totals).toMatchObject({
+    committed_minor: 78_000,
+    paid_minor: 40_000,
+  });
+  linkDocument(paper, addPayment(mcId, 'anew', 780, { ...party, date: '2026-06-12' }));
+  expect(billsGivenBack(mcId).size).toBe(0);
+});
+
+test('the budget commits what came back of a bill again, though dollars had paid a part of it', async () => {
+  const { bridge, mcId } = await startWithBudget({ P09: { annual_minor: 10_000_000 } });
+  const paper = addDocument(mcId, { source: 'bill', external_ref: 'b1', total: 1180 });
+  linkDocument(paper, addPayment(mcId, 'deposit', 220, { currency: 'USD', date: '2026-06-02' }));
+  linkDocument(paper, addPayment(mcId, 'whole', 1180, { state: 'RETURNED', date: '2026-06-08' }));
+  addPayment(mcId, 'back', -1180, { date: '2026-06-12' });
+  const money = { amount: '118000', currency: 'EUR', issue_date: '2026-06-01' };
+  const payment = { method: 'outside', paid_at: '2026-06-09T12:00:00Z' };
+  logOf(AURELIA).receive('bill', 'qz:bill:b1', {
+    state: 'paid',
+    money,
+    payment,
+    budget: { category: 'Maintenance & repairs' },
+  });
+  const { paid_minor = 0, committed_minor } = (await bridge.budget2Report(mcId, 2026))?.totals ?? {};
+  expect(paid_minor).toBeGreaterThan(0);
+  expect(committed_minor).toBe(118_000 - paid_minor);
+});
+
 test.for([
   ['was corrected to more than was read on its paper', 1000, 1180, 1180, 'paid'],
   ['was corrected to less, and is opened again by the service', 1180, 980, 980, 'approved'],
@@ -176,7 +229,17 @@ test.for([
   const bill = { state, money: { amount: `${asked * 100}`, currency: 'EUR' } };
   logOf(AURELIA).receive('bill', 'qz:bill:b1', { ...bill, payment: { paid_at: '2026-06-16T12:00:00Z' } });
   expect(billsGivenBack(mcId).get('b1')).toMatchObject({ amount: paid });
-  expect(openInvoices([mcId], { from: '2026-06-01' })).toMatchObject([{ total: paid }]);
+  expect(atOnce(openInvoices([mcId], { from: '2026-06-01' }))).toMatchObject([{ total: paid }]);
+});
+
+test('of a bill that was paid in part in dollars, only the euros that came back are owed again', async () => {
+  const { mcId } = await startSignedIn({ companies: ['aurelia'] });
+  keepRates({ tables: { '2026-06-10': { USD: '1.10' } }, latest: null });
+  const paper = addDocument(mcId, { source: 'bill', external_ref: 'b1', total: 1000 });
+  linkDocument(paper, addPayment(mcId, 'deposit', 660, { currency: 'USD', date: '2026-06-10' }));
+  linkDocument(paper, addPayment(mcId, 'rest', 400, { state: 'RETURNED', date: '2026-06-12' }));
+  logOf(AURELIA).receive('bill', 'qz:bill:b1', { state: 'paid', payment: { paid_at: '2026-06-13T12:00:00Z' } });
+  expect(billsGivenBack(mcId).get('b1')).toMatchObject({ amount: 400 });
 });
 
 test('of a bill that was corrected to what dollars had left, only that is owed again', async () => {
@@ -189,6 +252,17 @@ test('of a bill that was corrected to what dollars had left, only that is owed a
   const bill = { state: 'paid', money: { amount: '20000', currency: 'EUR' } };
   logOf(AURELIA).receive('bill', 'qz:bill:b1', { ...bill, payment: { paid_at: '2026-06-13T12:00:00Z' } });
   expect(billsGivenBack(mcId).get('b1')).toMatchObject({ amount: 200 });
+});
+
+test('the rest of a corrected bill is owed again as a whole, though its deposit was paid by hand on the same day', async () => {
+  const { mcId } = await startSignedIn({ companies: ['aurelia'] });
+  const sourceInvoiceId = addDocument(mcId, { source: 'bill', external_ref: 'b1', total: 1000 });
+  recordIntent(mcId, { ...FUEL_PAYMENT, amount: 600, sourceInvoiceId }, 'rest');
+  sql("UPDATE outgoing_payments SET status = 'failed', bank_state = 'RETURNED'").run();
+  linkDocument(sourceInvoiceId, addPayment(mcId, 'deposit', 400, { date: localDay() }));
+  const bill = { state: 'paid', money: { amount: '60000', currency: 'EUR' } };
+  logOf(AURELIA).receive('bill', 'qz:bill:b1', { ...bill, payment: { paid_at: '2026-06-16T12:00:00Z' } });
+  expect(billsGivenBack(mcId).get('b1')).toMatchObject({ amount: 600 });
 });
 
 /** A bill that may be paid from Revolut, whose payments take a while there. */
@@ -229,6 +303,20 @@ test('only what came back is owed again, not the deposit that nothing ties to th
   expect(await pay(core, core, id, rest, undefined, told)).toMatchObject({ status: 'executed' });
   await refresh();
   expect(owed()).toBeUndefined();
+});
+
+test('a rest that comes back on the day of its deposit is owed again as a whole', async () => {
+  const { core, id, bill, business, refresh, press, owed } = await startAtRevolut();
+  linkDocument(bill.invoiceId, addPayment(id, 'deposit', 500, { date: localDay() }), { txnMc: id });
+  const asked = await press('bank');
+  const { rest, told } = (!asked.ok && asked) || expect.unreachable();
+  const payment = { ...(rest ?? expect.unreachable()), fromAccount: REVOLUT_IBAN };
+  expect(await pay(core, core, id, payment, undefined, told)).toMatchObject({ status: 'executed' });
+  expect(await press('outside')).toMatchObject({ state: 'paid' });
+  await refresh();
+  business.endPayment('reverted');
+  await refresh();
+  expect(owed()).toBe(680);
 });
 
 test('a bill whose payment came back before it was paid by card is not owed again', async () => {

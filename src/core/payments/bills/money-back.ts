@@ -2,7 +2,6 @@
  * The service opens a bill again only while it is being paid. So it still calls one paid whose money came back later,
  * and here alone is known that it is owed again.
  */
-import type { DocumentRow } from '#core/documents/rows';
 import { returnOf } from '#core/ledger/returned';
 import { loggedPayment, paymentRecordIdOf } from '#core/sharing/outbox/hooks/payments';
 import { payQzid } from '#core/sharing/program-ids';
@@ -12,36 +11,30 @@ import { companyUidOf } from '#core/store/managed-clients';
 import { untilWritten } from '#core/store/until-written';
 import type { BillDetail } from '#shared/bills/detail';
 import type { BillCounts } from '#shared/bills/vocabulary';
-import { indexBy, uniqueBy } from '#shared/collections';
+import { indexBy, sumBy, uniqueBy } from '#shared/collections';
 import { addDays } from '#shared/days';
-import { roundMoney } from '#shared/money';
 import { appStatusOfBody } from '#shared/payment-states';
 import { isoUtc } from '#shared/stamps';
 import { joinWords } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { isOneOf, text } from '#shared/values';
 import { inAnyCurrency } from '#shared/written-money';
-import { paidForDocuments } from '../earlier/find';
+import { paidForBills } from '../earlier/find';
 import { asPayment, COLUMNS, type LedgerRow, returnedFor, withoutOwn } from '../earlier/ledger';
-import { ofRow } from '../earlier/payment';
 import { restToPay, wholeOfBill } from '../earlier/rest';
 import { LISTED_WITHIN } from '../earlier/sources/marked';
-import { isLive } from '../earlier/sources/own-payments';
 import { wentTo } from '../earlier/sources/to-payee';
 import { payingBankName } from '../intents';
-import { isUnfounded } from '../payers';
 import { type PaymentRow, wasReturned } from '../records';
 import {
+  type BillDocument,
   billPaidAt,
   billSum,
-  billsOfDocuments,
   billsPaidOutside,
+  documentsOfBills,
   isBillPaid,
   paidBillReader,
-  paperAsRead,
 } from './filing/papers';
-
-type BillDocument = Pick<DocumentRow, 'id' | 'total' | 'currency' | 'vendor_name'> & { bill: string };
 
 interface Paid {
   amount: number;
@@ -61,14 +54,6 @@ interface Returned extends Paid {
   backAt: string | null;
 }
 
-export function documentsOfBills(primary: number): Map<number, BillDocument> {
-  const bills = billsOfDocuments(primary);
-  const documents = sql<Omit<BillDocument, 'bill'>>(
-    'SELECT id, total, currency, vendor_name FROM parsed_invoices WHERE id IN (SELECT value FROM json_each(?))',
-  ).all(JSON.stringify([...bills.keys()]));
-  return new Map(documents.map((document) => [document.id, { ...document, bill: bills.get(document.id) ?? '' }]));
-}
-
 /** When the log heard that a payment had failed. */
 function failedAt(row: PaymentRow): string | null {
   const companyUid = companyUidOf(row.managed_client_id);
@@ -80,47 +65,33 @@ function failedAt(row: PaymentRow): string | null {
   return isoUtc(last.pluck().get(companyUid, payQzid(recordId)));
 }
 
-/**
- * What else had paid a bill by the time when the service heard that it was paid, such as a deposit or cash: nothing here may tie
- * that to it. The first of the payments counts whatever its clock said. How much of the bill was paid by money in another
- * currency only the payee knows, and a guess must not hide a debt.
- */
-function paidUnseen(whole: { amount: number; currency: string }, paidAt: string, [first, ...others]: Paid[]): number {
-  const latest = addDays(paidAt.slice(0, 10), LISTED_WITHIN);
-  const byThen = others.filter(({ begunAt, day }) => (begunAt ? begunAt <= paidAt : text(day) <= latest));
-  const known = first ? [first, ...byThen] : [];
-  const isSure = first && known.every(({ currency }) => currency === whole.currency);
-  return isSure ? restToPay(whole.amount, whole.currency, known) : 0;
-}
-
-type OwnPayment = Returned & { id: string; row: PaymentRow };
-
-/** The app's payments for bills, be they for a bill itself or for its document. */
-function ownForBills(primary: number): OwnPayment[] {
+/** The app's payments for bills that came back, be they for a bill itself or for its document. */
+function returnedFromHere(primary: number): (Returned & { row: PaymentRow })[] {
   const scope = scopeSql(primary);
   const billOf = paidBillReader(primary);
-  const rows = sql<PaymentRow>(`SELECT * FROM outgoing_payments WHERE ${scope.sql} ORDER BY created_at, id`);
-  return rows.all(...scope.args).flatMap((row) => {
+  const failed = sql<PaymentRow>(
+    `SELECT * FROM outgoing_payments WHERE status = 'failed' AND ${scope.sql} ORDER BY created_at, id`,
+  );
+  const returned = failed.all(...scope.args).filter(wasReturned);
+  return returned.flatMap((row) => {
     const bill = billOf(row);
     const { managed_client_id: mcId, source_invoice_id: documentId, amount, currency, beneficiary_name: payee } = row;
     const begunAt = isoUtc(row.created_at);
-    const times = { begunAt, day: text(begunAt).slice(0, 10), backAt: wasReturned(row) ? failedAt(row) : null };
-    return bill ? [{ row, id: ofRow(row).id, mcId, bill, documentId, amount, currency, payee, ...times }] : [];
+    const times = { begunAt, day: text(begunAt).slice(0, 10), backAt: failedAt(row) };
+    return bill ? [{ row, mcId, bill, documentId, amount, currency, payee, ...times }] : [];
   });
 }
 
 /** What was matched to the bills' documents by hand or by the app, and came back. */
-function returnedByHand(documents: ReadonlyMap<number, BillDocument>, own: readonly PaymentRow[]) {
+function returnedByHand(primary: number, own: readonly PaymentRow[]) {
+  const documents = indexBy([...documentsOfBills(primary).values()].flat(), ({ id }) => id);
   return withoutOwn(returnedFor([...documents.keys()]), [], own).flatMap((line) => {
     const { bill, vendor_name: payee } = documents.get(line.documentId) ?? {};
     return bill && payee !== undefined ? [{ ...line, bill, payee }] : [];
   });
 }
 
-/**
- * The same for bills that were marked as paid. The service ties a payment to them by its sum and day, whoever got it. Whoever marked
- * a bill knew what had come back by then.
- */
+/** The same for bills that were marked as paid. The service ties a payment to them by its sum and day, whoever got it. */
 function returnedOfMarked(primary: number) {
   const tied = billsPaidOutside(primary).flatMap((bill) => (bill.tiedTo ? [[bill.tiedTo, bill] as const] : []));
   const marked = new Map(tied);
@@ -129,29 +100,26 @@ function returnedOfMarked(primary: number) {
   ).all(JSON.stringify([...marked.keys()]));
   return lines.map(asPayment).flatMap((line) => {
     const asked = marked.get(line.qzid);
-    if (!asked || text(returnOf(line)?.backOn) <= asked.markedOn || !wentTo(asked, line)) return [];
+    if (!asked || !returnOf(line) || !wentTo(asked, line)) return [];
     return [{ ...line, documentId: null, bill: asked.bill, payee: text(asked.beneficiaryName) }];
   });
 }
 
 /** What came back of them, and of what was paid by hand. */
-function cameBackOf(
-  primary: number,
-  own: readonly OwnPayment[],
-  documents: ReadonlyMap<number, BillDocument>,
-): Returned[] {
-  const returned = own.filter(({ row }) => wasReturned(row));
+function cameBackOf(primary: number): Returned[] {
+  const returned = returnedFromHere(primary);
   const rows = returned.map(({ row }) => row);
-  const byHand = uniqueBy([...returnedByHand(documents, rows), ...returnedOfMarked(primary)], ({ mcId, key, bill }) =>
+  const byHand = uniqueBy([...returnedByHand(primary, rows), ...returnedOfMarked(primary)], ({ mcId, key, bill }) =>
     [bill, txnKey(mcId, key)].join(' '),
   );
-  return [
-    ...returned,
-    ...byHand.map((line) => {
-      const backOn = returnOf(line)?.backOn;
-      return { ...line, backAt: backOn ? `${backOn}T24` : null };
-    }),
-  ];
+  // A bare day comes before all of its times: whoever marks a bill as paid knows what has come back on that day.
+  return [...returned, ...byHand.map((line) => ({ ...line, backAt: returnOf(line)?.backOn ?? null }))];
+}
+
+/** What is owed of a bill again. */
+interface Open extends Pick<Paid, 'amount' | 'currency'> {
+  /** With what is known to have paid the bill. */
+  whole: number;
 }
 
 /** A bill of which money came back. */
@@ -162,53 +130,58 @@ interface GivenBack {
   /** What came back since. */
   back: [Returned, ...Returned[]];
   /** What stayed paid, or is being paid anew. */
-  live: Paid[];
+  live: readonly Paid[];
 }
 
-/** What is owed of a bill again. */
-function openOf(primary: number, { paper, paidAt, back, live }: GivenBack): Pick<Returned, 'amount' | 'currency'> {
+/**
+ * How much of what came back nobody has paid anew. Of a bill that the service calls paid, no more is owed: what else had paid it, such as
+ * a deposit or cash, may be tied to it by nothing here. What money in another currency had paid, only the payee knows.
+ */
+function notPaidAnew({ paidAt, back, live }: GivenBack, currency: string): number {
+  if (!paidAt || back.some((each) => each.currency !== currency)) return Number.POSITIVE_INFINITY;
+  const paidOn = paidAt.slice(0, 10);
+  const latest = addDays(paidOn, LISTED_WITHIN);
+  const isSinceReturn = (day: string) =>
+    day > paidOn && back.some(({ backAt }) => backAt && day >= backAt.slice(0, 10));
+  const anew = live.filter(({ begunAt, day }) =>
+    begunAt ? begunAt > paidAt : text(day) > latest || isSinceReturn(text(day)),
+  );
+  const cameBack = sumBy(back, ({ amount }) => amount);
+  return restToPay(cameBack, currency, anew);
+}
+
+function openOf(primary: number, given: GivenBack): Open {
+  const { paper, back, live } = given;
   const read = paper?.total && paper.currency ? { amount: paper.total, currency: paper.currency } : back[0];
-  const asked = billSum(primary, back[0].bill) ?? read;
-  const made = paidAt ? [...back, ...live] : live;
-  const whole = { ...asked, amount: wholeOfBill(asked, paperAsRead(asked, paper), made) };
-  const unseen = paidAt ? paidUnseen(whole, paidAt, made) : 0;
-  const left = restToPay(whole.amount, whole.currency, live) - unseen;
-  return { amount: roundMoney(Math.min(asked.amount, left), whole.currency), currency: whole.currency };
+  const asked = billSum(primary, back[0].bill, paper) ?? read;
+  const { currency } = asked;
+  const whole = wholeOfBill(asked, [...live, ...back]);
+  const left = restToPay(whole, currency, live);
+  const amount = Math.min(asked.amount, left, notPaidAnew(given, currency));
+  const unseen = live.every((each) => each.currency === currency) ? left - amount : 0;
+  return { whole: whole - unseen, amount, currency };
 }
 
 /** The bills of which a payment came back, each with what neither stayed paid nor is being paid anew. */
-const returnedBills = untilWritten((primary: number): readonly Returned[] => {
+const returnedBills = untilWritten((primary: number): readonly (Returned & Open)[] => {
+  const returned = Map.groupBy(cameBackOf(primary), ({ bill }) => bill);
   const documents = documentsOfBills(primary);
-  const own = ownForBills(primary);
-  const returned = Map.groupBy(cameBackOf(primary, own, documents), ({ bill }) => bill);
-  // Copies of one paper may not be folded yet.
-  const papersOf = Map.groupBy(documents.values(), ({ bill }) => bill);
-  const paid = paidForDocuments([...returned.keys()].flatMap((bill) => papersOf.get(bill) ?? []).map(({ id }) => id));
+  const idsOf = (bill: string) => (documents.get(bill) ?? []).map(({ id }) => id);
+  const paid = paidForBills(new Map([...returned.keys()].map((bill) => [bill, idsOf(bill)])));
 
   return [...returned].flatMap(([bill, all]) => {
     const paidAt = billPaidAt(primary, bill);
     // What came back before somebody marked the bill as paid was made good by then.
     const [first, ...others] = all.filter(({ backAt }) => !paidAt || !backAt || backAt > paidAt);
     if (!first) return [];
-    const papers = papersOf.get(bill) ?? [];
+    const papers = documents.get(bill) ?? [];
     const paper = papers.find(({ id }) => id === first.documentId) ?? papers[0];
-    // Some name only the bill, which may have no document.
-    const ofBill = own.filter((each) => each.bill === bill && isLive(each.row) && !isUnfounded(each.row));
-    const live = uniqueBy<Paid & { id: string }>(
-      [...ofBill, ...papers.flatMap(({ id }) => paid.get(id) ?? [])],
-      ({ id }) => id,
-    );
-    return [
-      {
-        ...first,
-        documentId: paper?.id ?? null,
-        ...openOf(primary, { paper, paidAt, back: [first, ...others], live }),
-      },
-    ];
+    const open = openOf(primary, { paper, paidAt, back: [first, ...others], live: paid.get(bill) ?? [] });
+    return [{ ...first, documentId: paper?.id ?? null, ...open }];
   });
 });
 
-function owedAgain(primary: number): Returned[] {
+function owedAgain(primary: number): (Returned & Open)[] {
   return returnedBills(primary).filter(({ amount }) => amount > 0);
 }
 
@@ -218,7 +191,7 @@ export function hasMoneyBack(primary: number, bill: string): boolean {
 }
 
 /** By bill. One that the service has opened again itself is among them. */
-export function billsGivenBack(primary: number): Map<string, Pick<Returned, 'amount' | 'currency'>> {
+export function billsGivenBack(primary: number): Map<string, Open> {
   return indexBy(owedAgain(primary), ({ bill }) => bill);
 }
 

@@ -4,7 +4,7 @@ import { documentRow } from '#core/documents/rows';
 import { serverNow } from '#core/identity/session-store';
 import { issuedPaper } from '#core/payroll/payslips/issued-paper';
 import { type BillPaymentDraft, billPaymentDraft, paperTypeOf } from '#shared/bills/conversions';
-import { approvedOn, type BillDetail } from '#shared/bills/detail';
+import type { BillDetail } from '#shared/bills/detail';
 import { DROPPED_BILLS, UNDECIDED_BILLS } from '#shared/bills/vocabulary';
 import { billCodeSentence, DECIDED_MEANWHILE, payableFromWords } from '#shared/bills/words';
 import { DAY_MS } from '#shared/days';
@@ -12,14 +12,14 @@ import { parseStamp } from '#shared/stamps';
 import { isOneOf, text } from '#shared/values';
 import { cancelledBefore, paidBefore, paidSoFar } from '../earlier';
 import { declinedRefusal } from '../earlier/declined';
-import { paidForDocuments } from '../earlier/find';
+import { paidForBills } from '../earlier/find';
 import type { Owed } from '../earlier/owed';
 import { wholeOfBill } from '../earlier/rest';
 import { moneyWords } from '../earlier/words';
 import type { PaidBefore } from '../records';
 import { type Failure, failed } from './client/transport';
 import { tryFilingBillDocument } from './filing/documents';
-import { documentOfBill, invoiceOf, paperAsRead } from './filing/papers';
+import { documentOfBill, invoiceOf, sumOfBill } from './filing/papers';
 import { billsGivenBack, moneyBackReader } from './money-back';
 
 const IF_PAID =
@@ -55,13 +55,14 @@ function whyRestWaits({ state, trust, approvals, updatedAt }: BillDetail): strin
 }
 
 /** Its sum may have been corrected since its file was read. */
-function paperOf(bill: BillDetail, draft: BillPaymentDraft, documentId: number | null) {
-  const known = documentId ? (paidForDocuments([documentId]).get(documentId) ?? []) : [];
-  const paid = known.filter(({ standing }) => standing === 'paid');
-  const asked = { ...draft, vat: bill.vat, issueDate: bill.money.issueDate };
-  const printed = { ...paperAsRead(asked, documentRow(documentId ?? 0)), approvedOn: approvedOn(bill.approvals) };
-  const total = wholeOfBill({ ...draft, approvedOn: printed.approvedOn }, printed, paid);
-  return { paper: { ...invoiceOf(bill), document_type: paperTypeOf(bill), total }, printed };
+function paperOf(bill: BillDetail, documentId: number | null): Pick<Owed, 'paper' | 'asked'> {
+  const known = paidForBills(new Map([[bill.bill, documentId ? [documentId] : []]])).get(bill.bill) ?? [];
+  const asked = sumOfBill(bill, documentRow(documentId ?? 0));
+  const total = wholeOfBill(
+    asked,
+    known.filter(({ standing }) => standing === 'paid'),
+  );
+  return { paper: { ...invoiceOf(bill), document_type: paperTypeOf(bill), total }, asked };
 }
 
 /** The service orders a bill only once and as a whole, so what is owed beyond that is paid from Banking. */
@@ -106,7 +107,7 @@ async function earlierFailure(
 function owedOf(primary: number, bill: BillDetail, draft: BillPaymentDraft) {
   const fileId = documentOfBill(primary, bill);
   const sourceInvoiceId = issuedPaper(primary, bill.money.invoiceNumber) ?? fileId;
-  const papers = paperOf(bill, draft, sourceInvoiceId);
+  const papers = paperOf(bill, sourceInvoiceId);
   const own = { billId: bill.bill, ordered: bill.payment?.pay, sourceInvoiceId };
   const owed: Owed = { ...draft, ...own, ...papers, mcId: primary };
   return { owed, fileId };

@@ -181,6 +181,19 @@ async function refusalToPay(primary: number, bill: BillDetail, { method, told }:
   return paidBeforeRefusal(primary, bill, told);
 }
 
+/** Tells the service. For the time that its answer may be lost, this Mac remembers from where the bill is paid. */
+async function orderAtService(
+  primary: number,
+  { bill: billId }: BillDetail,
+  { method, fromAccount, bankMc }: PayInput,
+  particulars: JsonRecord,
+): ReturnType<typeof payBill> {
+  if (fromAccount) rememberOrdering(primary, billId, { fromAccount, bankMc });
+  const paid = await payBill(primary, billId, { method, ...particulars });
+  if (!paid.ok && paid.code !== null) rememberOrdering(primary, billId, null);
+  return paid;
+}
+
 export async function payFromMac(
   mcId: number,
   billId: string,
@@ -203,20 +216,10 @@ export async function payFromMac(
   const input = asOrdered(primary, bill, given);
   const refusal = await refusalToPay(primary, bill, input);
   if (refusal) return refusal;
-
   const particulars = await particularsOf(primary, bill, input);
   if (!particulars.ok) return particulars;
-  const { fromAccount, bankMc } = input;
-  if (fromAccount) rememberOrdering(primary, bill.bill, { fromAccount, bankMc });
-  const paid = await payBill(primary, billId, {
-    method: input.method,
-    ...(confirm && { confirm }),
-    ...particulars.body,
-  });
-  if (!paid.ok) {
-    if (paid.code !== null) rememberOrdering(primary, bill.bill, null);
-    return paid;
-  }
+  const paid = await orderAtService(primary, bill, input, { ...(confirm && { confirm }), ...particulars.body });
+  if (!paid.ok) return paid;
   const { state } = paid.moved;
   if (ALREADY_PAID.includes(input.method))
     background('[bills] matching what was marked', () => matchMarkedNow(primary));
@@ -224,7 +227,7 @@ export async function payFromMac(
 
   const fileId = await tryFilingBillDocument(primary, bill);
   try {
-    const payment = orderRow(payingBank(primary, input), bill, paid.order, fromAccount ?? '', fileId);
+    const payment = orderRow(payingBank(primary, input), bill, paid.order, input.fromAccount ?? '', fileId);
     rememberOrdering(primary, bill.bill, null);
     return { ok: true, state, payment };
   } catch (error) {

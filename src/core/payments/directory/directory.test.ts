@@ -5,6 +5,7 @@ import { startOfflineCore } from '#testing/core';
 import { connectBank } from '#testing/fixtures/bank';
 import { walletAccount } from '#testing/fixtures/bank-records';
 import { EUR_ACCOUNT, USD_ACCOUNT } from '#testing/fixtures/portal';
+import { addCompanyBusiness, connectRevolut, REVOLUT_IBAN } from '#testing/fixtures/revolut';
 import { addBank, COMPANY_UID } from '#testing/fixtures/store';
 import { startWithOlderKeys } from '#testing/older-keys';
 import { startSignedIn } from '#testing/sign-in';
@@ -40,6 +41,16 @@ test('what a company publishes, another finds by its uid', async () => {
     tolvikUid: AURELIA.toUpperCase(),
     accounts: [{ iban: IBAN, currency: 'EUR', label: EUR_ACCOUNT.name }],
   });
+});
+
+test('a company that has left its first bank publishes the accounts of the next', async () => {
+  const core = await startSignedIn({ companies: ['aurelia'] });
+  const { bridge, clock, mcId } = core;
+  await connectRevolut(core, mcId, addCompanyBusiness(core).business);
+  expect(await bridge.bankDisconnectConnection(mcId)).toEqual({ ok: true });
+  expect(await clock.run(bridge.payDirectoryPublish(mcId))).toEqual({ ok: true });
+  expect(await bridge.payDirectoryStatus(mcId)).toMatchObject({ published: true });
+  expect(await bridge.payDirectoryResolve(mcId, AURELIA)).toMatchObject({ accounts: [{ iban: REVOLUT_IBAN }] });
 });
 
 test('a role that does not hold the bank does not publish', async () => {

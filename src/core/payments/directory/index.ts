@@ -5,8 +5,9 @@ import { canAct, personModeFor } from '#core/identity/access';
 import { legacyKeysAllowed } from '#core/identity/one-sign-in';
 import { passphraseOf, signedCall, uidOf } from '#core/network/company-calls';
 import { passphraseSigner } from '#core/network/keys';
-import { primaryIdForUid } from '#core/store/companies';
+import { companyBanks, primaryIdForUid } from '#core/store/companies';
 import { reportedKind } from '#core/store/companies/connections';
+import { isDisconnected } from '#core/store/companies/disconnected';
 import * as managed from '#core/store/managed-clients';
 import { type Setting, textSetting } from '#core/store/settings';
 import { SERVICE_NAME } from '#shared/addresses';
@@ -70,6 +71,7 @@ export async function publishPayDirectory(
 async function publishAsPerson(client: ManagedClient, uid: string, claimOnly: boolean): Promise<PayDirectoryPublished> {
   if (!canAct(client.id, 'bank.hold')) return refused('Your role does not publish this company’s receiving details.');
   if (claimOnly) return { ok: true };
+  if (isDisconnected(client.id)) return publishSuccessors(client, uid);
   const receiving = await gatherReceiving(client);
   if (!receiving.ok) return receiving;
 
@@ -85,6 +87,15 @@ async function publishAsPerson(client: ManagedClient, uid: string, claimOnly: bo
   }
   publicationTime(client.id).set(nowIso());
   return { ok: true };
+}
+
+/** The pages publish for a company's first bank. A company that has left it is paid into its others. */
+async function publishSuccessors({ id }: ManagedClient, uid: string): Promise<PayDirectoryPublished> {
+  const others = companyBanks(id).filter((bank) => !isDisconnected(bank.id));
+  const answers = await Promise.all(others.map((bank) => publishAsPerson(bank, uid, false)));
+  const published = answers.find(({ ok }) => ok);
+  if (published) publicationTime(id).set(nowIso());
+  return published ?? answers[0] ?? refused('Connect a bank first, then publish again.');
 }
 
 async function publishWithOlderKeys(

@@ -22,7 +22,7 @@ import { EUR_ACCOUNT } from '#testing/fixtures/portal';
 import { addCompanyBusiness, connectRevolut, REVOLUT_IBAN } from '#testing/fixtures/revolut';
 import { sampleFile } from '#testing/fixtures/sample-files';
 import { startSignedIn } from '#testing/sign-in';
-import { companyPaymentRows, markReleased, recordIntent } from '../intents';
+import { companyPaymentRows, markExecuted, markReleased, recordIntent } from '../intents';
 
 const BY_OPERATOR = { actor: `qz:person:${DEMO_PEOPLE.operator.uid}` };
 
@@ -602,6 +602,18 @@ describe('a bill that was corrected after its file was read', () => {
     linkDocument(invoiceId, addPayment(id, 'rest', 100, { date: '2026-06-16' }));
     expect(await shown()).toBe(0);
     expect(await press()).toMatchObject({ error: expect.stringContaining('If that covers all of this bill') });
+  });
+
+  test('says the same of what is left where its first part only names its invoice', async () => {
+    const { id, invoiceId, press } = await corrected(1000, '60000');
+    const { name: beneficiaryName, iban: beneficiaryIban } = SUPPLIERS.chandler;
+    const reference = documentRow(invoiceId)?.invoice_number;
+    const part = { ...FUEL_PAYMENT, amount: 400, reference, beneficiaryName, beneficiaryIban };
+    markExecuted(recordIntent(id, part, 'part').id, 'part');
+    expect(await press()).toMatchObject({
+      error: expect.stringContaining('€600.00 of €1,000.00 is still owed'),
+      part: { amount: 600 },
+    });
   });
 
   test('is still owed where its deposit was paid in dollars', async () => {

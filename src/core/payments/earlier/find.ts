@@ -41,7 +41,7 @@ interface Tied {
 }
 
 function certainOf({ own, lines, credits, cash }: Tied): EarlierPayment[] {
-  return [...own.map(ofRow), ...lines.map(ofLedger), ...credits.map(ofCredit), ...cash];
+  return uniqueBy([...own.map(ofRow), ...lines.map(ofLedger), ...credits.map(ofCredit), ...cash], ({ id }) => id);
 }
 
 /** What nothing ties to it, and may have been for it all the same. */
@@ -70,14 +70,13 @@ function isStillDeclined(declined: Own, own: readonly Recorded[]): boolean {
   );
 }
 
-function cameBack({ document }: Wanted, own: readonly Recorded[]): boolean {
-  return own.some((row) => row.isSure && wasReturned(row)) || returnedFor(document ? [document.id] : []).length > 0;
+function cameBack({ documents }: Wanted, own: readonly Recorded[]): boolean {
+  return own.some((row) => row.isSure && wasReturned(row)) || returnedFor(documents.map(({ id }) => id)).length > 0;
 }
 
 export function earlierPayments(given: Owed): Found {
   const owed = wantedBy(given);
-  const { mcId, document } = owed;
-  const documents = document ? [document] : [];
+  const { mcId, document, documents } = owed;
   const toPayee = owed.isPay ? [] : sentTo(mcId, owed, toldSince());
   const own = recordedFor(owed, toPayee);
   const logged = loggedFor(owed);
@@ -98,7 +97,7 @@ export function earlierPayments(given: Owed): Found {
   const named = likely.filter(
     ({ standing, isMerelyAlike }) => !isMerelyAlike && !isOneOf(standing, ['unsure', 'declined']),
   );
-  const credit = creditTakenOff(mcId, { ...owed, id: document?.id ?? null, amount: owed.whole }, [
+  const credit = creditTakenOff(mcId, { ...owed, ids: documents.map(({ id }) => id), amount: owed.whole }, [
     ...certain,
     ...named,
   ]);
@@ -107,7 +106,7 @@ export function earlierPayments(given: Owed): Found {
   const apart = new Set(calledOff.map(({ sent }) => sent.id));
   const paid = [...certain, ...credit, ...likely.filter(({ id }) => !apart.has(id))];
   const isKnownPaid = paid.some(({ standing, isMerelyAlike }) => standing === 'paid' && !isMerelyAlike);
-  const said = isKnownPaid || cameBack(owed, own) ? [] : documents.flatMap(otherwisePaid);
+  const said = !document || isKnownPaid || cameBack(owed, own) ? [] : otherwisePaid(document);
   return {
     earlier: uniqueBy([...paid, ...said], ({ id }) => id),
     cancelled: calledOff.filter((row) => !isDeclined(row)),
@@ -134,18 +133,6 @@ function ownForDocuments(documents: readonly Pick<DocumentRow, 'id' | 'managed_c
   return (id: number) => unique([...(ofPaper.get(id) ?? []), ...(ofBill.get(bills.get(id) ?? '') ?? [])]);
 }
 
-/** What the app has paid of each bill that has no document, such as a payment request. */
-export function paidForBills(bills: readonly string[]): Map<string | null, readonly EarlierPayment[]> {
-  const rows = sql<PaymentRow>(
-    'SELECT * FROM outgoing_payments WHERE bill_id IN (SELECT value FROM json_each(?)) ORDER BY id',
-  ).all(JSON.stringify(bills));
-  const live = Map.groupBy(
-    rows.filter((row) => isLive(row) && !isUnfounded(row)),
-    (row) => row.bill_id,
-  );
-  return new Map([...live].map(([bill, own]) => [bill, own.map(ofRow)]));
-}
-
 /** What is certain of that, for each of many documents. */
 export function paidForDocuments(documentIds: readonly number[]): Map<number, readonly EarlierPayment[]> {
   const documents = sql<Pick<DocumentRow, 'id' | 'managed_client_id' | 'total' | 'currency' | 'vendor_name'>>(
@@ -166,8 +153,28 @@ export function paidForDocuments(documentIds: readonly number[]): Map<number, re
         cash: cashOf.get(id) ?? [],
       });
       const paid = certain.filter(({ standing }) => standing !== 'unheard');
-      const document = { id, amount: total ?? 0, currency: text(currency), beneficiaryName };
+      const document = { ids: [id], amount: total ?? 0, currency: text(currency), beneficiaryName };
       return [id, [...paid, ...creditTakenOff(mcId, document, paid)]];
+    }),
+  );
+}
+
+/** The same for bills, each with its documents. A bill may have none, such as a payment request. */
+export function paidForBills(
+  documentsOf: ReadonlyMap<string, readonly number[]>,
+): Map<string, readonly EarlierPayment[]> {
+  const paid = paidForDocuments([...documentsOf.values()].flat());
+  const rows = sql<PaymentRow>(
+    'SELECT * FROM outgoing_payments WHERE bill_id IN (SELECT value FROM json_each(?)) ORDER BY id',
+  ).all(JSON.stringify([...documentsOf.keys()]));
+  const own = Map.groupBy(
+    rows.filter((row) => isLive(row) && !isUnfounded(row)),
+    (row) => row.bill_id,
+  );
+  return new Map(
+    [...documentsOf].map(([bill, documents]) => {
+      const payments = [...documents.flatMap((id) => paid.get(id) ?? []), ...(own.get(bill) ?? []).map(ofRow)];
+      return [bill, uniqueBy(payments, ({ id }) => id)];
     }),
   );
 }

@@ -4,11 +4,13 @@ import { likelyCopies } from '#core/documents/likely-copies';
 import { type DocumentRow, documentRow } from '#core/documents/rows';
 import { primaryOf } from '#core/store/companies';
 import { sql } from '#core/store/db';
+import { unique } from '#shared/collections';
 import { utcDay } from '#shared/days';
-import { billsOfDocuments } from '../bills/filing/papers';
+import { text } from '#shared/values';
+import { billsOfDocuments, documentsOfBills } from '../bills/filing/papers';
 import { paymentRowOfKey } from '../intents';
 import type { PaymentRow } from '../records';
-import type { PaperOfBill } from './rest';
+import type { BillSum } from './rest';
 import type { Paying } from './same-invoice';
 import { PAPER_TYPE } from './sources/to-payee';
 
@@ -25,8 +27,8 @@ export interface Owed extends Paying {
   ordered?: string | null;
   /** What a bill says that may have no document yet. */
   paper?: InvoiceFacts | null;
-  /** What was read on the bill's paper, and when the bill was last approved, perhaps corrected by then. */
-  printed?: PaperOfBill & { approvedOn: string | null };
+  /** By the bill, perhaps less than its paper comes to. */
+  asked?: BillSum;
   /** Of the payment itself, which is no earlier one. */
   key?: string | null;
 }
@@ -41,6 +43,8 @@ export interface Wanted extends Owed {
   /** The payment itself, once it is recorded. */
   itself: PaymentRow | null;
   document: DocumentRow | null;
+  /** With the other papers of its bill, which may not be folded into one yet. */
+  documents: readonly DocumentRow[];
   copies: readonly Copy[];
   /** What its paper comes to, of which it may be a part. */
   whole: number;
@@ -69,7 +73,11 @@ export function wantedBy(given: Owed): Wanted {
   // A recorded payment keeps its document and its bill, whatever the form still knows of them.
   const sourceInvoiceId = itself?.source_invoice_id ?? given.sourceInvoiceId;
   const document = sourceInvoiceId ? documentRow(sourceInvoiceId) : null;
-  const ofBill = document && billsOfDocuments(primaryOf(document.managed_client_id)).get(document.id);
+  const billOf = billsOfDocuments(primaryOf(given.mcId));
+  const billId = itself?.bill_id ?? given.billId ?? (document && billOf.get(document.id));
+  const isPay = document?.document_type === 'payslip';
+  // What pays a payslip is tied to that, and not to the scan of it that came as a bill.
+  const ofBill = isPay ? [] : (documentsOfBills(primaryOf(given.mcId)).get(text(billId)) ?? []);
   const bill = given.paper ? { ...given.paper, id: null, managed_client_id: given.mcId } : null;
   const paper = document ?? bill;
   const typeOf = sql<string | null>(`SELECT ${PAPER_TYPE} FROM parsed_invoices AS document WHERE id = ?`).pluck();
@@ -78,14 +86,17 @@ export function wantedBy(given: Owed): Wanted {
     ...given,
     itself,
     document,
+    documents: unique([...(document ? [document.id] : []), ...ofBill.map(({ id }) => id)]).flatMap(
+      (id) => documentRow(id) ?? [],
+    ),
     copies: paper ? likelyCopies(paper) : [],
     sourceInvoiceId,
-    billId: itself?.bill_id ?? given.billId ?? ofBill,
+    billId,
     invoiceNumber: given.invoiceNumber ?? paper?.invoice_number,
     beneficiaryName: given.beneficiaryName || paper?.vendor_name,
     whole: wholeOf({ ...given, sourceInvoiceId }),
     issued: paper ? (paper.issue_date ?? utcDay()) : null,
-    isPay: document?.document_type === 'payslip',
+    isPay,
     paperType,
   };
 }

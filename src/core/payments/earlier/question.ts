@@ -19,11 +19,17 @@ function doubtOf(payments: readonly EarlierPayment[]): string | false {
   return payments.some(({ isDeposit }) => isDeposit) ? DEPOSIT_DOUBT : DOUBT;
 }
 
+/** A bill may ask only for what these have left of it. */
+function wholeBeside(owed: Owed, payments: readonly EarlierPayment[]): number {
+  const amount = wholeOf(owed);
+  return owed.asked ? wholeOfBill({ ...owed.asked, amount }, payments) : amount;
+}
+
 /** Only of a sum that is on paper: somebody may have typed the whole or the rest. */
 function restWords(owed: Owed, payments: readonly EarlierPayment[]): string | false {
-  const total = totalOnPaper(owed);
-  if (total === null) return false;
+  if (totalOnPaper(owed) === null) return false;
   const taken = payments.filter((each) => isCertain(each) && each.standing === 'paid');
+  const total = wholeBeside(owed, taken);
   const open = numberOr(restOf(total, owed.currency, taken), 0);
   // What is merely alike, such as a deposit on a pro forma, may be a part of the rest.
   const isOwed = payments.every(isCertain) ? 'is still owed' : 'may still be owed';
@@ -33,9 +39,7 @@ function restWords(owed: Owed, payments: readonly EarlierPayment[]): string | fa
 }
 
 function leftBy(owed: Owed, payments: readonly EarlierPayment[]): Pick<PaidBefore, 'rest' | 'mayBePart' | 'mayBeLeft'> {
-  const { currency, printed } = owed;
-  const asked = { amount: wholeOf(owed), currency, approvedOn: printed?.approvedOn };
-  const left = (paid: readonly EarlierPayment[]) => restOf(wholeOfBill(asked, printed, paid), currency, paid);
+  const left = (paid: readonly EarlierPayment[]) => restOf(wholeBeside(owed, paid), owed.currency, paid);
   const certain = payments.filter(isCertain);
   if (certain.length > 0) {
     const least = left(payments);

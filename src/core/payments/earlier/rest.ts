@@ -1,6 +1,5 @@
 /** What is left to pay of a sum. */
 import { totalAsPaid } from '#core/documents/as-paid';
-import type { DocumentRow } from '#core/documents/rows';
 import { sumBy } from '#shared/collections';
 import { roundMoney } from '#shared/money';
 import { compareText } from '#shared/text';
@@ -58,33 +57,40 @@ function comeTo(sum: number, currency: string, paid: readonly Paid[]): boolean {
   return sums ? sums.asked === sums.paid : open === 0;
 }
 
-export interface PaperOfBill extends Pick<DocumentRow, 'total' | 'currency'> {
-  /** The paper's day, where the bill may have asked for less than its paper comes to from the start. */
+/** What a bill asks for, beside what was read on its paper. People may have corrected it since. */
+export interface BillSum extends Pick<Paid, 'amount' | 'currency'> {
+  /** In the bill's currency. */
+  printed?: number | null;
+  /** When it was approved as it is now, in ISO form. */
+  approvedAt?: string | null;
+  /** Its day, where it may have asked for less than its paper comes to from the start. */
   askedSince?: string | null;
 }
 
 /**
- * What a bill comes to. People may have corrected what was read on its paper, also to just what its first payments had left of that.
- * Then these are taken off already. But where all that was paid is just what the bill asks, what was paid since it was approved so is
- * its own. On that very day, this app pays what was approved, and what was paid by hand had led to the correction.
+ * What a bill comes to. It may ask for just what its first payments or credits have left of its paper: then these are taken off already.
+ * But where all that was paid is just what it asks, what was paid since it has asked for that is its own. This app only pays what was
+ * approved, and what was paid by hand on the day of the approval had led to the correction.
  */
 export function wholeOfBill(
-  { amount: asked, currency, approvedOn }: Pick<Paid, 'amount' | 'currency'> & { approvedOn?: string | null },
-  paper: PaperOfBill | null | undefined,
+  { amount: asked, currency, printed, approvedAt, askedSince }: BillSum,
   payments: readonly Paid[],
 ): number {
-  const read = paper?.currency === currency ? numberOr(paper.total, 0) : 0;
-  const placeOf = ({ isCredit, day }: Paid) => `${isCredit ? 1 : 0} ${text(day)}`;
+  const read = numberOr(printed, 0);
+  if (read <= asked) return asked;
+  const placeOf = ({ isCredit, day, begunAt }: Paid) =>
+    `${isCredit ? 1 : 0} ${text(day)} ${text(begunAt ?? approvedAt)}`;
   const inOrder = payments.toSorted((one, other) => compareText(placeOf(one), placeOf(other)));
-  const isSinceApproval = ({ day, begunAt }: Paid) =>
-    approvedOn && (text(day) > approvedOn || (day === approvedOn && begunAt));
-  const isSinceAsked = ({ day }: Paid) => paper?.askedSince && text(day) >= paper.askedSince;
+  const isSince = ({ begunAt, day }: Paid) => {
+    const since = begunAt ? approvedAt : (askedSince ?? approvedAt);
+    return Boolean(since) && text(begunAt ?? day) >= text(since);
+  };
   const isPaid = comeTo(asked, currency, payments);
-  const isRest = inOrder.some((_, index) => {
-    const first = inOrder.slice(0, index + 1);
-    const isOwn = isPaid && (first.some(isSinceApproval) || first.every(isSinceAsked));
-    return !isOwn && read > asked && comeTo(read - asked, currency, first);
-  });
+  const firstOf = (paid: readonly Paid[]) => paid.map((_, index) => paid.slice(0, index + 1));
+  const credits = inOrder.filter(({ isCredit }) => isCredit);
+  const isRest = [...firstOf(inOrder), ...firstOf(credits)].some(
+    (first) => comeTo(read - asked, currency, first) && !(isPaid && first.some(isSince)),
+  );
   return isRest ? read : asked;
 }
 

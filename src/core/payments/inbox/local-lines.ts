@@ -1,7 +1,7 @@
 /** What was decided today, worked out from this Mac's own records for a company whose service does not tell. */
 import { linesOf, movesOf, planOf } from '#core/budget/store';
 import { recordDataOf } from '#core/provisioning/data-set';
-import { supplierOf } from '#core/provisioning/orders/summary';
+import { supplierOf, withTripNow } from '#core/provisioning/orders/summary';
 import { zoneOf } from '#core/provisioning/state';
 import type { MoveBody, PlanRow, Row } from '#shared/budget/plan/records';
 import { nowIso } from '#shared/clock';
@@ -38,7 +38,7 @@ function orderLines(data: RecordData, { qzid, body }: OrderRow, { mcId, person, 
       title: body.number || 'Order',
       sub: joinPresent([
         supplierOf(data, body)?.name ?? body.supplier,
-        body.for?.label,
+        withTripNow(data, body).for?.label,
         `approved by you${approval.move ? ' with the move' : ''}`,
         isSent && 'sent by e-mail',
       ]),

@@ -119,10 +119,12 @@ describe('the view', () => {
     const withoutPaper = receive(core);
     markExecuted(recordIntent(core.mcId, { ...FUEL_PAYMENT, amount: 500, billId: withoutPaper.id }, 'part').id, 'part');
     const view = await core.clock.run(core.bridge.toPayView(core.mcId, true));
-    const rests = [part, withoutPaper, lessCredit, inDollars, partInDollars, inDirhams, open].map(
-      ({ id }) => view.open.find(({ bill }) => bill === id)?.restMinor,
+    const shown = [part, withoutPaper, lessCredit, inDollars, partInDollars, inDirhams, open].map(({ id }) =>
+      view.open.find(({ bill }) => bill === id),
     );
-    expect(rests).toEqual([79_800, 79_800, 0, 0, null, null, null]);
+    expect(shown.map((bill) => bill?.restMinor)).toEqual([79_800, 79_800, 0, 0, null, null, null]);
+    // What was paid is on the budget line already.
+    expect(shown[0]?.check?.addsMinor).toBe(79_800);
   });
 
   test('does not wait for one bill before it asks for the next', async () => {
@@ -260,6 +262,20 @@ describe('the view', () => {
     const { bill } = succeeded(await core.clock.run(core.bridge.toPayBill(core.mcId, id)));
     const tolerance = { result: 'reapprove', words: expect.stringMatching(/^Its order AUR-.* is not approved yet$/) };
     expect(bill.order).toMatchObject({ approvedAt: null, tolerance });
+  });
+
+  test('takes neither a credit note nor a statement for an order’s bill', async () => {
+    const core = await startProvisioning('manager');
+    await core.order(100_000);
+    await core.sync();
+    const orderOf = async (kind: string) => {
+      const { id } = receive(core, '100000', { kind });
+      const { bill } = succeeded(await core.clock.run(core.bridge.toPayBill(core.mcId, id)));
+      return [bill.order?.link, bill.mayBeFromOrder];
+    };
+    expect(await orderOf('invoice')).toEqual(['proposed', true]);
+    expect(await orderOf('credit_note')).toEqual([undefined, undefined]);
+    expect(await orderOf('statement')).toEqual([undefined, undefined]);
   });
 
   test('tells that a bill is above its order by its VAT alone', async () => {

@@ -20,6 +20,7 @@ import type { JsonRecord } from '#shared/values';
 import { payrollDir } from '../files';
 import { leftToPay } from '../left-to-pay';
 import { updateRow } from '../rows';
+import { openPay, sentPay } from '../sent';
 
 const LONGEST_NAME = 40;
 const LONGEST_REFERENCE = 140;
@@ -177,22 +178,20 @@ export async function openDocument(issued: IssueState | null, refusal: string): 
   await openDocumentFile(path, 'openPath');
 }
 
-/** The paying account is left for the payment sheet to choose. */
+/** For what is left to pay. The paying account is left for the payment sheet to choose. */
 export function draftFor(
-  {
-    status,
-    currency,
-    documentId,
-    pdfPath: documentPath,
-  }: Pick<Payslip, 'status' | 'currency' | 'documentId' | 'pdfPath'>,
+  mcId: number,
+  kind: keyof typeof KINDS,
+  { id, status, currency, documentId, pdfPath: documentPath }: IssueState & Pick<Payslip, 'id' | 'currency'>,
   reference: string,
   payment: Omit<PayrollDraft['draft'], 'fromAccount' | 'currency'>,
 ): PayrollDraft {
   // A screen that was read before the payment still offers to pay.
   if (status === 'paid') throw new Error('This has been paid already');
+  const { table } = KINDS[kind];
   const draft = {
     ...payment,
-    amount: Math.min(payment.amount, leftToPay(documentId) ?? payment.amount),
+    amount: openPay(sentPay(mcId), { table, id, total: payment.amount, currency }, leftToPay(documentId)),
     fromAccount: '',
     currency,
     reference: reference.trim().slice(0, LONGEST_REFERENCE),

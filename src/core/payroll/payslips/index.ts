@@ -6,7 +6,6 @@ import { joinPresent } from '#shared/text';
 import { requireContract } from '../contracts';
 import { isTemplateNote } from '../rules/packs';
 import { verificationFor } from '../rules/verification';
-import { sentPay } from '../sent';
 import { companyName, draftFor, issueDocument, openDocument } from './documents';
 import { assertPayable, getPayslip, PAID_BY_PROVIDER, requirePayslip } from './store';
 
@@ -51,12 +50,10 @@ export function payslipPayDraft(mcId: number, id: number): PayrollDraft {
     throw new Error(PAID_BY_PROVIDER);
   }
   const { employeeName, employeeIban, employeeBic, employeeAddress } = requireContract(mcId, payslip.contractId);
-  // Somebody may have paid a part of it at the bank itself, and matched that.
-  const open = sentPay(mcId).find(({ table, id: each }) => table === 'payroll_payslips' && each === id)?.open;
   const reference = joinPresent([`Salary ${periodLabel(payslip.period)}`, employeeName, payslip.ref], ' — ');
-  return draftFor(payslip, reference, {
+  return draftFor(mcId, 'payslip', payslip, reference, {
     type: transferType(payslip.currency, { iban: employeeIban, bic: employeeBic }),
-    amount: open ? open / 100 : payslip.net,
+    amount: payslip.net,
     beneficiaryName: employeeName,
     beneficiaryIban: employeeIban,
     beneficiaryBic: employeeBic,

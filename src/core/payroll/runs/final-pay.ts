@@ -7,6 +7,9 @@ import { getRulePack, type RulePack } from '../rules/packs';
 
 const DAYS_IN_MEAN_MONTH = 30.4375;
 
+const OF_AGREED_NET =
+  '. The rate is of the agreed net, and tax comes off this item: enter the gross that leaves this sum';
+
 const TO_BE_ENTERED: readonly FinalPaySuggestion[] = [
   {
     kind: 'notice_pay',
@@ -37,7 +40,7 @@ function leavePayout(contract: Contract, daysServed: number, pack: RulePack, per
       label: `Unused leave payout — ${days} days`,
       amount: fromCents(payable(Math.round(rate.cents * days), contract.currency)),
       taxable: true,
-      basis: `${perYear} days/year × ${months.toFixed(1)} months served ÷ 12 = ${days} days accrued (leave TAKEN is not tracked — reduce accordingly) × daily rate ${centsText(rate.cents)} (${rate.basis})`,
+      basis: `${perYear} days/year × ${months.toFixed(1)} months served ÷ 12 = ${days} days accrued (leave TAKEN is not tracked — reduce accordingly) × daily rate ${centsText(rate.cents)} (${rate.basis})${contract.basis === 'net' ? OF_AGREED_NET : ''}`,
     },
   ];
 }

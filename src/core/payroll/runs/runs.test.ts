@@ -37,7 +37,8 @@ test('an unverified pack blocks its contract; items count until the run is appro
 
 test('an ended contract counts to its last month, which suggests the final pay', async () => {
   const { bridge, mcId } = await startSignedIn({ companies: ['aurelia'] });
-  await bridge.payrollContractSave(mcId, { ...MATE, status: 'ended', endDate: '2026-06-30', leaveDaysPerYear: 30 });
+  const ana = { ...MATE, status: 'ended', endDate: '2026-06-30', leaveDaysPerYear: 30 } as const;
+  await bridge.payrollContractSave(mcId, ana);
   await bridge.payrollContractSave(mcId, { ...MATE, employeeName: 'Draft', status: 'draft' });
   for (const period of ['2026-05', '2026-06', '2026-07']) await bridge.payrollRunCompute(mcId, period);
   const suggestions = [
@@ -45,6 +46,14 @@ test('an ended contract counts to its last month, which suggests the final pay',
     { kind: 'notice_pay' },
     { kind: 'severance' },
   ];
+  for (const [basis, isTold] of [
+    ['net', true],
+    ['gross', false],
+  ] as const) {
+    await bridge.payrollContractSave(mcId, { ...ana, id: 1, basis });
+    const [payout] = (await bridge.payrollRunCompute(mcId, '2026-06')).finalPay[0]?.suggestions ?? [];
+    expect(payout?.basis.includes('enter the gross')).toBe(isTold);
+  }
   expect(await bridge.payrollRunsList(mcId)).toMatchObject([
     { period: '2026-07', payslips: [] },
     { payslips: [{ isFinal: true }], finalPay: [{ suggestions }] },

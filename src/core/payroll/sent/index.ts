@@ -10,9 +10,10 @@ import { type LedgerPayment, matchedTo } from '#core/payments/earlier/ledger';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { sumBy } from '#shared/collections';
+import { roundMoney } from '#shared/money';
 import { joinPresent } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
-import { text } from '#shared/values';
+import { clamp, text } from '#shared/values';
 import { ownMoneyFirst } from '../left-to-pay';
 import { payAdvances } from './advances';
 import { payByLikeness, perhapsPay, unmatchedWages } from './by-likeness';
@@ -84,7 +85,15 @@ function isOfMonthBefore(first: Pay | undefined, period: string, { day }: Ledger
 /** `isAsking` also takes for somebody's pay what rather was that of a month which is not here. */
 export function sentPay(mcId: number, isAsking = false): SentPay[] {
   const all = payOf(mcId).map(
-    (each): SentPay => ({ ...each, owed: each.cents, open: each.cents, isPaid: false, lines: [], advances: [] }),
+    (each): SentPay => ({
+      ...each,
+      owed: each.cents,
+      open: each.cents,
+      byHand: 0,
+      isPaid: false,
+      lines: [],
+      advances: [],
+    }),
   );
   const sentFor = documentsOf(mcId);
   const matches = matchesOf(
@@ -106,8 +115,11 @@ export function sentPay(mcId: number, isAsking = false): SentPay[] {
   const tiedTo = (each: Pay) => matchesTo(each).filter((match) => match.isHere && !isSentFor(each, match));
   payAdvances(mcId, all, tiedTo, money, (line) => sentFor(line).length > 0);
   for (const each of open) {
-    for (const match of matchesTo(each)) if (isCertain(each, match, joint)) money.pay(each, match);
+    const certain = matchesTo(each).filter((match) => isCertain(each, match, joint));
+    for (const match of certain) money.pay(each, match);
+    const isByHand = (line: string) => certain.some(({ key, isOwn }) => key === line && !isOwn);
     each.open = each.owed;
+    each.byHand = sumBy(each.lines, ({ transfer, cents }) => (isByHand(transfer) ? cents : 0));
     each.isPaid = each.owed === 0 || each.isRestDropped === 1;
   }
   const isOther = (period: string, line: LedgerPayment) => !isAsking && isOfMonthBefore(all[0], period, line);
@@ -123,6 +135,20 @@ export function sentPay(mcId: number, isAsking = false): SentPay[] {
   // What was paid of it without a word is still its pay.
   for (const each of open) if (each.isRestDropped) each.owed = 0;
   return all;
+}
+
+/**
+ * What is left to pay of a payslip or settlement, of which the app's own payments leave `left`. The bank may not list those yet, so
+ * what somebody has paid and matched otherwise is taken off apart.
+ */
+export function openPay(
+  pay: readonly SentPay[],
+  { table, id, total, currency }: Pick<SentPay, 'table' | 'id' | 'currency'> & { total: number },
+  left: number | null,
+): number {
+  const sent = pay.find((each) => each.table === table && each.id === id);
+  const open = sent?.open ? sent.open / 100 : total;
+  return clamp(roundMoney((left ?? open) - (sent?.byHand ?? 0) / 100, currency), 0, open);
 }
 
 /**

@@ -37,6 +37,8 @@ export interface SentPay extends Pay {
   owed: number;
   /** What of it no certain payment has paid. */
   open: number;
+  /** What of it was certainly paid otherwise than from the app. */
+  byHand: number;
   /** Whether it is certain that all of it was paid. */
   isPaid: boolean;
   /** What of it each transfer has paid, by the names that the banks give that. */

@@ -73,7 +73,7 @@ export function settlementPayDraft(mcId: number, id: number): PayrollDraft {
   const { name, iban, bic, bankName, address, intermediaryBic } = payeeOf(mcId, settlement);
   if (!iban) throw new Error(`Add ${name}’s IBAN on the provider first`);
   const words = joinPresent([`Payroll ${periodLabel(period)}`, plural(employees, 'employee'), ref], ' — ');
-  return draftFor(settlement, joinPresent([words, intermediaryBic], ' /INT/'), {
+  return draftFor(mcId, 'settlement', settlement, joinPresent([words, intermediaryBic], ' /INT/'), {
     type: intermediaryBic ? 'swift' : transferType(settlement.currency, { iban, bic }),
     amount: total,
     beneficiaryName: name,

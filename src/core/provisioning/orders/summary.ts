@@ -9,6 +9,7 @@ import { PROV_WORDS } from '#shared/provisioning/words/table';
 import { localDay } from '#shared/provisioning/zoned-time';
 import { isKeyOf, isOneOf } from '#shared/values';
 import type { OrderData, RecordData } from '../data-set';
+import { periodLabel } from '../trips';
 
 type LineFacts = Pick<LineCheck, 'line' | 'line_name' | 'pct_after' | 'over_by_minor'>;
 type AdvanceFacts = Pick<ApaCheck, 'apa_left_after_minor' | 'allowance_minor' | 'allowance_used_after_minor'>;
@@ -29,6 +30,13 @@ export function supplierOf(data: RecordData, body: OrderBody): { qzid: string | 
   const known = data.supplier(body.supplier);
   if (known) return { qzid: known.qzid, name: known.body.name };
   return body.supplier_name ? { qzid: null, name: body.supplier_name } : null;
+}
+
+/** The order with the days of its trip, which may have been moved since. */
+export function withTripNow(data: RecordData, body: OrderBody): OrderBody {
+  const trip = data.period(body.for?.period)?.body;
+  const namesDays = /^(Charter|Owner trip) \d/.test(body.for?.label ?? '');
+  return trip && namesDays ? { ...body, for: { ...body.for, label: periodLabel(trip) } } : body;
 }
 
 /** The start of the delivery window, when that is today on board. */
@@ -73,7 +81,7 @@ export function summary(data: OrderData, order: OrderRow) {
     funding: facts.funding,
     pay_by: body.pay_by ?? null,
     supplier: supplierOf(data, body),
-    for: body.for ?? null,
+    for: withTripNow(data, body).for ?? null,
     est_minor: body.est_minor,
     received_minor: body.received_minor ?? null,
     est_open_minor: body.est_open_minor ?? null,

@@ -23,7 +23,7 @@ import { type GuestAllergies, hasToldAllergies, ownerAllergies, tripAllergies } 
 import { networkCompanyOf, supplierFacts } from '../suppliers';
 import { decides, mayJudge, orderFingerprint } from './approval';
 import { leftToBill } from './lists';
-import { summary } from './summary';
+import { summary, withTripNow } from './summary';
 
 export type OrderAnswer = NonNullable<ReturnType<typeof order>>;
 
@@ -176,7 +176,7 @@ export function order(data: OrderData, qzid: string, viewer = data.viewer) {
   const receipts = receiptsOf(data, qzid);
   const left = leftToBill(data, row);
   return {
-    order: { ...body, qzid, rev: row.rev },
+    order: { ...withTripNow(data, body), qzid, rev: row.rev },
     summary: summary(data, row),
     check: checked,
     approver: approverOf(data, row, checked, viewer),

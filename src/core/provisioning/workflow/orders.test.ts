@@ -652,6 +652,27 @@ test('quotes that lost still count, and the chosen one becomes the estimate', as
   expect((await detail(qzid)).answer.order).toMatchObject(chosen);
 });
 
+test('an order that was sent back can still ask for quotes, and one of them takes the place of an earlier choice', async () => {
+  const yacht = await startProvisioning('engineer');
+  const { bridge, mcId, clock, aboard, draft, detail, sync } = yacht;
+  const qzid = await draft(600_000, { dept: 'engineering', kind: 'parts' });
+  const chooseFrom = async (name: string, amount: number) => {
+    const { qzid: supplier } = succeeded(await bridge.provSupplierSave(mcId, null, { name }));
+    succeeded(await clock.run(bridge.provQuotesAsk(mcId, qzid, [supplier], {})));
+    const quote = aboard('engineer').answerQuote(qzid, supplier, amount);
+    await sync();
+    succeeded(await clock.run(bridge.provQuoteChoose(mcId, quote, 'It is at hand')));
+    succeeded(await clock.run(bridge.provSubmit(mcId, qzid)));
+  };
+  await chooseFrom('First', 580_000);
+  aboard('captain').step(qzid, 'send-back', { comment: 'Ask one more' });
+  await sync();
+  await chooseFrom('Second', 540_000);
+  const { order, quotes } = (await detail(qzid)).answer;
+  expect(order).toMatchObject({ state: 'submitted', est_minor: 540_000, review: null });
+  expect(quotes.map(({ state }) => state).sort()).toEqual(['chosen', 'not_chosen']);
+});
+
 test('the captain approves an order whose other quotes were not chosen, and takes it through its later steps', async () => {
   const yacht = await startProvisioning('captain');
   const { bridge, mcId, clock, aboard, detail } = yacht;

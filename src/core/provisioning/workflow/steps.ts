@@ -113,7 +113,8 @@ export function quotesAsk(
     demand(suppliers.length > 0, 'Choose at least one supplier');
     demand(suppliers.length <= MOST_SUPPLIERS_ASKED, 'Up to five suppliers');
     demand(!by || isDay(by), 'Not a day to quote by');
-    await sendWaiting(mcId, qzid);
+    // One of the suppliers may have just been added.
+    await sendWaiting(mcId);
     const answer = await askQuotes(mcId, qzid, { suppliers, notify, ...(by && { by }) });
     if (!answer.ok) return answer;
     if (answer.order) applyOrderOf(mcId, answer.order);

@@ -172,34 +172,44 @@ function splitsOfBank(mcId: number): Map<string, CategoryAmount[]> {
   );
 }
 
+/** The last day that the banks' data reach, where the document would seem to say more; "" when no bank has answered. */
+function dataUntil(asked: StatementRequest, banks: readonly number[], isPastStatement: boolean): string | undefined {
+  const answered = oldestBankAnswered(banks);
+  const lastDay = answered ? localDay(Date.parse(answered)) : '';
+  const isRunning = printsVat(asked) && isDay(asked.to) && asked.to > localDay();
+  // Later on its last day, a past period may have had more, and one that isn't over still may.
+  const isBehind = isPastStatement || isRunning ? lastDay <= text(asked.to) : lastDay < localDay();
+  return isBehind ? lastDay : undefined;
+}
+
+type Accounts = NonNullable<StatementRequest['accounts']>;
+
+/** The accounts with what they held at the end of a past day. */
+function accountsAt(day: string, mcId: number, accounts: Accounts, banks: readonly number[]): Accounts {
+  const held = banks.flatMap((bank) => (loadWalletAccounts(bank) ?? []).map((account) => ({ ...account, mcId: bank })));
+  return accounts.map((account) => {
+    const { number, currency, balance } = account;
+    if (balance === null || !number) return { ...account, balance: null };
+    const stored = held.find((each) => each.number === number && each.currency === currency);
+    const known = { number, currency, amount: balance, settled: stored?.settled };
+    return { ...account, balance: balanceAtEndOf(stored?.mcId ?? mcId, known, day) };
+  });
+}
+
 /**
  * What the banks have booked, with the accounts as they stood at the end of a past period: what a bank holds now would
  * contradict the rows. Where a bank has not answered since, the document says how far its data reach.
  */
 export function asBooked(asked: StatementRequest): StatementRequest {
-  const { managedClientId, to, accounts } = asked;
+  const { managedClientId: mcId, to, accounts } = asked;
   const isStatement = isOneOf(documentKind(asked), ['bank', 'company_statement']);
-  const isPast = isStatement && isDay(to) && to < localDay();
-  const banks = isCompany(asked) ? entityMcIds(managedClientId) : [managedClientId];
-  const answered = oldestBankAnswered(banks);
-  const lastDay = answered ? localDay(Date.parse(answered)) : '';
-  const isRunning = printsVat(asked) && isDay(to) && to > localDay();
-  // Later on its last day, a past period may have had more, and one that isn't over still may.
-  const isBehind = isPast || isRunning ? lastDay <= to : lastDay < localDay();
-  const dataUntil = isBehind ? lastDay : undefined;
-  if (!isStatement) return { ...asked, dataUntil };
-  const booked = asked.transactions.filter(({ state }) => !isUnfunded(state));
-  const request = { ...asked, transactions: booked, dataUntil };
-  if (!accounts?.length || !isPast) return request;
-  const held = banks.flatMap((mcId) => (loadWalletAccounts(mcId) ?? []).map((account) => ({ ...account, mcId })));
-  const closing = accounts.map((account) => {
-    const { number, currency, balance } = account;
-    if (balance === null || !number) return { ...account, balance: null };
-    const stored = held.find((each) => each.number === number && each.currency === currency);
-    const known = { number, currency, amount: balance, settled: stored?.settled };
-    return { ...account, balance: balanceAtEndOf(stored?.mcId ?? managedClientId, known, to) };
-  });
-  return { ...request, accounts: closing, balancesAt: to };
+  const pastDay = isStatement && isDay(to) && to < localDay() ? to : null;
+  const banks = isCompany(asked) ? entityMcIds(mcId) : [mcId];
+  const request = { ...asked, dataUntil: dataUntil(asked, banks, pastDay !== null) };
+  if (!isStatement) return request;
+  const transactions = asked.transactions.filter(({ state }) => !isUnfunded(state));
+  if (!accounts?.length || !pastDay) return { ...request, transactions };
+  return { ...request, transactions, accounts: accountsAt(pastDay, mcId, accounts, banks), balancesAt: pastDay };
 }
 
 function loadVat(request: StatementRequest): StatementData['vat'] {

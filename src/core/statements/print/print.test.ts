@@ -138,7 +138,7 @@ const SELF_ASSESSED = {
   output: 1560.6,
   netDue: 0,
   returns: [
-    { country: 'FR', netDue: -50 },
+    { country: 'FR', netDue: -50, otherFiling: 'monthly' as const },
     { country: 'MT', netDue: 50 },
   ],
 };
@@ -162,7 +162,7 @@ test('a credit note lowers the month’s VAT as it lowers the country’s', asyn
   const notices = wordsOf(toMarkup(renderVatNotices(summary, [SELF_ASSESSED])));
   expect(notices).toContain('1 invoice in this period is not yet linked');
   expect(notices).toContain('VAT of 1,560.60 EUR is self-assessed');
-  expect(notices).toContain('the sum of 2 returns, each filed by itself: France −50.00, Malta 50.00');
+  expect(notices).toContain('the sum of 2 returns, each filed by itself: France −50.00 (filed monthly), Malta 50.00');
 });
 
 test('an invoice with two rates is one invoice', async () => {

@@ -4,7 +4,6 @@ import { lookupVatCountry, VAT_KB_AS_OF } from '#core/vat/law/countries';
 import type { VatPosition } from '#core/vat/runs/filings';
 import {
   type CountryVatGroup,
-  chargedAndReclaimable,
   signedLines,
   supplierVatCountry,
   UNKNOWN_COUNTRY,
@@ -18,6 +17,7 @@ import { monthOf } from '#shared/days';
 import { asCounted } from '#shared/document-kinds';
 import { roundMoney } from '#shared/money';
 import { compareText, joinPresent, plural, pluralWord } from '#shared/text';
+import { FILED } from '#shared/vat-words';
 import { shortMonthText } from '#shared/written-days';
 import { issueDate } from '../fingerprint';
 import type { StatementData, StatementMeta, StatementRequest, VerifyLink } from '../records';
@@ -171,7 +171,7 @@ function flowRows(group: CountryVatGroup, side: Side): Html[] {
 
 function reclaimableRows(purchases: readonly VatRow[]): Html[] {
   return byCurrency(purchases, vatCurrency).flatMap(([currency, held]) => {
-    const claimable = sumBy(held, chargedAndReclaimable);
+    const claimable = sumBy(held, ({ reclaimable }) => reclaimable);
     if (claimable === 0) return [];
     return html`<tr class="reclaimable">
       <td colspan="2">Reclaimable input VAT</td><td>${currency}</td><td></td>${numCell(signed(claimable, currency))}<td></td>
@@ -202,9 +202,10 @@ export function renderVatCountryTables({ byCountry }: VatSummary, rows: readonly
 
 /** Nobody pays the net of several states' returns. */
 function severalReturns({ currency, netDue, returns }: VatPosition): string {
-  const each = returns.map(
-    (own) => `${lookupVatCountry(own.country)?.name ?? own.country} ${signed(own.netDue, currency)}`,
-  );
+  const each = returns.map(({ country, netDue: own, otherFiling }) => {
+    const filed = otherFiling && `(${FILED[otherFiling]})`;
+    return joinPresent([lookupVatCountry(country)?.name ?? country, signed(own, currency), filed], ' ');
+  });
   return `Net VAT due of ${signed(netDue, currency)} ${currency} is the sum of ${returns.length} returns, each filed by itself: ${each.join(', ')}.`;
 }
 

@@ -133,48 +133,76 @@ function isNewest(entry: LogEntry, { conflict }: SyncType, current: SyncObjectRo
   return (isOwn && !latestWins) || !current || entry.rev >= current.rev;
 }
 
+/** An entry that counts, with what is known of it and of its object here. */
+interface Incoming {
+  ctx: CompanyContext;
+  entry: LogEntry;
+  state: EntryState;
+  rules: SyncType;
+  logged: SyncObjectRow | null;
+  /** This Mac wrote it. Its tables may have lost it since. */
+  isWrittenHere: boolean;
+  /** What the log knew before stands on in place of the entry's body. */
+  keepsEarlier: boolean;
+  /** Its body is kept for what comes after it. */
+  keepsBody: boolean;
+}
+
+/** From now on the entry is the newest that is known of its object. */
+function noteNewest({ ctx, entry, rules, logged, isWrittenHere, keepsEarlier }: Incoming, withBody: boolean): void {
+  // The same body still counts from somebody who may say what it does.
+  const known = keepsEarlier && logged ? { ...entry, body_sha: logged.body_sha } : entry;
+  noteReadObject(ctx.companyUid, known, withBody);
+  // A bank's fact can return to what this Mac shared before another Mac held the bank.
+  if (!isWrittenHere && rules.conflict === 'bank-wins') lastQueuedState(ctx.companyUid, entry.object).clear();
+}
+
+/** Writes the entry to the tables. `madeOn` as `waitingMadeOn` answers it. */
+function take(incoming: Incoming, madeOn: number | null): Judgement {
+  const { ctx, entry, state, rules, logged, isWrittenHere, keepsBody } = incoming;
+  const judgement = runApplier(ctx, entry, state);
+  const { applied, note } = judgement;
+  if (applied === 'failed') holdEntry(ctx.companyUid, entry, 'failed', note ?? '');
+  else noteNewest(incoming, keepsBody || keptAsState(note));
+  if (isWrittenHere) return judgement;
+  if (rules.conflict === 'lww' && !keptAsState(note)) tellIfUndeleted(ctx.companyUid, logged, state);
+  const isBegunTwice = entry.type === 'rec.budget' && state?.v === 2 && !logged && madeOn === 0;
+  if (isBegunTwice && applied === 'applied') withdrawSecondDraft(ctx, entry.object, state);
+  return judgement;
+}
+
 function applyVerified(ctx: CompanyContext, verified: LogEntry, rules: SyncType, hooks: ApplyHooks): Judgement {
   const logged = loggedObject(ctx.companyUid, verified.object);
   const entry = asItCounts(ctx, verified, logged);
   const state = stateOf(entry);
-  const written = verdictIfOwn(ctx.companyUid, entry, state, hooks);
-  const stray = written ? null : strayNote(ctx, entry, logged);
+  const own = verdictIfOwn(ctx.companyUid, entry, state, hooks);
+  const stray = own ? null : strayNote(ctx, entry, logged);
   if (stray) {
     if (!logged) noteStray(ctx, entry, stray);
     return { applied: 'skipped', note: stray };
   }
-  const own = written && isStillHeld(ctx.companyUid, entry) ? written : null;
+  const keepsEarlier = keepsEarlierState(ctx, entry, logged);
+  const keepsBody = keepsState(entry.type, rules, state) && !keepsEarlier;
+  const incoming = { ctx, entry, state, rules, logged, isWrittenHere: own !== null, keepsEarlier, keepsBody };
+  if (own && isStillHeld(ctx.companyUid, entry)) {
+    if (isNewest(entry, rules, logged, true)) noteNewest(incoming, keepsBody);
+    return { applied: 'skipped', note: own.note };
+  }
+
   // What this Mac sent is noted as the log's state, even while the company was not here.
-  const current = written && !own && logged?.evt === entry.evt ? null : logged;
+  const current = own && logged?.evt === entry.evt ? null : logged;
   const leaseHere = rules.conflict === 'bank-wins' && hooks.leaseHeldHere(ctx, state);
   const madeOn = rules.conflict === 'lww' ? waitingMadeOn(ctx.companyUid, entry.object) : null;
-  const verdict = own ?? decide({ entry, state, rules, current, madeOn, leaseHere });
-  const earlier = keepsEarlierState(ctx, entry, logged) ? logged : null;
-  const keepBody = keepsState(entry.type, rules, state) && !earlier;
-
-  function noteEntry(keeps: boolean): void {
-    // The same body still counts from somebody who may say what it does.
-    noteReadObject(ctx.companyUid, earlier ? { ...entry, body_sha: earlier.body_sha } : entry, keeps);
-    // A bank's fact can return to what this Mac shared before another Mac held the bank.
-    if (!written && rules.conflict === 'bank-wins') lastQueuedState(ctx.companyUid, entry.object).clear();
+  const verdict = decide({ entry, state, rules, current, madeOn, leaseHere });
+  if (verdict.apply) {
+    const { applied, note } = take(incoming, madeOn);
+    return { applied, note: note ?? verdict.note };
   }
-
-  if (!verdict.apply) {
-    const isPassedOver = !own && leaseHere;
-    if (isPassedOver) takeCategory(ctx, entry, state);
-    // A refused step must not become the state that the next one is judged against.
-    const isRefusedStep = !own && rules.conflict === 'state-machine';
-    if (isNewest(entry, rules, current, own !== null)) noteEntry(isPassedOver || (keepBody && !isRefusedStep));
-    return { applied: 'skipped', note: verdict.note };
-  }
-
-  const { applied, note } = runApplier(ctx, entry, state);
-  if (applied === 'failed') holdEntry(ctx.companyUid, entry, 'failed', note ?? '');
-  else noteEntry(keepBody || keptAsState(note));
-  if (rules.conflict === 'lww' && !written && !keptAsState(note)) tellIfUndeleted(ctx.companyUid, logged, state);
-  const isBegunTwice = entry.type === 'rec.budget' && state?.v === 2 && !logged && madeOn === 0;
-  if (isBegunTwice && !written && applied === 'applied') withdrawSecondDraft(ctx, entry.object, state);
-  return { applied, note: note ?? verdict.note };
+  if (leaseHere) takeCategory(ctx, entry, state);
+  // A refused step must not become the state that the next one is judged against.
+  const keepsSkipped = leaseHere || (keepsBody && rules.conflict !== 'state-machine');
+  if (isNewest(entry, rules, current, false)) noteNewest(incoming, keepsSkipped);
+  return { applied: 'skipped', note: verdict.note };
 }
 
 function judge(ctx: CompanyContext, entry: LogEntry, hooks: ApplyHooks): Judgement {

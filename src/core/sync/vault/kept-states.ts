@@ -5,7 +5,7 @@
 import { eachInSteps, inTurns, type Steps } from '#core/base/steps';
 import { once, type VaultContext, vaultCtx } from '#core/network/vault/state';
 import { KEPT_TABLES } from '#core/sharing/typed-tables';
-import { primaryIdForUid } from '#core/store/companies';
+import { listEntities } from '#core/store/companies';
 import { sql, uncounted } from '#core/store/db';
 import { isPresent, type JsonRecord } from '#shared/values';
 import { toPortable, withExtras } from './build/portable';
@@ -35,20 +35,20 @@ function* keepAgreed(ctx: VaultContext, specs: readonly TableSpec[]): Steps {
   }
 }
 
-/** For the first start after the update. A row that has changed here since it was agreed is kept with the next push. */
+/**
+ * For the first start after the update. A row that has changed here since it was agreed is kept with the next push. Every launch
+ * looks for them, so it passes over a ledger's hundred thousand rows, which are never kept.
+ */
 export async function keepAgreedRows(): Promise<void> {
-  const lacking = sql<{ uid: string; tbl: string }>(
-    'SELECT DISTINCT company_uid AS uid, tbl FROM vault_shadow WHERE state IS NULL AND hash <> ?',
-  ).all(DEL);
-  const byCompany = Map.groupBy(
-    lacking.filter(({ tbl }) => KEPT_TABLES.has(tbl)),
-    ({ uid }) => uid,
-  );
-  const work = [...byCompany].map(([uid, tables]) => {
-    const primaryId = primaryIdForUid(uid);
-    const ctx = primaryId === null ? null : vaultCtx(primaryId, false);
-    const specs = tables.map(({ tbl }) => specOf(tbl)).filter(isPresent);
-    return ctx && once(uid, () => inTurns(keepAgreed(ctx, specs)));
+  const lacking = sql<string>(
+    `SELECT DISTINCT tbl FROM vault_shadow
+     WHERE company_uid = ? AND tbl IN (SELECT value FROM json_each(?)) AND state IS NULL AND hash <> ?`,
+  ).pluck();
+  const work = listEntities().map(({ id }) => {
+    const ctx = vaultCtx(id, false);
+    const tables = ctx ? lacking.all(ctx.uid, JSON.stringify([...KEPT_TABLES]), DEL) : [];
+    const specs = tables.map(specOf).filter(isPresent);
+    return ctx && specs.length > 0 && once(ctx.uid, () => inTurns(keepAgreed(ctx, specs)));
   });
   await Promise.all(work);
 }

@@ -43,7 +43,7 @@ export function mayChangeInVault(mcId: number, table: string): boolean {
   return ctx !== null && spec !== undefined && mayWriteArea(ctx, spec.area);
 }
 
-/** Sync asks often, and a merge begins with a look at every document. */
+/** Sync asks often, and each merge reads the names of its rows anew. */
 const reading = perRun(() => ({ version: -1, merges: new Map<string, Merge>() }));
 
 function mergeToRead(companyUid: string): Merge {

@@ -35,32 +35,29 @@ export function ensureVaultUids(ctx: VaultContext): void {
   }
 }
 
-/** One for each build or merge. */
+interface Names {
+  uidById: Map<unknown, string>;
+  idByUid: Map<unknown, number>;
+}
+
+/** One for each build or merge. A table's names are read when the first is asked for: many merges have nothing to place. */
 export class Maps {
   /** A local path that holds those bytes, or is about to. */
   readonly pathBySha = new Map<string, string>();
-  readonly #uidById = new Map<string, Map<unknown, string>>();
-  readonly #idByUid = new Map<string, Map<unknown, number>>();
+  readonly #mcIds: readonly number[];
+  readonly #names = new Map<string, Names>();
 
   constructor({ mcIds }: VaultContext) {
-    // Only the company's own banks: a part or a reference must never lead into another company.
-    for (const { id, connection_uid } of lite()) {
-      if (connection_uid && mcIds.includes(id)) this.#remember(TARGETS.bank, id, connection_uid);
-    }
-    for (const [table, column] of NAMING_COLUMNS) {
-      if (!columnsOf(table).has(column)) continue;
-      const query = `SELECT id, ${column} FROM ${table} WHERE managed_client_id IN (${inList(mcIds)}) ORDER BY id`;
-      for (const row of sql<JsonRecord>(query).all()) this.learn(table, row.id, row);
-    }
+    this.#mcIds = mcIds;
   }
 
   /** The vault uid of a row; for a payroll run its period, for a payment its idempotency key. */
   uidOf(table: string, id: unknown): string | null {
-    return this.#uidById.get(table)?.get(id) ?? null;
+    return this.#namesIn(table).uidById.get(id) ?? null;
   }
 
   idOf(table: string, uid: unknown): number | null {
-    return this.#idByUid.get(table)?.get(uid) ?? null;
+    return this.#namesIn(table).idByUid.get(uid) ?? null;
   }
 
   connectionOf(mcId: unknown): string | null {
@@ -73,12 +70,38 @@ export class Maps {
 
   /** Takes note of a row that was just written, so that the next one may point at it. */
   learn(table: string, id: unknown, row: JsonRecord): void {
-    const uid = row[NAMING_COLUMNS.get(table) ?? ''];
-    if (typeof id === 'number' && typeof uid === 'string' && uid) this.#remember(table, id, uid);
+    const column = NAMING_COLUMNS.get(table);
+    if (column) remember(this.#namesIn(table), id, row[column]);
   }
 
-  #remember(table: string, id: number, uid: string): void {
-    getOrCreate(this.#uidById, table, () => new Map()).set(id, uid);
-    getOrCreate(this.#idByUid, table, () => new Map()).set(uid, id);
+  /** Before rows are deleted: what pointed at them still has to be known by their names. */
+  readAll(): void {
+    for (const table of [TARGETS.bank, ...NAMING_COLUMNS.keys()]) this.#namesIn(table);
   }
+
+  #namesIn(table: string): Names {
+    return getOrCreate(this.#names, table, () => {
+      const names: Names = { uidById: new Map(), idByUid: new Map() };
+      for (const { id, uid } of this.#read(table)) remember(names, id, uid);
+      return names;
+    });
+  }
+
+  /** Only the company's own: a part or a reference must never lead into another company. */
+  #read(table: string): { id: unknown; uid: unknown }[] {
+    if (table === TARGETS.bank) {
+      const banks = lite().filter(({ id }) => this.#mcIds.includes(id));
+      return banks.map(({ id, connection_uid: uid }) => ({ id, uid }));
+    }
+    const column = NAMING_COLUMNS.get(table);
+    if (!column || !columnsOf(table).has(column)) return [];
+    const query = `SELECT id, ${column} AS uid FROM ${table} WHERE managed_client_id IN (${inList(this.#mcIds)}) ORDER BY id`;
+    return sql<{ id: number; uid: unknown }>(query).all();
+  }
+}
+
+function remember({ uidById, idByUid }: Names, id: unknown, uid: unknown): void {
+  if (typeof id !== 'number' || typeof uid !== 'string' || !uid) return;
+  uidById.set(id, uid);
+  idByUid.set(uid, id);
 }

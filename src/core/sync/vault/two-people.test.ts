@@ -222,6 +222,54 @@ test('an edit undoes a deletion, and whoever deleted is told', async () => {
   expect((await bridge.syncLogStatus()).lostEntries).toMatchObject([{ name: 'Ana Horvat', wasDeleted: true }]);
 });
 
+test('whoever is deleted takes their certificates along on the other Macs too', async () => {
+  const { core, mcId, on, push, pull } = await startVaultDevices();
+  const { bridge } = core;
+  const { id = 0 } = (await bridge.payrollEmployeeSave(mcId, { fullName: 'Ana Horvat' })) ?? {};
+  await bridge.crewCertificateSave(mcId, { employeeId: id, type: 'stcw_basic', name: 'STCW', number: '1' });
+  await push();
+  on('B');
+  await pull();
+  const stored = () =>
+    column('SELECT name FROM payroll_certificates UNION ALL SELECT full_name FROM payroll_employees');
+  expect(stored()).toEqual(['STCW', 'Ana Horvat']);
+  on('A');
+  await bridge.payrollEmployeeRemove(mcId, id);
+  await push();
+  on('B');
+  await pull();
+  expect(stored()).toEqual([]);
+});
+
+test('what people said of a document’s VAT holds though it is deleted on one Mac, and there too once it is back', async () => {
+  const { core, mcId, on, push, pull } = await startVaultDevices();
+  const add = (vault_uid: string | null = 'dinner') => addDocument(mcId, { bytes: 'a private dinner', vault_uid });
+  const said = () => column('SELECT deductible_pct FROM vat_doc_overrides JOIN parsed_invoices ON id = invoice_id');
+  on('B');
+  add();
+  on('A');
+  const id = add();
+  await core.bridge.vatDocOverrideSet(id, { deductiblePct: 0 });
+  await push();
+  await core.bridge.invoiceDelete(id);
+  await push();
+  for (const other of ['B', 'C'] as const) {
+    on(other);
+    if (other === 'C') add();
+    await pull();
+    expect(said()).toEqual([0]);
+  }
+  addDocument(mcId, { bytes: 'an invoice' });
+  await push();
+  on('A');
+  add(null);
+  await push();
+  expect(said()).toEqual([0]);
+  on('B');
+  await pull();
+  expect(said()).toEqual([0]);
+});
+
 test('of two edits that undo a deletion, each takes only what it changed', async () => {
   const { core, mcId, on, push, pull } = await startVaultDevices();
   const { bridge } = core;
@@ -293,6 +341,23 @@ test('a bank that leaves a Mac takes nobody’s crew along, though the first com
   on('B');
   await pull();
   expect(await bridge.payrollEmployeesList(mcId)).toMatchObject([{ fullName: 'Ana Horvat' }]);
+});
+
+test('a bank that leaves a Mac leaves all its rows in the vault, though some had been set aside there', async () => {
+  const { core, mcId, on, push, pull, listBank } = await startVaultDevices();
+  const other = addBankConnection(mcId, 'wise');
+  await listBank(other);
+  const documents = ['a dinner', 'a gift'].map((bytes) => addDocument(other.id, { bytes }));
+  for (const id of documents) await core.bridge.vatDocOverrideSet(id, { deductiblePct: 0 });
+  await push();
+  await core.bridge.invoiceDelete(documents[0] ?? 0);
+  await push();
+  await core.bridge.deleteManagedClient(other.id);
+  await push();
+  on('B');
+  addBankConnection(mcId, 'wise', other.connection_uid);
+  await pull();
+  expect(column('SELECT deductible_pct FROM vat_doc_overrides')).toEqual([0]);
 });
 
 test('a salary goes to the new account, also for a contract that was made before it was known', async () => {

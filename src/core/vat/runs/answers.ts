@@ -1,6 +1,6 @@
 /** The engine's stored answers, in which each purchase counts once. */
 import { eachInSteps, type Steps } from '#core/base/steps';
-import { type Repetition, repeatedPapers } from '#core/documents/repeated-papers';
+import { putAside, type Repetition, repeatedPapers, settledByPeople } from '#core/documents/repeated-papers';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { isOneOf } from '#shared/values';
@@ -25,35 +25,21 @@ const OF_NOTHING_DEDUCTED =
 type Judged = Pick<RunDocument, 'invoiceId' | 'status' | 'review' | 'mayRepeat'> &
   Partial<Pick<VatDetermination, 'direction' | 'lines' | 'totals' | 'summary'>>;
 
-/** What people have said can be deducted of a document, in percent. They do so of few. */
-function settledByPeople(): Map<number, number> {
-  const settled = sql<{ id: number; share: number }>(
-    'SELECT invoice_id AS id, deductible_pct AS share FROM vat_doc_overrides WHERE deductible_pct IS NOT NULL',
-  ).all();
-  return new Map(settled.map(({ id, share }) => [id, share]));
-}
-
 type Repeated = ReturnType<typeof repeatedPapers>;
 
-/** The papers that certainly repeat another, by its id. An earlier return may have one of them. */
-function copiesOf(repeated: Repeated): Map<number | undefined, PaperNames[]> {
-  const ids = [...repeated].flatMap(([id, { repetition }]) => (repetition === 'sure' ? id : []));
+/** The papers that repeat another, by its id, but for those of which people say otherwise. An earlier return may have one of them. */
+function copiesOf(
+  repeated: Repeated,
+  settled: ReadonlyMap<number, number>,
+): Map<number | undefined, NonNullable<RunDocument['copies']>> {
+  const isSure = (id: number) => repeated.get(id)?.repetition === 'sure';
+  const ids = [...repeated.keys()].filter((id) => isSure(id) || !settled.get(id));
   const copies = sql<PaperNames>(`
     SELECT id AS invoiceId, vault_uid AS ref, vendor_name AS vendor, invoice_number AS number, issue_date AS date
     FROM parsed_invoices WHERE id IN (SELECT value FROM json_each(?))
   `).all(JSON.stringify(ids));
-  return Map.groupBy(copies, ({ invoiceId }) => repeated.get(invoiceId)?.of?.id);
-}
-
-/** Of papers that may be one purchase, those that people have put aside: they said that nothing of them can be deducted. */
-function putAside(repeated: Repeated, settled: ReadonlyMap<number, number>): Set<number> {
-  const aside = new Set<number>();
-  for (const [id, { repetition, of }] of repeated) {
-    if (repetition === 'sure' || !settled.has(id)) continue;
-    if (settled.get(id) === 0) aside.add(id);
-    else if (of && settled.get(of.id) === 0) aside.add(of.id);
-  }
-  return aside;
+  const told = copies.map((copy) => ({ ...copy, isSure: isSure(copy.invoiceId) }));
+  return Map.groupBy(told, ({ invoiceId }) => repeated.get(invoiceId)?.of?.id);
 }
 
 /** Nothing is asked of it any more. Under reverse charge its VAT would be owed a second time, and never deducted. */
@@ -101,7 +87,7 @@ export function* loadDeterminations(
   const settled = settledByPeople();
   const repeated = repeatedPapers(invoiceIds);
   yield;
-  const copies = copiesOf(repeated);
+  const copies = copiesOf(repeated, settled);
   const once = onceEach(repeated, settled);
   const documents: RunDocument[] = [];
   const rows = sql<Pick<RunDocument, 'ref' | 'vendor' | 'number'> & { body: string }>(`

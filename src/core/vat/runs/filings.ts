@@ -50,7 +50,7 @@ export interface VatPosition {
   output: number;
   netDue: number;
   /** What each state's return comes to. Nobody pays their sum. */
-  returns: Pick<ReturnDraft, 'country' | 'netDue'>[];
+  returns: Pick<ReturnDraft, 'country' | 'netDue' | 'otherFiling'>[];
 }
 
 /** All that a period's run files, and what its papers say of it. */
@@ -260,7 +260,7 @@ export function positionsOf(returns: readonly ReturnDraft[]): VatPosition[] {
   const positions = positionsIn(returns.flatMap(({ currency, lines }) => lines.map((line) => ({ ...line, currency }))));
   return positions.map((position) => {
     const own = returns.filter(({ currency }) => currency === position.currency);
-    return { ...position, returns: own.map(({ country, netDue }) => ({ country, netDue })) };
+    return { ...position, returns: own.map(({ country, netDue, otherFiling }) => ({ country, netDue, otherFiling })) };
   });
 }
 

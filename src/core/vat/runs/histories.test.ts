@@ -40,6 +40,8 @@ interface Paper {
   net: number;
   /** Scanned again, and its number was read otherwise. */
   isMisread: boolean;
+  /** Of which nothing can be deducted. Only a person may know it. */
+  isMeal: boolean;
 }
 
 type Run = Awaited<ReturnType<typeof prepareVatRun>>;
@@ -82,7 +84,8 @@ class History {
     const isSlip = !isSale && random.oneIn(7);
     const date = this.#dayIn(random.oneIn(4) ? random.below(quarter + 1) : quarter);
     const net = random.of(isSlip ? [20, 40] : [100, 100, 200, 350]);
-    this.#store({ isSale, partner: random.of(PARTNERS), number: isSlip ? null : number, date, net, isMisread: false });
+    const paper = { isSale, partner: random.of(PARTNERS), number: isSlip ? null : number, date, net };
+    this.#store({ ...paper, isMisread: false, isMeal: false });
   }
 
   #correct(paper: Paper, changed: Partial<Pick<Paper, 'date' | 'net'>>): void {
@@ -101,30 +104,38 @@ class History {
     this.heard.push(`${paper.id} is deleted`);
   }
 
-  change(quarter: number): void {
+  async #sayWhatWasBought(paper: Paper): Promise<void> {
+    paper.isMeal = !paper.isMeal;
+    const lineNature = { 0: paper.isMeal ? 'restaurant' : 'repair' } as const;
+    await this.core.bridge.vatDocOverrideSet(paper.id, { lineNature, deductiblePct: null });
+    this.heard.push(`${paper.id} is a ${lineNature[0]}`);
+  }
+
+  async change(quarter: number): Promise<void> {
     const { random } = this;
-    this.core.clock.jump(60 * SECOND_MS);
+    await this.core.clock.jump(60 * SECOND_MS);
     const paper = this.#papers.length > 0 && random.oneIn(2) ? random.of(this.#papers) : null;
-    const change = random.of(['delete', 'scan', 'amount', 'date']);
+    const change = random.of(['delete', 'scan', 'amount', 'date', 'purpose']);
     if (!paper) this.#add(quarter);
     else if (change === 'amount') this.#correct(paper, { net: random.of(paper.number ? [100, 200, 500] : [20, 60]) });
     else if (change === 'date') this.#correct(paper, { date: this.#dayIn(random.below(quarter + 1)) });
-    else this.#remove(paper);
+    else if (change !== 'purpose') this.#remove(paper);
+    else if (!paper.isSale) await this.#sayWhatWasBought(paper);
     if (!paper || change !== 'scan') return;
     const isMisread = paper.number !== null && random.oneIn(4);
-    this.#store({ ...paper, isMisread, number: isMisread ? `${paper.number}/x` : paper.number });
+    this.#store({ ...paper, isMisread, isMeal: false, number: isMisread ? `${paper.number}/x` : paper.number });
   }
 
   /** Some keep a run of the year so far, which is no return. */
   async keepLook(quarter: number): Promise<void> {
-    this.core.clock.jump(60 * SECOND_MS);
+    await this.core.clock.jump(60 * SECOND_MS);
     const to = this.#dayIn(quarter);
     await freezeVatRun(this.mcId, await prepareVatRun(this.mcId, '2026-01-01', to), 'Ana');
     this.heard.push(`a look is kept, up to ${to}`);
   }
 
-  prepare(quarter: number): Promise<Run> {
-    this.core.clock.jump(60 * SECOND_MS);
+  async prepare(quarter: number): Promise<Run> {
+    await this.core.clock.jump(60 * SECOND_MS);
     const [from, to] = QUARTERS[quarter] ?? QUARTERS[0];
     return prepareVatRun(this.mcId, from, to);
   }
@@ -138,10 +149,11 @@ class History {
 
   async #answer({ summary }: Run, quarter: number): Promise<void> {
     for (const { invoiceId, reasons } of summary.review) {
-      const isSame = LIKE_REMOVED.test(reasons[0] ?? '') && this.#papers.find(({ id }) => id === invoiceId)?.isMisread;
+      const paper = this.#papers.find(({ id }) => id === invoiceId);
+      const isSame = LIKE_REMOVED.test(reasons[0] ?? '') && paper?.isMisread;
       this.heard.push(`${invoiceId} is ${isSame ? 'the removed one' : 'a purchase of its own'}`);
       if (isSame) for (const earlier of range(quarter)) await this.keep(earlier);
-      else await this.core.bridge.vatDocOverrideSet(invoiceId, { deductiblePct: 100 });
+      else await this.core.bridge.vatDocOverrideSet(invoiceId, { deductiblePct: paper?.isMeal ? 0 : 100 });
     }
   }
 
@@ -163,8 +175,8 @@ class History {
   /** What all returns up to this quarter's come to, and what they should. */
   compare(quarter: number, run: Run): Record<'filed' | 'owed', number> {
     const [, end] = QUARTERS[quarter] ?? QUARTERS[0];
-    const ofItsDays = this.#papers.filter(({ date }) => date <= end);
-    const owed = sumBy(ofItsDays, ({ isSale, net }) => (net * (isSale ? RATE : -RATE)) / 100);
+    const counted = this.#papers.filter(({ date, isMeal }) => date <= end && !isMeal);
+    const owed = sumBy(counted, ({ isSale, net }) => (net * (isSale ? RATE : -RATE)) / 100);
     return {
       filed: round2(sumBy(range(quarter), (earlier) => this.#filed.get(earlier) ?? 0) + dueOf(run)),
       owed: round2(owed),
@@ -182,7 +194,7 @@ test('the returns of a year come to what is owed, whatever came late, was correc
     const random = new Random(seed);
     const history = new History(random, core, mcId);
     for (const quarter of QUARTERS.keys()) {
-      for (const _change of range(3 + random.below(4))) history.change(quarter);
+      for (const _change of range(3 + random.below(4))) await history.change(quarter);
       if (random.oneIn(4)) await history.keepLook(quarter);
       // Some keep a quarter without a look at what it says, and do it all in the next.
       if (quarter === QUARTERS.length - 1 || !random.oneIn(3)) {

@@ -27,6 +27,7 @@ export interface KeptDocument extends RunDocument {
   name: string;
   run: KeptRun;
   traits: Traits;
+  said: Said;
 }
 
 /** The newest first, and of each period only that. */
@@ -105,6 +106,24 @@ const hereOf = ({ invoiceId, vendor }: PaperNames) => `#${invoiceId} ${(vendor ?
 
 const keptDocuments = perRun(() => new Map<string, Map<string, KeptDocument>>());
 
+/** What people have said of a document's VAT. */
+interface Said {
+  shares: string;
+  /** What was bought, where they or the rule of its supplier tell. */
+  natures: string;
+  /** The VAT of which nothing is deducted. How much is of the rest may follow from the company's profile alone. */
+  lost: number;
+}
+
+export function saidOf({ isSettled, lines }: RunDocument): Said {
+  const told = lines.filter(({ natureFrom }) => isOneOf(natureFrom, ['override', 'supplier']));
+  return {
+    shares: isSettled ? lines.map(({ deductiblePct }) => deductiblePct).join() : '',
+    natures: told.map(({ nature }) => nature).join(),
+    lost: sumBy(lines, ({ vat, selfAssessed, recoverable }) => (recoverable === 0 ? vat + selfAssessed : 0)),
+  };
+}
+
 /** What was still to be read or decided is in the run, but none of its figures. */
 const isCounted = ({ status }: RunDocument) => !isOneOf(status, UNDECIDED);
 
@@ -115,7 +134,8 @@ function documentsOf(run: KeptRun): Map<string, KeptDocument> {
     return new Map(
       counted.map((document) => {
         const name = document.ref || hereOf(document);
-        return [name, { ...document, lines: [], cites: [], name, run, traits: traitsOf(document) }];
+        const facts = { name, run, traits: traitsOf(document), said: saidOf(document) };
+        return [name, { ...document, lines: [], cites: [], ...facts }];
       }),
     );
   });
@@ -152,7 +172,7 @@ const isItself = (kept: KeptDocument, { number, date }: PaperNames) => kept.numb
  * What the first of these runs that has it holds of a document, whatever was corrected in it since. An invoice may come after its
  * till receipt was filed, and is then the one that is counted: its VAT was deducted with the receipt.
  */
-export function keptIn(runs: readonly KeptRun[]): (document: RunDocument) => KeptDocument | undefined {
+export function keptIn(runs: readonly KeptRun[]): (document: RunDocument) => ReplacedDocument | undefined {
   const held = runs.map(documentsOf);
   const find = (paper: PaperNames) => {
     const here = hereOf(paper);
@@ -163,8 +183,16 @@ export function keptIn(runs: readonly KeptRun[]): (document: RunDocument) => Kep
     }
     return undefined;
   };
-  return (document) =>
-    find(document) ?? document.copies?.map(find).find((copy) => isOneOf(copy?.status, ['claimable', 'refund']));
+  const isDeducted = (kept: KeptDocument | undefined) => isOneOf(kept?.status, ['claimable', 'refund']);
+  return (document) => {
+    const own = find(document);
+    if (own || !document.copies) return own;
+    const copies = document.copies.toSorted((one, other) => Number(other.isSure) - Number(one.isSure));
+    const filed = copies.find((copy) => isDeducted(find(copy)));
+    const copy = filed && find(filed);
+    if (!copy || filed.isSure) return copy;
+    return isAnother(document) ? undefined : { ...copy, isUnsure: true };
+  };
 }
 
 /** What these runs hold of papers that are no longer here. */
@@ -186,6 +214,11 @@ export function removedFrom(primary: number, runs: readonly KeptRun[]): KeptDocu
   return found.flatMap((index) => kept[index] ?? []);
 }
 
+/** Whether it is clear, or of no matter, that it is no paper that an earlier return has. */
+function isAnother(document: RunDocument): boolean {
+  return isOwed(document) || document.isSettled || !isOneOf(document.status, ['claimable', 'refund', ...UNDECIDED]);
+}
+
 export interface ReplacedDocument extends KeptDocument {
   /** Nothing but a person tells whether it was replaced, or removed and another purchase alike. */
   isUnsure?: boolean;
@@ -201,8 +234,6 @@ export function replacedBy(
 ): Map<number, ReplacedDocument> {
   if (removed.length === 0) return new Map();
   const newcomers = documents.map((document) => ({ ...document, traits: traitsOf(document) }));
-  const isAnother = (document: RunDocument) =>
-    isOwed(document) || document.isSettled || !isOneOf(document.status, ['claimable', 'refund', ...UNDECIDED]);
   const replaced = new Map<number, ReplacedDocument>();
   const taken = new Set<string>();
   for (const [rank, facts] of TELLING.entries()) {

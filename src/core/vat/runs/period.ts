@@ -17,6 +17,7 @@ import {
   type ReplacedDocument,
   removedFrom,
   replacedBy,
+  saidOf,
 } from './kept';
 import { countedIn, isWithin, type Period, type RunDocument, UNDECIDED } from './record';
 
@@ -62,8 +63,8 @@ export function isBeingJudged(primary: number, { from, to }: Period): boolean {
   );
 }
 
-const LIKE_REMOVED =
-  'Looks like a paper that an earlier return has and that was removed since. If it is another purchase, set what can be deducted here. If it is the same, prepare the period of its date again and keep it.';
+const LIKE_FILED =
+  'Looks like a paper that an earlier return has. If it is another purchase, set what can be deducted here. If it is the same, prepare the period of its date again and keep it.';
 
 const FILED = ['claimable', 'refund', 'output'] as const;
 
@@ -78,17 +79,21 @@ const claimOf = ({ totals }: RunDocument) => totals.deductibleInReturn + totals.
 /** What is deducted may change with the company's profile, and not for the past. What a person says of one document holds for it. */
 function isCorrected(document: RunDocument, filed: KeptDocument): boolean {
   const differs = (amountOf: typeof taxOf) => Math.abs(amountOf(document) - amountOf(filed)) >= CORRECTION;
-  return differs(taxOf) || Boolean((document.isSettled || filed.isSettled) && differs(claimOf));
+  if (document.currency !== filed.currency || differs(taxOf)) return true;
+  const [now, then] = [saidOf(document), filed.said];
+  if (now.shares !== then.shares) return differs(claimOf);
+  return now.natures !== then.natures && Math.abs(now.lost - then.lost) >= CORRECTION;
 }
 
 /** A pro-rata share holds for a year, and the company's profile has only the last one. */
 function hasOtherShare(document: RunDocument, kept: KeptDocument): boolean {
-  const isDecided = [document, kept].every(({ status, isSettled }) => !isSettled && !isOneOf(status, UNDECIDED));
+  const isDecided = [document, kept].every(({ status }) => !isOneOf(status, UNDECIDED));
   return isDecided && !isCorrected(document, kept) && Math.abs(claimOf(document) - claimOf(kept)) >= CORRECTION;
 }
 
 /** What a document of an earlier return's days is to this run, if anything. `filed` is what another return has of it. */
-function latenessOf(document: RunDocument, filed: KeptDocument | undefined): RunDocument['late'] {
+function latenessOf(document: RunDocument, filed: ReplacedDocument | undefined): RunDocument['late'] {
+  if (filed?.isUnsure) return 'counted';
   const isOpen = isOneOf(document.status, UNDECIDED);
   if (!filed && isOwed(document)) return isOpen ? 'to-decide' : 'to-correct';
   if (!filed) return 'counted';
@@ -101,7 +106,7 @@ function latenessOf(document: RunDocument, filed: KeptDocument | undefined): Run
 /** `held` is what a kept run has of the document, or of the one that it took the place of; `own` is the run of these very days. */
 function placeLate(document: RunDocument, held: ReplacedDocument | undefined, own?: KeptRun): RunDocument | null {
   const filed = isIn(own, held) ? undefined : held;
-  if (filed?.isUnsure) return { ...document, late: 'counted', status: 'review', review: [LIKE_REMOVED] };
+  if (filed?.isUnsure) return { ...document, late: 'counted', status: 'review', review: [LIKE_FILED] };
   const late = latenessOf(document, filed);
   return late ? { ...document, late, inNextRun: Boolean(own && !held) } : null;
 }

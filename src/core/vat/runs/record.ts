@@ -65,8 +65,8 @@ export interface RunDocument extends VatDetermination, PaperNames {
   inNextRun?: boolean;
   /** Set on a sale that is declared, though it may be a copy or the correction of another. */
   mayRepeat?: boolean;
-  /** Papers that certainly repeat it, and are not counted beside it. */
-  copies?: PaperNames[];
+  /** Papers that repeat it, and are not counted beside it. Of those that only seem to, a person has to say so. */
+  copies?: (PaperNames & { isSure: boolean })[];
   /** Set where a person has said what can be deducted of it. */
   isSettled?: boolean;
   /** Set on a paper that a person has put aside, since another one of its purchase is counted. */

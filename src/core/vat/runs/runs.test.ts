@@ -188,11 +188,11 @@ test.each([
     const bill = { vendor, line: 'Repairs', rate: 18 };
     const filed = addReadInvoice(mcId, bill);
     await freezeVatRun(mcId, await prepareVatRun(mcId, ...second), 'Ana');
-    core.clock.jump(60 * SECOND_MS);
+    await core.clock.jump(60 * SECOND_MS);
     const soFar = async () => freezeVatRun(mcId, await prepareVatRun(mcId, '2026-01-01', '2026-06-30'), 'Ana');
     await soFar();
     deleteInvoice(filed);
-    core.clock.jump(60 * SECOND_MS);
+    await core.clock.jump(60 * SECOND_MS);
     await soFar();
     const next = async () => (await prepareVatRun(mcId, ...third)).summary;
     const removed = [expect.stringMatching(/^1 document was removed since the run of an earlier period was kept/)];
@@ -207,7 +207,7 @@ test.each([
     await core.bridge.vatDocOverrideSet(alike, { deductiblePct: 100 });
     expect(await next()).toMatchObject({ returns: [{ netDue: net * -0.18 }], gaps: [...removed, expect.anything()] });
     await core.bridge.vatDocOverrideSet(alike, { deductiblePct: null });
-    core.clock.jump(60 * SECOND_MS);
+    await core.clock.jump(60 * SECOND_MS);
     await freezeVatRun(mcId, await prepareVatRun(mcId, ...second), 'Ana');
     expect(await next()).toMatchObject({ returns: [], review: [], gaps: [] });
   },
@@ -217,7 +217,7 @@ test('a late purchase is deducted in the next quarter, though a run of the year 
   const quarter = ['2026-04-01', '2026-06-30'] as const;
   addReadInvoice(mcId, LEGAL_FEES);
   await freezeVatRun(mcId, await prepareVatRun(mcId, ...quarter), 'Ana');
-  core.clock.jump(60 * SECOND_MS);
+  await core.clock.jump(60 * SECOND_MS);
   const vendor = { name: 'Sliema Marine', countryCode: 'MT', vatId: 'MT15121333' };
   addReadInvoice(mcId, { vendor, line: 'Repairs', rate: 18, issueDate: '2026-06-20' });
   await freezeVatRun(mcId, await prepareVatRun(mcId, '2026-01-01', '2026-07-20'), 'Ana');
@@ -226,14 +226,14 @@ test('a late purchase is deducted in the next quarter, though a run of the year 
   expect(gaps).toContainEqual(expect.stringMatching(/^1 purchase came after this period’s run was first kept/));
 
   // Kept again with it, the run is the one that stands.
-  core.clock.jump(60 * SECOND_MS);
+  await core.clock.jump(60 * SECOND_MS);
   const { runId } = await freezeVatRun(mcId, await prepareVatRun(mcId, ...quarter), 'Ana');
   expect(await core.bridge.vatRunPrepare(mcId, ...quarter)).toMatchObject({ kept: { runId } });
 });
 
 test('beside monthly returns, a quarter deducts what came late, though the month after it has that, too', async () => {
   const keep = async (from: string, to: string) => {
-    core.clock.jump(60 * SECOND_MS);
+    await core.clock.jump(60 * SECOND_MS);
     return freezeVatRun(mcId, await prepareVatRun(mcId, from, to), 'Ana');
   };
   await keep('2026-01-01', '2026-03-31');
@@ -295,7 +295,7 @@ test('the next run tells of VAT to decide on a paper that had none when its quar
   const vendor = { name: 'Malta Customs Department', countryCode: 'MT' };
   const paper = addReadInvoice(mcId, { documentType: 'statement', vendor, line: 'Spare parts', rate: 18 });
   await freezeVatRun(mcId, await prepareVatRun(mcId, '2026-04-01', '2026-06-30'), 'Ana');
-  core.clock.jump(60 * SECOND_MS);
+  await core.clock.jump(60 * SECOND_MS);
   const next = async () => (await prepareVatRun(mcId, '2026-07-01', '2026-09-30')).summary.gaps;
   expect(await next()).toEqual([]);
   sql("UPDATE parsed_invoices SET parsed_json = json_set(parsed_json, '$.documentType', 'other')").run();
@@ -352,10 +352,11 @@ test('the next run names a filed bill that is in question since another came und
   add('2026-06-05', 1000);
   withTotals();
   await freezeVatRun(mcId, await prepareVatRun(mcId, '2026-04-01', '2026-06-30'), 'Ana');
-  add('2026-06-10', 900);
+  const correction = add('2026-06-10', 900);
   withTotals();
-  const { returns, gaps } = (await prepareVatRun(mcId, '2026-07-01', '2026-09-30')).summary;
-  expect(returns).toMatchObject([{ netDue: -162 }]);
+  const { returns, review, gaps } = (await prepareVatRun(mcId, '2026-07-01', '2026-09-30')).summary;
+  // Both may be one purchase, whose VAT was deducted.
+  expect({ returns, review }).toMatchObject({ returns: [], review: [{ invoiceId: correction }] });
   expect(gaps).toContainEqual(expect.stringMatching(/^1 document has other VAT than .*, or must be checked again/));
 });
 
@@ -372,7 +373,7 @@ test.each([
   const withTotals = () => sql("UPDATE parsed_invoices SET total = parsed_json ->> 'total', currency = 'EUR'").run();
   withTotals();
   await freezeVatRun(mcId, await prepareVatRun(mcId, ...quarter), 'Ana');
-  core.clock.jump(60 * SECOND_MS);
+  await core.clock.jump(60 * SECOND_MS);
   papers.push(addReadInvoice(mcId, bill));
   withTotals();
   if (payment) {
@@ -383,6 +384,36 @@ test.each([
   expect((await prepareVatRun(mcId, ...quarter)).summary).toMatchObject({ returns: [{ netDue: -3.6 }], review: [] });
 });
 
+test.each(['later', 'filed'])(
+  'an invoice whose own till receipt was filed is deducted once, if %s is answered first',
+  async (first) => {
+    const [second, third] = [['2026-04-01', '2026-06-30'] as const, ['2026-07-01', '2026-09-30'] as const];
+    const add = (documentType: string, invoiceNumber: string) => {
+      const vendor = { name: 'Sliema Marine', countryCode: 'MT', vatId: 'MT15121333' };
+      const id = addReadInvoice(mcId, { vendor, line: 'Repairs', net: 20, rate: 18, documentType, invoiceNumber });
+      sql("UPDATE parsed_invoices SET total = parsed_json ->> 'total', currency = 'EUR'").run();
+      return id;
+    };
+    const receipt = add('receipt', '991');
+    await freezeVatRun(mcId, await prepareVatRun(mcId, ...second), 'Ana');
+    await core.clock.jump(60 * SECOND_MS);
+    const invoice = add('invoice', '2026-114');
+    const next = async () => (await prepareVatRun(mcId, ...third)).summary;
+    expect(await next()).toMatchObject({ returns: [], review: [{ invoiceId: invoice }] });
+    if (first === 'later') {
+      await core.bridge.vatDocOverrideSet(invoice, { deductiblePct: 0 });
+      await core.bridge.vatDocOverrideSet(receipt, { deductiblePct: 100 });
+    } else {
+      await core.bridge.vatDocOverrideSet(receipt, { deductiblePct: 0 });
+      expect(await next()).toMatchObject({ returns: [] });
+      await freezeVatRun(mcId, await prepareVatRun(mcId, ...second), 'Ana');
+    }
+    const { returns, review, gaps } = await next();
+    expect([returns, review, gaps.filter((gap) => gap.includes('prepare that period again'))]).toEqual([[], [], []]);
+    expect((await prepareVatRun(mcId, ...second)).summary).toMatchObject({ returns: [{ netDue: -3.6 }], review: [] });
+  },
+);
+
 test('the next run says that an amount was corrected after its return, until that is corrected, too', async () => {
   const [second, third] = [['2026-04-01', '2026-06-30'] as const, ['2026-07-01', '2026-09-30'] as const];
   const id = addReadInvoice(mcId);
@@ -390,16 +421,41 @@ test('the next run says that an amount was corrected after its return, until tha
   const cafe = { name: 'Sliema Café', countryCode: 'MT', vatId: 'MT15121333' };
   const meal = addReadInvoice(mcId, { vendor: cafe, line: 'Dinner at the restaurant', rate: 18, invoiceNumber: '7' });
   await freezeVatRun(mcId, await prepareVatRun(mcId, ...second), 'Ana');
-  core.clock.jump(60 * SECOND_MS);
+  await core.clock.jump(60 * SECOND_MS);
   const corrected = { vendor: 'Marina Jadran', invoiceNumber: '2026-114', issueDate: '2026-05-12', currency: 'EUR' };
   setFigures(id, { ...corrected, total: 125, vatAmount: 25 });
   setFigures(meal, { ...corrected, vendor: cafe.name, invoiceNumber: '7', total: 118, vatAmount: 18 });
   const next = async () => (await prepareVatRun(mcId, ...third)).summary;
   const gaps = [expect.stringMatching(/^1 document has other VAT than in the kept run of an earlier period/)];
   expect(await next()).toMatchObject({ refunds: [], gaps });
-  core.clock.jump(60 * SECOND_MS);
+  await core.clock.jump(60 * SECOND_MS);
   await freezeVatRun(mcId, await prepareVatRun(mcId, ...second), 'Ana');
   expect(await next()).toMatchObject({ refunds: [], gaps: [] });
+});
+
+test.each<[string, (id: number, vendor: { name: string; vat: string }) => unknown]>([
+  ['what was bought', (id) => core.bridge.vatDocOverrideSet(id, { lineNature: { 0: 'restaurant' } })],
+  ['what its supplier sells', (_id, vendor) => core.bridge.vatSupplierRuleSet(mcId, vendor, 'restaurant')],
+  [
+    'its currency',
+    (id, { name: vendor }) => {
+      const [invoiceNumber, issueDate] = ['2026-114', '2026-05-12'];
+      setFigures(id, { vendor, invoiceNumber, issueDate, currency: 'EUR', total: 1180, vatAmount: 180 });
+    },
+  ],
+])('the next run says that a person has corrected %s since its return', async (_fact, correct) => {
+  const second = ['2026-04-01', '2026-06-30'] as const;
+  const [name, vat] = ['Sliema Marine', 'MT15121333'];
+  const vendor = { name, countryCode: 'MT', vatId: vat };
+  const id = addReadInvoice(mcId, { vendor, line: '12 May', rate: 18, currency: 'USD' });
+  await freezeVatRun(mcId, await prepareVatRun(mcId, ...second), 'Ana');
+  await core.clock.jump(60 * SECOND_MS);
+  await correct(id, { name, vat });
+  const next = async () => (await prepareVatRun(mcId, '2026-07-01', '2026-09-30')).summary.gaps;
+  expect(await next()).toEqual([expect.stringMatching(/^1 document has other VAT than in the kept run/)]);
+  await core.clock.jump(60 * SECOND_MS);
+  await freezeVatRun(mcId, await prepareVatRun(mcId, ...second), 'Ana');
+  expect(await next()).toEqual([]);
 });
 
 test('the next run says that a filed purchase was put aside for its correction, until its return is corrected', async () => {
@@ -407,7 +463,7 @@ test('the next run says that a filed purchase was put aside for its correction, 
   const bill = { vendor: { name: 'Sliema Marine', countryCode: 'MT', vatId: 'MT15121333' }, line: 'Repairs', rate: 18 };
   const filed = addReadInvoice(mcId, { ...bill, issueDate: '2026-06-28' });
   await freezeVatRun(mcId, await prepareVatRun(mcId, ...second), 'Ana');
-  core.clock.jump(60 * SECOND_MS);
+  await core.clock.jump(60 * SECOND_MS);
   const correction = addReadInvoice(mcId, { ...bill, net: 900, issueDate: '2026-07-05' });
   sql("UPDATE parsed_invoices SET total = parsed_json ->> 'total'").run();
   await core.bridge.vatDocOverrideSet(filed, { deductiblePct: 0 });
@@ -440,6 +496,21 @@ test('a quarter that is prepared again says that it deducts by a share which was
   const asKept = await again();
   expect(asKept.returns).toMatchObject([{ netDue: -108 }]);
   expect(asKept.gaps).not.toContainEqual(told);
+});
+
+test('a new share corrects no earlier return, though people have said since what was bought', async () => {
+  const second = ['2026-04-01', '2026-06-30'] as const;
+  const setShare = (proRataPct: number) =>
+    core.bridge.vatProfileSave(mcId, { ...MALTESE_CHARTER, deduction: 'pro_rata', proRataPct });
+  const vendor = { name: 'Sliema Marine', countryCode: 'MT', vatId: 'MT15121333' };
+  addReadInvoice(mcId, { vendor, line: '12 May', rate: 18 });
+  await setShare(80);
+  await freezeVatRun(mcId, await prepareVatRun(mcId, ...second), 'Ana');
+  await core.bridge.vatSupplierRuleSet(mcId, { name: vendor.name, vat: vendor.vatId }, 'repair');
+  await setShare(60);
+  expect((await prepareVatRun(mcId, '2026-07-01', '2026-09-30')).summary.gaps).toEqual([]);
+  const { gaps } = (await prepareVatRun(mcId, ...second)).summary;
+  expect(gaps).toContainEqual(expect.stringMatching(/^1 purchase deducts another share .* set the one of that time/));
 });
 
 test('a run of the year says that it has again what its quarters have claimed back', async () => {
@@ -502,7 +573,7 @@ test('a purchase that came late counts as it was corrected, at once', async () =
   const id = addReadInvoice(mcId, { vendor, line: 'Repairs', rate: 18, issueDate: '2026-06-20' });
   const next = async () => (await prepareVatRun(mcId, '2026-07-01', '2026-09-30')).summary.returns;
   expect(await next()).toMatchObject([{ netDue: -180 }]);
-  core.clock.jump(60 * SECOND_MS);
+  await core.clock.jump(60 * SECOND_MS);
   const corrected = { invoiceNumber: '2026-114', issueDate: '2026-06-20', currency: 'EUR', total: 118, vatAmount: 18 };
   setFigures(id, { ...corrected, vendor: vendor.name });
   expect(await next()).toMatchObject([{ netDue: -18 }]);
@@ -527,6 +598,56 @@ test.each([0, 1])('a copy that was put aside takes no VAT away once it is folded
   expect(await claimed()).toEqual([]);
 });
 
+test('a copy that was put aside takes no VAT away, though a later scan was folded with the other paper first', async () => {
+  const add = (invoiceNumber: string) => addReadInvoice(mcId, { invoiceNumber });
+  const [first, copy] = [add('2026-114'), add('26-114')];
+  await core.bridge.vatDocOverrideSet(copy, { deductiblePct: 0 });
+  await core.clock.jump(60 * SECOND_MS);
+  const scan = add('2026-114');
+  mergeDocumentInto(scan, first, 'the same invoice');
+  mergeDocumentInto(scan, copy, 'the same invoice');
+  expect((await summaryOfYear()).refunds).toMatchObject([{ vat: 250 }]);
+});
+
+test('a copy that was put aside counts once no other paper of its purchase is left', async () => {
+  const [first = 0, second = 0, third = 0] = ['2026-114', '26-114', '6-114'].map((invoiceNumber) =>
+    addReadInvoice(mcId, { invoiceNumber }),
+  );
+  sql("UPDATE parsed_invoices SET total = 1250, currency = 'EUR'").run();
+  const say = (invoiceId: number, deductiblePct: number) => core.bridge.vatDocOverrideSet(invoiceId, { deductiblePct });
+  const claimed = async () => (await summaryOfYear()).refunds.map(({ vat }) => vat);
+  await say(second, 0);
+  await say(third, 0);
+  await core.bridge.invoiceDelete(third);
+  expect(await claimed()).toEqual([250]);
+  await core.bridge.invoiceDelete(first);
+  expect(await claimed()).toEqual([250]);
+
+  // What was bought for private use stays so, whichever copy of it is deleted.
+  await say(second, 0);
+  const copy = addReadInvoice(mcId, { invoiceNumber: '6-114' });
+  sql("UPDATE parsed_invoices SET total = 1250, currency = 'EUR'").run();
+  await core.bridge.invoiceDelete(copy);
+  expect(await claimed()).toEqual([]);
+});
+
+test('the next run says at once that a filed paper was deleted, and that the one that was put aside counts', async () => {
+  const second = ['2026-04-01', '2026-06-30'] as const;
+  const [, counted = 0, copy = 0] = ['1', '2026-114', '26-114'].map((invoiceNumber) =>
+    addReadInvoice(mcId, { invoiceNumber }),
+  );
+  sql("UPDATE parsed_invoices SET total = 1250, currency = 'EUR'").run();
+  await core.clock.jump(60 * SECOND_MS);
+  await core.bridge.vatDocOverrideSet(copy, { deductiblePct: 0 });
+  await freezeVatRun(mcId, await prepareVatRun(mcId, ...second), 'Ana');
+  await core.clock.jump(60 * SECOND_MS);
+  await core.bridge.invoiceDelete(counted);
+  expect((await prepareVatRun(mcId, '2026-07-01', '2026-09-30')).summary.gaps).toEqual([
+    expect.stringMatching(/^1 document has other VAT than in the kept run/),
+    expect.stringMatching(/^1 document was removed since the run/),
+  ]);
+});
+
 test('a purchase that came late counts at once as a fuller scan of it tells', async () => {
   addReadInvoice(mcId, LEGAL_FEES);
   await freezeVatRun(mcId, await prepareVatRun(mcId, '2026-04-01', '2026-06-30'), 'Ana');
@@ -547,24 +668,24 @@ test.each([null, 'paper'])(
     const id = addReadInvoice(mcId, { vendor, line: 'Repairs', rate: 18, issueDate: '2026-06-30' });
     sql('UPDATE parsed_invoices SET vault_uid = ?').run(vaultUid);
     await freezeVatRun(mcId, await prepareVatRun(mcId, ...second), 'Ana');
-    core.clock.jump(60 * SECOND_MS);
+    await core.clock.jump(60 * SECOND_MS);
     await freezeVatRun(mcId, await prepareVatRun(mcId, '2026-01-01', '2026-06-30'), 'Ana');
-    const redate = (issueDate: string) => {
-      core.clock.jump(60 * SECOND_MS);
+    const redate = async (issueDate: string) => {
+      await core.clock.jump(60 * SECOND_MS);
       const figures = { invoiceNumber: '2026-114', currency: 'EUR', total: 1180, vatAmount: 180 };
       setFigures(id, { ...figures, issueDate, vendor: vendor.name });
     };
-    redate('2026-07-02');
+    await redate('2026-07-02');
     const next = async () => (await prepareVatRun(mcId, ...third)).summary;
     expect(await next()).toMatchObject({
       returns: [],
       gaps: [expect.stringMatching(/^1 document is in the kept run of another period/)],
     });
-    core.clock.jump(60 * SECOND_MS);
+    await core.clock.jump(60 * SECOND_MS);
     await freezeVatRun(mcId, await prepareVatRun(mcId, ...second), 'Ana');
     expect(await next()).toMatchObject({ returns: [{ netDue: -180 }] });
     // The return that was corrected for it has it no more.
-    redate('2026-06-30');
+    await redate('2026-06-30');
     expect(await next()).toMatchObject({ returns: [{ netDue: -180 }] });
     await freezeVatRun(mcId, await prepareVatRun(mcId, ...third), 'Ana');
     expect((await prepareVatRun(mcId, '2026-10-01', '2026-12-31')).summary.gaps).toEqual([]);
@@ -589,7 +710,7 @@ test('once a person has corrected its total, a marina’s invoice still deducts 
   const id = addReadInvoice(mcId, { vendor, net: 1250, rate: 18, lineItems });
   const due = async () => (await summaryOfYear()).returns.map(({ netDue }) => netDue);
   expect(await due()).toEqual([-135]);
-  core.clock.jump(60 * SECOND_MS);
+  await core.clock.jump(60 * SECOND_MS);
   const corrected = { vendor: vendor.name, invoiceNumber: '2026-114', issueDate: '2026-05-12', currency: 'EUR' };
   setFigures(id, { ...corrected, total: 1180, vatAmount: 180 });
   expect(await due()).toEqual([-108]);

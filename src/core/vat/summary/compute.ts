@@ -69,6 +69,8 @@ export interface VatRow extends StoredDocument {
   bucket: 'output' | 'input' | 'unlinked';
   /** Null for a document that the VAT engine has not judged. */
   filed: FiledVat | null;
+  /** What comes back of the VAT that its supplier charged. */
+  reclaimable: number;
 }
 
 export interface VatReport {
@@ -181,18 +183,15 @@ export function vatDayOf({ filed, issueDate }: VatRow): string {
   return filed?.date || issueDate || '';
 }
 
-/**
- * What comes back of the VAT that the supplier charged. Under reverse charge nobody charged what is deducted, and what waits for a
- * check is not counted yet, though the engine may have found what could be claimed.
- */
-export function chargedAndReclaimable({ vatClaimStatus, vatClaimable, filed, currency }: VatRow): number {
+/** Nobody charged what is deducted under reverse charge. What waits is not counted yet, though the engine may have found a claim. */
+function reclaimableOf({ vatClaimStatus, vatClaimable, currency }: StoredDocument, filed: FiledVat | null): number {
   const claimed = vatClaimStatus === 'pending' ? 0 : (vatClaimable ?? 0);
   return roundMoney(claimed - (filed?.selfDeducted ?? 0), currency || DEFAULT_CURRENCY);
 }
 
 function addRow(group: VatGroup, row: VatRow): void {
   accumulate(group, row);
-  if (row.bucket === 'input') group.claimable += chargedAndReclaimable(row);
+  if (row.bucket === 'input') group.claimable += row.reclaimable;
 }
 
 function groupByCountry(rows: VatRow[], homeCountry: string | null | undefined): CountryVatGroup[] {
@@ -215,7 +214,7 @@ function groupByCountry(rows: VatRow[], homeCountry: string | null | undefined):
     addRow(group[row.bucket], row);
     if (row.bucket !== 'input') continue;
     const currency = row.currency || DEFAULT_CURRENCY;
-    group.reclaimable[currency] = roundMoney((group.reclaimable[currency] ?? 0) + chargedAndReclaimable(row), currency);
+    group.reclaimable[currency] = roundMoney((group.reclaimable[currency] ?? 0) + row.reclaimable, currency);
   }
   return [...groups.values()].sort((a, b) => compareText(a.country, b.country));
 }
@@ -233,7 +232,7 @@ function claimsOf(inputRows: VatRow[]): Pick<VatSummary, 'claimablePending' | 'c
       claimablePending += row.vatClaimableEligible ?? 0;
       sums.pending += row.vatClaimableEligible ?? 0;
     } else {
-      sums[row.vatClaimFlags?.includes('vat:refund') ? 'refund' : 'deductible'] += chargedAndReclaimable(row);
+      sums[row.vatClaimFlags?.includes('vat:refund') ? 'refund' : 'deductible'] += row.reclaimable;
     }
   }
   const rounded = [...byCurrency].map(([currency, { deductible, refund, pending }]): [string, Claimable] => {
@@ -276,7 +275,9 @@ export function computeVatSummary(
     .filter(({ documentType }) => !isOneOf(documentType, NOT_TAX_DOCUMENTS))
     .map((doc): VatRow => {
       const own = filed.get(doc.id) ?? null;
-      return { ...doc, ...claimOf(own), bucket: sideOf(doc, own, directions, issued), filed: own };
+      const claimed = { ...doc, ...claimOf(own) };
+      const reclaimable = reclaimableOf(claimed, own);
+      return { ...claimed, bucket: sideOf(doc, own, directions, issued), filed: own, reclaimable };
     })
     .filter((row) => vatDayOf(row) !== '')
     .sort((a, b) => compareText(vatDayOf(a), vatDayOf(b)) || a.id - b.id);

@@ -50,6 +50,7 @@ test('documents are summed on the side of their payment, by rate, currency and c
 
   const { summary, rows } = vatSummary(mcId, FROM, TO, { 'on screen': 'in' });
   expect(rows.map((row) => row.bucket)).toEqual(['output', 'input', 'input', 'input', 'unlinked', 'input']);
+  expect(rows.map(({ reclaimable }) => reclaimable)).toEqual([0, 0, 20, 0, 0, 22]);
   expect(summary).toMatchObject({
     input: {
       buckets: [

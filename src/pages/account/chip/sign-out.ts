@@ -1,4 +1,3 @@
-import type { SyncLogStatus } from '#core/sync/status/record';
 import { allAccess } from '#pages/companies/access';
 import { orNull } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
@@ -6,15 +5,12 @@ import { button, runAction } from '#pages/kit/button';
 import { checkbox, radioGroup } from '#pages/kit/choice';
 import { fill } from '#pages/kit/el';
 import { confirmSheet } from '#pages/kit/sheets/ask';
+import { forgetStored } from '#pages/kit/storage';
 import { muted, toned } from '#pages/kit/text';
-import { bottomLine } from '#pages/sync/status-words/rules';
-import { quietState } from '#pages/sync/status-words/state';
-import { parseAt } from '#pages/sync/time-words';
+import { isAnswering } from '#pages/sync/freshness';
 import { removalMessage } from '#pages/sync/unsent';
 import { SERVICE_NAME } from '#shared/addresses';
-import { now } from '#shared/clock';
 import { joinPresent, joinWords } from '#shared/text';
-import { isOneOf } from '#shared/values';
 import { getStatus, reloadIdentity } from '../identity';
 import { openSignIn } from '../identity/opener';
 import { hasLapsed, mainEmail } from '../identity/words';
@@ -46,11 +42,6 @@ function signedOutWords(removeData: boolean, notRemoved: string[]): string {
   if (!removeData) return 'Signed out. Your data on this Mac is locked until you sign in again.';
   if (notRemoved.length === 0) return "Signed out — this Mac's data was removed.";
   return `Signed out, but this could not be removed from this Mac: ${joinWords(notRemoved)}. It stays locked; sign in again to remove it.`;
-}
-
-function isAnswering({ online, answeredAt, lastError }: SyncLogStatus): boolean {
-  const heard = quietState({ online, answeredAt: parseAt(answeredAt), failing: lastError !== null });
-  return !isOneOf(bottomLine(heard, now()).row, ['offline', 'unreachable', 'stale']);
 }
 
 async function isRemovalAgreed(): Promise<boolean> {
@@ -108,13 +99,14 @@ export function openSignOut({ remove = false }: { remove?: boolean } = {}): void
   }
 
   async function signOut(options: { removeData: boolean }): Promise<void> {
-    const email = mainEmail(getStatus()?.person);
+    const person = getStatus()?.person;
     const answer: { ok: boolean; error?: string; notRemoved: string[] } = everyApp.input.checked
       ? await bridge.sessionSignOutDevice(options)
       : await bridge.sessionSignOut(options);
     opened.close();
     await reloadIdentity();
+    if (options.removeData && person) forgetStored(person.uid);
     const message = signedOutWords(options.removeData, answer.notRemoved);
-    openSignIn(email, joinPresent([message, !answer.ok && (answer.error || NOT_TOLD)], ' '));
+    openSignIn(mainEmail(person), joinPresent([message, !answer.ok && (answer.error || NOT_TOLD)], ' '));
   }
 }

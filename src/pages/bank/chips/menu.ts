@@ -13,6 +13,7 @@ import { joinPresent, plural, pluralWord } from '#shared/text';
 import { TAKE_OVER, takeOver } from '../connect/take-over';
 import { openEditManagedClient } from '../connections';
 import { bankRights } from '../rights';
+import { totalsText } from '../totals';
 import { rosterRow } from './company';
 import type { ChipsSource } from './index';
 import { ACTION_WORDS, toConn } from './words';
@@ -116,12 +117,18 @@ async function waitingAt({ mcId, bankName }: BankConnectionSummary): Promise<str
   return `${plural(count, 'payment')} ${pluralWord(count, 'waits', 'wait')} at ${bankName} and can still be released there.`;
 }
 
+/** Of a bank that was closed nobody can read that its money has left. */
+function stillCounted({ totals }: BankConnectionSummary): string | null {
+  if (Object.values(totals).every((amount) => amount === 0)) return null;
+  return `If it is being closed, move its money and refresh it first: the ${totalsText(totals)} of its last sync would be counted for good.`;
+}
+
 async function disconnect(target: Target): Promise<void> {
   const { mcId, bankName } = target.bank;
   const message = `This Mac signs out of ${bankName} and forgets its bank sign-in. Its ledger stays on ${SERVICE_NAME} and keeps counting in ${target.overview.companyName}’s totals as of its last sync. You can sign in to it again at any time.`;
   return part(target, {
     title: `Disconnect ${bankName}?`,
-    message: joinPresent([message, await waitingAt(target.bank)], ' '),
+    message: joinPresent([message, stillCounted(target.bank), await waitingAt(target.bank)], ' '),
     confirmLabel: 'Disconnect',
     run: () => bridge.bankDisconnectConnection(mcId),
     done: `${bankName} disconnected on this Mac`,

@@ -180,8 +180,11 @@ test('a late bill leads until a second statement has settled it', () => {
     sub: '€450.00 held back · late bill CG-1 €520.00 arrived Tue 12 Aug',
   });
   const sent = { at: '2025-08-13T07:00:00Z', email: '' };
-  const settled = after({ ...late, true_ups: [{ ...due, seq: 2, sent }] });
+  const trued = { ...late, true_ups: [{ ...due, seq: 2, sent }] };
+  const settled = after(trued);
   expect(settled).toMatchObject({ word: 'Settled', trued: true });
+  expect(apaCell(settled, 'EUR').sub).toBe('€450.00 held back');
+  expect(apaCell(after({ ...trued, state: 'closed' }), 'EUR').sub).toBe('');
   expect(after({ ...late, true_up_due: null }).late).toBeNull();
 });
 
@@ -194,6 +197,7 @@ test('a charter that spent more than it had speaks of its top-up, never of a ref
   expect(statementRows(overspent.statement).at(-1)).toEqual(['Top-up due', 80_000]);
   const even = after({ ack: ACK, refund: null }, { ...owed, top_up_due_minor: 0 });
   expect(apaCell(even, 'EUR').sub).toContain('nothing to refund now');
+  expect(after({ ack: ACK, state: 'closed' }).word).toBe('Settled');
 });
 
 test.for([
@@ -213,6 +217,7 @@ test('once a statement is sent, only invoices that it holds money back for can s
     what: target,
     amount_minor: 1,
     currency: 'EUR',
+    original: null,
   });
   const fuel = [cost('qz:txn:taxi', true), cost('qz:txn:yard', false), cost('qz:bill:fuel', true)];
   const costs = [...fuel, cost('qz:bill:laundry', true), cost('qz:bill:diver', false)];

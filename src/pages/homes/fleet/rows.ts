@@ -12,9 +12,10 @@ import { daysUntil, dueDate, isOpenPayroll, ordinalDay } from '../rules/due';
 import { categoryWords, dayOf, saidWords, shortWhen, wholeSums } from '../rules/words';
 
 /** A bank whose last answer is this many days old needs someone. */
-export const BANK_LATE_DAYS = 2;
-export const RENEW_DAYS = 30;
-export const PAYROLL_DAYS = 30;
+const BANK_LATE_DAYS = 2;
+/** The home's facts have none that ends later. */
+const RENEW_DAYS = 30;
+const PAYROLL_DAYS = 30;
 
 export const RUN_WORD: Record<PayrollGlance['run'], string> = {
   none: 'draft not started',

@@ -29,10 +29,10 @@ export function tabs({ filter }: ListData, items: readonly SalesInvoice[]): Invo
   return { k: 'seg', label: 'Show invoices', items: [all, ...states] };
 }
 
-/** Said where the service has more invoices than were read, be it because a later page failed. */
+/** Said where the service has more invoices than were read now, be it because a later page failed. */
 export function leftOutWords({ list }: ListData): string | null {
   return list?.cursor
-    ? `Not all could be read: only the newest ${list.items.length} are in the lists and sums here.`
+    ? 'Not all could be read just now: in the lists and sums here, older invoices are as last read or missing.'
     : null;
 }
 

@@ -1,6 +1,6 @@
 /** The Invoices module: reads a company's invoices, shows the screen of the current view, and carries out its acts. */
 import './invoices.css';
-import { getStatus } from '#pages/account/identity';
+import { getStatus, isOwnPage } from '#pages/account/identity';
 import { fill } from '#pages/kit/el';
 import { onReturn } from '#pages/kit/lifetime';
 import { drawScreen } from '#pages/kit/screens/hosts';
@@ -56,7 +56,10 @@ export function mountInvoices(surface: Surface, { mcId, params, origin }: MountC
     key,
     () => new Map(readStoredJson(key) as [InvoiceForm, ViewOf<'new'>][] | null),
   );
-  const keep = () => writeStored(key, JSON.stringify([...written]));
+  const keep = () => {
+    // Whoever has signed out may have had it removed.
+    if (isOwnPage()) writeStored(key, JSON.stringify([...written]));
+  };
   const state = (isSamePlace && last?.state) || startOf(params, written);
   last = { route, state };
   const open: InvoicesOptions['open'] = (module, opened) => navigate({ mcId, module, params: opened });

@@ -30,15 +30,27 @@ export function confirmSheet(options: Question & { danger?: boolean; cancelLabel
   });
 }
 
-/** Asked before a form is left in which somebody has typed. */
+/** Asked before a form is left in which something stands that is not saved. */
 export function confirmLeaving(): Promise<boolean> {
   return confirmSheet({
     title: 'Leave without saving?',
-    message: 'What you have typed here would be lost.',
+    message: 'What is filled in here would be lost.',
     confirmLabel: 'Leave',
     cancelLabel: 'Stay',
     danger: true,
   });
+}
+
+/**
+ * Answers whether a form may be left, for Escape and a click beside it: both are easily done, as to close a list of choices. The
+ * person is asked once something was typed, or from the start in a form that was filled from a document.
+ */
+export function leavingAsks(form: HTMLElement, isFilled = false): () => Promise<boolean> {
+  let isTouched = isFilled;
+  form.addEventListener('input', () => {
+    isTouched = true;
+  });
+  return async () => !isTouched || confirmLeaving();
 }
 
 /** Asks for one of several answers, of which the last is the likeliest; null when the person gave none. */

@@ -4,7 +4,7 @@
  */
 import type { OutgoingPayment, PaidBefore, PaymentOutcome } from '#core/payments/records';
 import { bridge } from '#pages/kit/bridge';
-import { markBusy } from '#pages/kit/button';
+import { markBusy, setButtonLabel } from '#pages/kit/button';
 import { el } from '#pages/kit/el';
 import { ipcErrorText } from '#pages/kit/format';
 import { raisePageEvent } from '#pages/kit/page-events';
@@ -75,6 +75,7 @@ export class Sending {
     this.#mustConfirm = form.opening.options.locked === true;
     // What was wrong was said of the form as it stood.
     form.element.addEventListener('input', () => this.holdsKey || this.#showProblem(''));
+    this.#fitButtons();
   }
 
   get holdsKey(): boolean {
@@ -209,6 +210,7 @@ export class Sending {
         return this.#askForCode(outcome, draft);
       case 'awaiting_bank':
         this.#resumeKey = null;
+        this.#savePayee(draft);
         preparedInPanel(card, factsOf(draft, this.#opening), outcome.where, outcome.detail, close);
         return raisePageEvent('quendrill:payments-changed', { managedClientId: this.#opening.payMc });
       case 'on_its_way':
@@ -290,7 +292,7 @@ export class Sending {
     if (!this.#form.controls.savePayee.input.checked || !paysToIban(draft.type) || !name || !iban) return;
     const opened = this.#opening.payees.find((payee) => payee.iban === iban);
     const payee = { name, iban, bic, bank, currency, tolvikUid: draft.beneficiaryTolvikUid, opened };
-    // The money has left; a payee that could not be saved must not read as a payment that went wrong.
+    // The bank has the payment; a payee that could not be saved must not read as one that went wrong.
     bridge.beneficiariesAdd(this.#opening.mcId, payee).catch(() => undefined);
   }
 
@@ -298,12 +300,18 @@ export class Sending {
     const { problems, cancel, ask, send } = this.#view;
     this.isBusy = busy;
     for (const control of [cancel, ask, send]) control.disabled = busy;
-    // Asking records a new payment, beside the one that the bank may already have.
-    ask.hidden = this.holdsKey;
+    this.#fitButtons();
     this.#form.element.inert = busy;
     if (busy) this.#showProblem('');
     // Not a button: one more Enter would send again, or throw the form away.
     else if (document.activeElement === document.body) (problems.textContent ? problems : this.#view.card).focus();
+  }
+
+  /** A recorded payment may be at the bank. Asking would record another beside it, and leaving the sheet cancels nothing. */
+  #fitButtons(): void {
+    const { ask, cancel } = this.#view;
+    ask.hidden = this.holdsKey;
+    setButtonLabel(cancel, this.holdsKey ? 'Close' : 'Cancel');
   }
 
   #showProblem(sentence: string): void {

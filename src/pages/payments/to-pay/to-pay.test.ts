@@ -108,6 +108,8 @@ test('the aside names stale approvals and the last four things that happened', (
   expect(approvalWords(bill({ approvals }))).toBe('Approved by you, Ines — an earlier version');
   const history = [1, 2, 3, 4, 5, 6].map((day) => ({ at: `2026-03-0${day}`, action: 'needs_info', note: 'PO?' }));
   expect(historyLines(bill({ history }))).toEqual([6, 5, 4, 3].map((day) => `${day} Mar · Tolvik · needs info — PO?`));
+  const decided = { at: '2026-03-07', by_label: 'Ines', action: 'decide', from: 'to_review', to: 'approved' };
+  expect(historyLines(bill({ history: [decided] }))).toEqual(['7 Mar · Ines · ready to pay']);
 });
 
 test('advice is a concern only for a whole word of doubt', () => {

@@ -35,6 +35,7 @@ export function openContractForm(panel: Panel, existing: Contract | null, extrac
     body: el('div', { class: 'pr-contract' }, groups, box),
     buttons: [button('Save as draft', { onClick: () => doSave('draft') }), activate],
     focus: existing || extraction ? undefined : fields.inputs.employeeName,
+    isFilled: extraction !== null,
     width: 1120,
   });
 

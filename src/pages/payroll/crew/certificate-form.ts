@@ -72,6 +72,7 @@ export function certificateForm(subject: Subject): Promise<boolean> {
     ),
     buttons: [saveButton(editing ? 'Save' : 'Add certificate', save)],
     focus: start ? number : name,
+    isFilled: scan !== undefined,
     width: 600,
   });
   form.signal.addEventListener('abort', () => resolve(false));

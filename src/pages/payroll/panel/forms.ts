@@ -3,7 +3,7 @@ import { type Action, button } from '#pages/kit/button';
 import { type Content, el } from '#pages/kit/el';
 import { amountInput, field, type InputOptions, textInput } from '#pages/kit/field';
 import { openSheet, type SheetHandle } from '#pages/kit/sheets';
-import { confirmLeaving } from '#pages/kit/sheets/ask';
+import { leavingAsks } from '#pages/kit/sheets/ask';
 import { type SheetCardOptions, sheetCard } from '#pages/kit/sheets/card';
 import { eyebrow } from '#pages/kit/text';
 import { toastError } from '#pages/kit/toast';
@@ -13,6 +13,8 @@ export const NARROW_FORM = 460;
 
 interface FormOptions extends Omit<SheetCardOptions, 'footer'> {
   focus?: HTMLElement;
+  /** It was filled from a document. */
+  isFilled?: boolean;
   /** Stands at the start of the footer. */
   aside?: Content;
   /** Those after Cancel. */
@@ -34,12 +36,8 @@ export function openForm(signal: AbortSignal, options: FormOptions): SheetHandle
     event.preventDefault();
     buttons[0]?.click();
   });
-  let isTyped = false;
-  card.addEventListener('input', () => {
-    isTyped = true;
-  });
-  // Escape is easily pressed, as to close a list of choices.
-  const onDismiss = async () => (!isTyped || (await confirmLeaving())) && form.close();
+  const mayLeave = leavingAsks(card, options.isFilled);
+  const onDismiss = async () => (await mayLeave()) && form.close();
   const form = openSheet({ card, focus, backdropCloses: false, onDismiss });
   if (signal.aborted) form.close();
   signal.addEventListener('abort', form.close, { signal: form.signal });

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { CharterCard, CharterYear } from '#core/budget/service/charters';
-import type { ApaReceipt, ApaState, CharterDetail } from '#shared/provisioning/charter';
+import type { ApaReceipt, ApaState, CharterDetail, TrueUp } from '#shared/provisioning/charter';
 import { checklistOf, draftOf } from '#shared/provisioning/close-out';
 import { closeScreen } from './close-out/page';
 import { openedSheet, statementToSend } from './close-out/sheets';
@@ -78,6 +78,16 @@ test('a refund that To Pay has dropped is called so, and can be put back', () =>
     JSON.stringify(closeScreen(FACTS, { ...detail, apa, statement: detail.draft, dropped_refund }, null));
   expect(shown(null)).toMatch(/In To Pay.*"topay"/);
   expect(shown('bill-1')).toMatch(/No longer in To Pay.*"Read why".*"topay".*"put-back"/);
+});
+
+test('money is held back for an invoice until a second statement has settled it', () => {
+  const statement = draftOf(ended(), 45_000);
+  const settled = { actual_minor: 0, estimate_minor: 0, refund_minor: 45_000, due_from_charterer_minor: 0 };
+  const waits = (...true_ups: TrueUp[]) => {
+    const detail = { ...ended(), statement, apa: { period: 'trip', state: 'settled' as const, true_ups } };
+    return JSON.stringify(tripsScreen(FACTS, yearOf(), detail, null)).includes('until the invoice comes');
+  };
+  expect([waits(), waits({ ...settled, seq: 2, sent: { at: '', email: '' } })]).toEqual([true, false]);
 });
 
 test('a close with nothing to refund promises no bill in To Pay', () => {

@@ -1,5 +1,6 @@
 /** The year's charters with their advances, and the cards of the one that is under way or next. */
 import type { CharterCard, CharterYear } from '#core/budget/service/charters';
+import { servedTrueUps } from '#pages/budget/charter/advance/after';
 import { charterNo, sumsOf } from '#pages/budget/charter/advance/week-words';
 import { spanOf } from '#pages/budget/words/days';
 import { acts, btn, card, chip, kv, type Nodes, p, type Screen, span } from '#pages/kit/screens/nodes';
@@ -163,7 +164,7 @@ function advanceCard(detail: CharterDetail): ApaNode {
 function allowanceCard(detail: CharterDetail): ApaNode {
   const { figures, open_orders } = detail;
   const money = (minor: number) => money0(minor, currencyOf(detail));
-  const held = statementOf(detail).statement.holdback_minor;
+  const held = servedTrueUps(detail).length === 0 ? statementOf(detail).statement.holdback_minor : 0;
   const until = open_orders.length > 0 ? 'until its invoice comes' : 'until the invoice comes';
   return card(`Trip allowance · ${Math.round(figures.allowance_bp / 100)}% of the APA`, [
     kv([

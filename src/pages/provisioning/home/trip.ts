@@ -12,6 +12,7 @@ import { suggestDraft } from '../builder/suggest';
 import { isViewOnly, mayOrder, type ProvContext } from '../frame/context';
 import { nameSuggestions } from '../frame/suggestions';
 import { tripOrders } from '../orders/read';
+import { atRatesWords } from '../words/order';
 import { advanceRing } from './ring';
 import { nextTripTitle, tripFacts } from './words';
 
@@ -43,6 +44,7 @@ export async function nextTrip(ctx: ProvContext, { next_trip: trip, currency }: 
   }
   const { apa } = trip;
   const facts = tripFacts(trip, await ordersOf(ctx, trip), currency);
+  const rates = apa && atRatesWords(apa.paid_in, currency);
   return card(
     { title: nextTripTitle(trip), actions },
     el(
@@ -55,6 +57,7 @@ export async function nextTrip(ctx: ProvContext, { next_trip: trip, currency }: 
         el('div', {}, trip.words),
         trip.crew_food && muted(trip.crew_food),
         facts.length > 0 && keyValues(facts, { spread: true }),
+        rates && muted(rates),
       ),
     ),
     apa && barLegend({ paid: 'Left', committed: 'Committed' }),

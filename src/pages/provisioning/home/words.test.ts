@@ -17,6 +17,7 @@ const APA = {
   allowance_minor: 1_044_000,
   allowance_used_minor: 341_500,
   low: false,
+  paid_in: 'EUR',
 };
 
 test('a quiet day says so on each of its tiles', () => {

@@ -5,7 +5,7 @@ import { button } from '#pages/kit/button';
 import type { Content } from '#pages/kit/el';
 import { type MenuItem, moreButton } from '#pages/kit/menu';
 import { promptText } from '#pages/kit/sheets/ask';
-import { RECEIVED, UNDELIVERED, UNSUBMITTED } from '#shared/provisioning/order/states';
+import { RECEIVED, UNDELIVERED } from '#shared/provisioning/order/states';
 import { joinPresent } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import { openNewOrder } from '../builder/start';
@@ -81,11 +81,11 @@ function menuItems(ctx: ProvContext, page: OrderDetail, actions: OrderActions): 
         label: 'Something was missing…',
         onSelect: () => openReceiving(ctx, page.answer.order.qzid, true),
       },
-    actions.edit &&
-      isOneOf(state, UNSUBMITTED) && {
-        label: state === 'draft' ? 'Ask for quotes…' : 'Ask more suppliers…',
-        onSelect: () => openAskQuotes(ctx, page),
-      },
+    // Also once it was sent back: whoever approves it may want quotes.
+    actions.edit && {
+      label: page.answer.quotes.length === 0 ? 'Ask for quotes…' : 'Ask more suppliers…',
+      onSelect: () => openAskQuotes(ctx, page),
+    },
   ];
   return items.filter((item) => item !== false);
 }

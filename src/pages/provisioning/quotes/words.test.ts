@@ -51,7 +51,7 @@ test('amounts in two currencies are not compared, and one quote alone is not the
   expect(note).toMatch(/^With two quotes in, you can choose one now\./);
 });
 
-test('after the choice the silent are told as such, and nothing more is chosen', () => {
+test('after the choice the silent are told as such, and only what comes later can still be chosen', () => {
   const chosen = quote('a', 672_000, { state: 'chosen' });
   expect(compared(chosen, quote('b', null, { state: 'not_chosen' }))).toMatchObject({
     head: 'Asked of 2 suppliers · 1 received · Noordzee chosen',
@@ -61,6 +61,8 @@ test('after the choice the silent are told as such, and nothing more is chosen',
     ],
     note: 'Fewer than two quotes were in: the reason given is kept on the order. “Nobody else has it”',
   });
+  // It was sent back, and one more supplier was asked.
+  expect(compared(chosen, quote('b', 600_000)).rows).toMatchObject([{ 2: 'Received', 3: true }, { 2: 'Chosen' }]);
   const wentOn = orderPage({ order: { state: 'submitted' }, quotes: [quote('a', 672_000), quote('b', 714_000)] });
   expect(quotesWords(wentOn, SUPPLIERS, 'UTC').note).toBe('The order went on without choosing a quote.');
 });

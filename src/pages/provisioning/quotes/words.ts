@@ -92,7 +92,7 @@ export function quotesWords(
   const received = quotes.filter(isIn);
   const chosen = quotes.find(({ state }) => state === 'chosen');
   const isDecided = chosen !== undefined;
-  const isOpen = !isDecided && isOneOf(order.state, UNSUBMITTED);
+  const isOpen = isOneOf(order.state, UNSUBMITTED);
 
   const rowOf = (quote: Quote): QuoteRow => {
     const supplier = known(quote);

@@ -144,3 +144,9 @@ export function viaWords(via: readonly string[]): string {
   if (via.includes('email') && via.includes('pdf')) return 'e-mail with the PDF';
   return via.map((way) => (isKeyOf(way, VIA) ? VIA[way] : way)).join(' and ') || VIA.email;
 }
+
+/** Of an advance that came in other money than the budget's, in which an order is held against it. */
+export function atRatesWords(paidIn: string, currency: string): string | null {
+  if (paidIn === currency) return null;
+  return `The charterer paid in ${paidIn}: what is left is in ${currency}, at each day’s rate.`;
+}

@@ -11,7 +11,7 @@ import { isModalOpen } from '#pages/kit/sheets';
 import { region } from '#pages/navigation/frame';
 import { getRoute, navigate } from '#pages/navigation/routes';
 import { now } from '#shared/clock';
-import { SECOND_MS } from '#shared/days';
+import { localDay, SECOND_MS } from '#shared/days';
 import { type RefreshStatus, refreshWords } from './words';
 
 const REPAINT_MS = 30 * SECOND_MS;
@@ -28,6 +28,8 @@ let control: { box: HTMLElement; line: HTMLElement; press: HTMLButtonElement; re
 let mcId: number | null = null;
 let status: RefreshStatus | null = null;
 let note: string | null = null;
+/** The day on which the screen was drawn. It may offer this quarter or say "today", and be left open overnight. */
+let drawnOn = localDay();
 const pressedAt = new Map<number | null, number>();
 
 export function initHeadRefresh(): void {
@@ -52,12 +54,19 @@ export function initHeadRefresh(): void {
   bridge.onNetworkSyncChanged(() => {
     if (!status?.running) void readStatus();
   });
-  setInterval(paint, REPAINT_MS);
+  const followDay = () => localDay() !== drawnOn && redrawUnlessWriting();
+  setInterval(() => {
+    paint();
+    followDay();
+  }, REPAINT_MS);
+  // After a night's sleep the timer is late, and would take away what the person has ticked by then.
+  window.addEventListener('pointerover', followDay);
 }
 
 /** Shows the control for a company, or with null for all of them. */
 export function setHeadRefresh(company: number | null, { hidden }: { hidden: boolean }): void {
   note = null;
+  drawnOn = localDay();
   if (!control) return;
   control.box.hidden = hidden;
   if (company !== mcId) status = null;
@@ -108,7 +117,7 @@ async function press(): Promise<void> {
   if (answer) control?.redraw();
 }
 
-/** For news that concerns every screen, as when the person has signed in again. */
+/** For news that concerns every screen, as when the person has signed in again, or a new day has begun. */
 export function redrawUnlessWriting(): void {
   control?.redraw();
 }

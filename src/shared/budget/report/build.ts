@@ -1,6 +1,6 @@
 /** The one picture of a budget year. It is built whole from its input, and has no clock of its own. */
 import { sum, sumBy } from '#shared/collections';
-import { atOnce, type Steps } from '#shared/steps';
+import { atOnce, eachInSteps, type Steps } from '#shared/steps';
 import { compareText } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import { fiscalMonths, isoOf, monthKey, yearBounds } from '../engine/calendar';
@@ -13,7 +13,7 @@ import { isInYear, monthIndex, seasonMask } from '../plan/seasons';
 import { how, howFacts } from '../words/how';
 import { headNamesOf, whatChanged } from './changes';
 import { marketRatesOf } from './market-rates';
-import { type Placement, placementSteps } from './placement';
+import { LINES_PER_STEP, type Placement, placementSteps } from './placement';
 import { projectionOf, type UseDone, useDoneOf } from './projection';
 import type {
   BudgetReport,
@@ -51,10 +51,9 @@ export function* reportSteps(input: ReportInput, placements?: readonly Placement
   const money = yield* gatherMoney(input, placements ?? (yield* placementSteps(input)), view.mask);
 
   const worked: WorkedLine[] = [];
-  for (const row of rows) {
+  yield* eachInSteps(rows, LINES_PER_STEP, (row) => {
     worked.push(workLine(view, row, money.byLine.get(row.qzid) ?? noMoney()));
-    yield;
-  }
+  });
   const owned = worked.filter(({ line }) => inTotal(line));
   const ownerLines = owned.map(({ line }) => line);
   const awaiting = sumBy(worked, (entry) => entry.awaiting);

@@ -38,7 +38,9 @@ type Placing = {
   byDefault: (movement: Movement) => DefaultPlacement;
 };
 
-export const ITEMS_PER_STEP = 400;
+/** Each pause costs as much as a hundred items. */
+export const ITEMS_PER_STEP = 2000;
+export const LINES_PER_STEP = 10;
 
 export function placeMoney(input: PlacementInput): Placement[] {
   return atOnce(placementSteps(input));

@@ -61,13 +61,16 @@ export function settlersAmong(entries: readonly PlacedEntry[]): Settlers {
   };
 }
 
+function amountOn(on: string, minor: number): DayAmount | null {
+  return minor === 0 ? null : { on, minor };
+}
+
 /** On the basis "incurred", what is owed by today is charted as paid on its own day. */
 export function moneyOfEntry(
   { money, part }: PlacedEntry,
   settlers: Settlers,
   plan: ReportPlan,
 ): Record<keyof LineDays, DayAmount | null> {
-  const amountOn = (on: string, minor: number) => (minor === 0 ? null : { on, minor });
   if (isPayment(money)) {
     return { paid: amountOn(withinYear(money.date, plan), signedAmount(money, part.amount)), committed: null };
   }

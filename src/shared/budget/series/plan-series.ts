@@ -1,6 +1,6 @@
 /** A plan over a window of days, for the charts: planned, paid, committed and forecast money in each bar. */
 import { getOrCreate, range } from '#shared/collections';
-import { atOnce, type Steps } from '#shared/steps';
+import { atOnce, eachInSteps, type Steps } from '#shared/steps';
 import { clamp, isOneOf, isPresent } from '#shared/values';
 import { dateArg, type FiscalYear, isoDay, planBounds } from '../engine/calendar';
 import { listOf, no } from '../engine/checks';
@@ -8,6 +8,7 @@ import { big, safe, sumBig, sumExact } from '../engine/exact';
 import { ptdOf } from '../engine/plan-to-date';
 import { addAt, spreadBy } from '../engine/spreads';
 import type { DatedItem } from '../plan/records';
+import { LINES_PER_STEP } from '../report/placement';
 import { type Bar, makeBuckets, type PlanYear, SERIES_UNITS, type SeriesBucket, type SeriesUnit } from './buckets';
 import { CHART_GROUPS, type GroupedLine, isKeptApart, type SeriesBy, seriesKey, seriesOrder } from './groups';
 
@@ -97,10 +98,7 @@ export function* seriesSteps(input: SeriesInput): Steps<PlanSeries> {
 
   const byKey = new Map<string, Tallies>();
   const talliesOf = (line: PlannedLine) => getOrCreate(byKey, seriesKey(line, by), () => newTallies(line.name));
-  for (const line of lines) {
-    addLine(talliesOf(line), line, frame);
-    yield;
-  }
+  yield* eachInSteps(lines, LINES_PER_STEP, (line) => addLine(talliesOf(line), line, frame));
   if (nextYear) for (const line of nextLines) addPlan(talliesOf(line).plan, ptdOf(line, nextYear), nextYear, frame);
 
   const series = seriesOrder(byKey.keys(), by, [...lines, ...nextLines]).map((key) =>

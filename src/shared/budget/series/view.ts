@@ -1,7 +1,7 @@
 /** A year over time, as every chart of the budget reads it. The network service answers the same record. */
 import { WORDS_0250 } from '#shared/budget/words/screen-table';
 import { sumBy } from '#shared/collections';
-import type { Steps } from '#shared/steps';
+import { eachInSteps, type Steps } from '#shared/steps';
 import { compareText } from '#shared/text';
 import { type JsonRecord, oneOf, text } from '#shared/values';
 import { dayOf } from '#shared/zones';
@@ -12,7 +12,7 @@ import { deptOfLine } from '../heads';
 import type { DatedItem, LineBody, LineRow, PeriodRow, PlanBody, PlanRow, Season, VersionBody } from '../plan/records';
 import { monthIndex, seasonMask, seasonsOf } from '../plan/seasons';
 import { reportSteps } from '../report/build';
-import { type Placement, placementSteps } from '../report/placement';
+import { LINES_PER_STEP, type Placement, placementSteps } from '../report/placement';
 import type { BudgetReport, ReportInput, ReportLine, ReportPlan } from '../report/records';
 import { SERIES_UNITS } from './buckets';
 import type { SeriesBy } from './groups';
@@ -162,10 +162,8 @@ function nextOf({ plan, lines }: NextYear, filter: LineFilter, season: string): 
 function* seriesInputOf(year: ChartedYear, query: SeriesQuery, next: NextYear | null): Steps<SeriesInput> {
   const { fiscal_year, start_month, as_of, status, season } = year.report.plan;
   const lines: SeriesLine[] = [];
-  for (const line of year.report.lines.filter((each) => isKept(each, query))) {
-    lines.push(seriesLineOf(year, line));
-    yield;
-  }
+  const kept = year.report.lines.filter((line) => isKept(line, query));
+  yield* eachInSteps(kept, LINES_PER_STEP, (line) => lines.push(seriesLineOf(year, line)));
   const { start, end } = yearBounds(fiscal_year, start_month);
   const to = query.to || isoOf(end);
   return {

@@ -9,7 +9,7 @@ import { compactIban } from '#shared/iban';
 import { roundMoney } from '#shared/money';
 import { type JsonRecord, record, text, trimmedOrNull } from '#shared/values';
 import { shortDayText } from '#shared/written-days';
-import { onItsWay, sent } from '../../api-connector/payments';
+import { assertInTime, onItsWay, sent } from '../../api-connector/payments';
 import { listed, WebbankError } from '../../errors';
 import type { PaymentOrder, PaymentSubmitResult, WaitingPaymentCheck, WaitingPaymentHints } from '../../records';
 import type { RevolutApi } from '../api';
@@ -24,7 +24,7 @@ export const SEARCH_PAGE = 1000;
 /** How far ahead of Revolut's a computer's clock may be. */
 const CLOCK_MARGIN_MS = 3 * DAY_MS;
 
-export interface Intent extends Pick<PaymentOrder, 'draft' | 'idempotencyKey' | 'inDoubtSince'> {
+export interface Intent extends Pick<PaymentOrder, 'draft' | 'idempotencyKey' | 'inDoubtSince' | 'askedAt'> {
   mcId: number;
 }
 
@@ -37,7 +37,8 @@ function referenceOf(reference: string | null | undefined, idempotencyKey: strin
   return reference?.slice(0, LONGEST_REFERENCE) || titleOf(idempotencyKey);
 }
 
-async function createDraft(api: RevolutApi, { mcId, draft, idempotencyKey }: Intent, accountId: string) {
+async function createDraft(api: RevolutApi, intent: Intent, accountId: string) {
+  const { mcId, draft, idempotencyKey } = intent;
   const payment = {
     account_id: accountId,
     receiver: await ensureCounterparty(api, mcId, draft),
@@ -45,6 +46,7 @@ async function createDraft(api: RevolutApi, { mcId, draft, idempotencyKey }: Int
     currency: draft.currency,
     reference: referenceOf(draft.reference, idempotencyKey),
   };
+  assertInTime(intent);
   return record(
     await api.call(mcId, 'POST', '/payment-drafts', { title: titleOf(idempotencyKey), payments: [payment] }),
   );
@@ -163,7 +165,9 @@ async function readDraft(api: RevolutApi, mcId: number, ref: string): Promise<Js
 
 function fateOfGoneDraft(paid: Transaction | undefined): WaitingPaymentCheck {
   if (!paid) {
-    const detail = 'The draft is no longer in Revolut Business and no payment was found — it was removed there.';
+    // Whoever approves it there may have changed its sum or reference, by which its payment is found.
+    const detail =
+      'The draft is no longer in Revolut Business and no payment was found — it was removed or changed there. Look there before you pay it again.';
     return { state: 'cancelled', bankState: 'DELETED', transferId: null, detail };
   }
   const state = paid.state === 'completed' ? 'sent' : 'on_its_way';

@@ -7,7 +7,7 @@ import { DAY_MS } from '#shared/days';
 import { roundMoney } from '#shared/money';
 import type { PaymentType } from '#shared/payment-draft';
 import { record, text } from '#shared/values';
-import { onItsWay, refusal, sent } from '../../api-connector/payments';
+import { assertInTime, onItsWay, refusedPayment, sent } from '../../api-connector/payments';
 import { hasBankCode, WebbankError } from '../../errors';
 import type { PaymentInDoubt, PaymentOrder, PaymentSubmitResult, PaymentTrace } from '../../records';
 import type { RevolutApi } from '../api';
@@ -43,7 +43,7 @@ async function earlierAttempt(api: RevolutApi, intent: Intent): Promise<Transact
 function taken(payment: Transaction): PaymentSubmitResult {
   if (voidWordOf(payment)) {
     const why = payment.reasonCode ? ` (${payment.reasonCode})` : '';
-    throw refusal(`Revolut ${payment.state} the payment${why}.`, 'PAYMENT_DECLINED');
+    throw refusedPayment(`Revolut ${payment.state} the payment${why}.`, 'PAYMENT_DECLINED');
   }
   if (!payment.id) throw new WebbankError('Revolut did not say whether it took the payment.', 502);
   return payment.state === 'completed' ? sent(payment.id) : onItsWay(payment.id, payment.state, 'Revolut Business');
@@ -62,9 +62,9 @@ async function indexFor(ledger: RevolutLedger, { mcId, draft }: Intent): Promise
 
 function debitAccount(index: AccountIndex, { draft }: Intent): Account {
   const account = pocket(index, draft.fromAccount, draft.currency);
-  if (!account) throw refusal('Debit account not found on Revolut.', 'PAYMENT_INVALID');
+  if (!account) throw refusedPayment('Debit account not found on Revolut.', 'PAYMENT_INVALID');
   if (account.currency === draft.currency) return account;
-  throw refusal(
+  throw refusedPayment(
     `Payment currency ${draft.currency} differs from the account currency ${account.currency} — currency conversion is not supported here.`,
     'FX_NOT_SUPPORTED',
   );
@@ -82,9 +82,10 @@ function orderOf(intent: Intent) {
 
 function transfer(api: RevolutApi, intent: Intent, source: Account, index: AccountIndex): Promise<unknown> {
   const target = pocket(index, intent.draft.toAccount ?? '', source.currency);
-  if (!target || target.id === source.id) throw refusal('Target account not found on Revolut.', 'PAYMENT_INVALID');
+  if (!target || target.id === source.id)
+    throw refusedPayment('Target account not found on Revolut.', 'PAYMENT_INVALID');
   if (target.currency !== source.currency) {
-    throw refusal('Internal transfers must stay within one currency (no conversion).', 'FX_NOT_SUPPORTED');
+    throw refusedPayment('Internal transfers must stay within one currency (no conversion).', 'FX_NOT_SUPPORTED');
   }
   const accounts = { source_account_id: source.id, target_account_id: target.id };
   return api.call(intent.mcId, 'POST', '/transfer', { ...orderOf(intent), ...accounts });
@@ -92,10 +93,12 @@ function transfer(api: RevolutApi, intent: Intent, source: Account, index: Accou
 
 async function pay(api: RevolutApi, intent: Intent, source: Account): Promise<unknown> {
   const { mcId, draft } = intent;
+  const receiver = await ensureCounterparty(api, mcId, draft);
+  assertInTime(intent);
   return api.call(mcId, 'POST', '/pay', {
     ...orderOf(intent),
     account_id: source.id,
-    receiver: await ensureCounterparty(api, mcId, draft),
+    receiver,
     ...(draft.type === 'swift' && { charge_bearer: 'shared' }),
   });
 }
@@ -132,7 +135,7 @@ export async function submitPayment(
   const { draft, existingTransferId } = order;
   const intent = { ...order, mcId };
   if (!PAY_TYPES.includes(draft.type)) {
-    throw refusal(`This route (${draft.type}) is not available on Revolut Business.`, 'ROUTE_NOT_AVAILABLE');
+    throw refusedPayment(`This route (${draft.type}) is not available on Revolut Business.`, 'ROUTE_NOT_AVAILABLE');
   }
   const known = existingTransferId && (await readTransaction(api, mcId, existingTransferId));
   if (known && isTransactionOf(intent, known)) return taken(known);
@@ -163,7 +166,7 @@ export async function tracePayment(
   mcId: number,
   { draft, idempotencyKey, transferId, createdAt, mayBeAtBank }: PaymentInDoubt,
 ): Promise<PaymentTrace> {
-  const intent = { mcId, draft, idempotencyKey, inDoubtSince: createdAt };
+  const intent = { mcId, draft, idempotencyKey, inDoubtSince: createdAt, askedAt: now() };
   const waiting = !transferId && (await openDraft(api, intent));
   if (waiting) return { state: 'waiting', ref: text(waiting.id) };
   let payment = await (transferId ? readTransaction(api, mcId, transferId) : earlierAttempt(api, intent));

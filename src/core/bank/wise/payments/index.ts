@@ -5,7 +5,7 @@ import { errorText } from '#shared/errors';
 import { roundMoney } from '#shared/money';
 import type { PaymentDraft, PaymentType } from '#shared/payment-draft';
 import { type JsonRecord, numberOrNull, record, records, text } from '#shared/values';
-import { onItsWay, refusal, sent } from '../../api-connector/payments';
+import { assertInTime, onItsWay, refusedPayment, sent } from '../../api-connector/payments';
 import { isDefiniteRejection, unreadable, WebbankError } from '../../errors';
 import type { PaymentOrder, PaymentSubmitResult } from '../../records';
 import type { WiseApi } from '../api';
@@ -49,9 +49,9 @@ async function balancesFor(balances: WiseBalances, mcId: number, draft: PaymentD
 
 function debitBalance(held: Balance[], draft: PaymentDraft): Balance {
   const balance = findBalance(held, draft.fromAccount, draft.currency, draft.fromAccountId);
-  if (!balance) throw refusal('Debit balance not found on Wise.', 'PAYMENT_INVALID');
+  if (!balance) throw refusedPayment('Debit balance not found on Wise.', 'PAYMENT_INVALID');
   if (balance.currency === draft.currency) return balance;
-  throw refusal(
+  throw refusedPayment(
     `Payment currency ${draft.currency} differs from the balance currency ${balance.currency} — conversion is not supported here.`,
     'FX_NOT_SUPPORTED',
   );
@@ -60,9 +60,9 @@ function debitBalance(held: Balance[], draft: PaymentDraft): Balance {
 async function moveBetweenBalances(api: WiseApi, order: Order, held: Balance[]): Promise<PaymentSubmitResult> {
   const { mcId, profile, draft, source, idempotencyKey } = order;
   const target = findBalance(held, draft.toAccount ?? '', source.currency);
-  if (!target || target === source) throw refusal('Target balance not found on Wise.', 'PAYMENT_INVALID');
+  if (!target || target === source) throw refusedPayment('Target balance not found on Wise.', 'PAYMENT_INVALID');
   if (target.currency !== source.currency) {
-    throw refusal('Balance moves must stay within one currency (no conversion).', 'FX_NOT_SUPPORTED');
+    throw refusedPayment('Balance moves must stay within one currency (no conversion).', 'FX_NOT_SUPPORTED');
   }
   const amount = { value: roundMoney(draft.amount, source.currency), currency: source.currency };
   const movement = { sourceBalanceId: source.raw.id, targetBalanceId: target.raw.id, amount };
@@ -71,14 +71,16 @@ async function moveBetweenBalances(api: WiseApi, order: Order, held: Balance[]):
   return sent(`BALANCE-${idOf(record(answer))}`);
 }
 
-async function createTransfer(api: WiseApi, { mcId, profile, draft, idempotencyKey }: Order): Promise<unknown> {
+async function createTransfer(api: WiseApi, order: Order): Promise<unknown> {
+  const { mcId, profile, draft, idempotencyKey } = order;
   const quote = await createQuote(api, mcId, draft);
   const block = records(quote.notices).find(({ type }) => type === 'BLOCKED');
-  if (block) throw refusal(`Wise: ${text(block.text)}`, 'PAYMENT_BLOCKED');
+  if (block) throw refusedPayment(`Wise: ${text(block.text)}`, 'PAYMENT_BLOCKED');
   const targetAccount = (await ensureRecipient(api, mcId, profile, draft)).id;
   const quotePath = `/v3/profiles/${profile}/quotes/${encodeURIComponent(text(quote.id))}`;
   // This only refines the price; the transfer names its recipient itself.
   await api.call(mcId, 'PATCH', quotePath, { targetAccount }).catch(() => null);
+  assertInTime(order);
   return api.call(mcId, 'POST', '/v1/transfers', {
     targetAccount,
     quoteUuid: quote.id,
@@ -102,16 +104,18 @@ async function nowFunded(api: WiseApi, mcId: number, transferId: string): Promis
 }
 
 /** A failure carries the transfer's id, so that a retry looks at this transfer before it does anything else. */
-async function fund(api: WiseApi, { mcId, profile, source }: Order, transferId: string): Promise<PaymentSubmitResult> {
+async function fund(api: WiseApi, order: Order, transferId: string): Promise<PaymentSubmitResult> {
+  const { mcId, profile, source } = order;
   const path = `/v3/profiles/${profile}/transfers/${encodeURIComponent(transferId)}/payments`;
   let failure: WebbankError;
   try {
+    assertInTime(order);
     const answer = record(await api.call(mcId, 'POST', path, { type: 'BALANCE', balanceId: source.raw.id }));
     if (!text(answer.status)) throw unreadable('Wise');
     if (answer.status !== 'REJECTED') return await nowFunded(api, mcId, transferId);
     const code = text(answer.errorCode);
     const why = text(answer.errorMessage) || code || 'rejected';
-    failure = refusal(`Wise could not fund the transfer: ${why}`, code || 'FUNDING_REJECTED');
+    failure = refusedPayment(`Wise could not fund the transfer: ${why}`, code || 'FUNDING_REJECTED');
   } catch (error) {
     failure = error instanceof WebbankError ? error : new WebbankError(errorText(error), 0);
   }
@@ -133,7 +137,7 @@ async function transferOut(api: WiseApi, order: Order): Promise<PaymentSubmitRes
   // Even a transfer just asked for may be an earlier attempt's, which has since been paid or cancelled in Wise.
   const status = text(transfer.status) || UNFUNDED_STATUS;
   if (DEAD_TRANSFER_STATUSES.includes(status)) {
-    throw refusal(`Wise reports the transfer as ${statusWords(status)}.`, 'PAYMENT_DECLINED');
+    throw refusedPayment(`Wise reports the transfer as ${statusWords(status)}.`, 'PAYMENT_DECLINED');
   }
   if (status !== UNFUNDED_STATUS) return funded(id, status);
   // Should the app stop while Wise pays, this is all that leads to the transfer.
@@ -157,7 +161,7 @@ export async function submitPayment(
 ): Promise<PaymentSubmitResult> {
   const { draft } = payment;
   if (!PAY_TYPES.includes(draft.type)) {
-    throw refusal(`This route (${draft.type}) is not available on Wise.`, 'ROUTE_NOT_AVAILABLE');
+    throw refusedPayment(`This route (${draft.type}) is not available on Wise.`, 'ROUTE_NOT_AVAILABLE');
   }
   const profile = profileId(mcId);
   const held = await balancesFor(balances, mcId, draft);

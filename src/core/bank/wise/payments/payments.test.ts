@@ -63,6 +63,20 @@ test('the transfer’s id is kept before Wise pays it', async () => {
   expect(await sending).toMatchObject({ status: 'executed' });
 });
 
+test('a payment that the computer slept through goes no further before somebody sends it again', async () => {
+  const { core, profile, id } = await connected('api');
+  const pricing = core.sandbox.hold('/quotes');
+  const sending = pay(core, core, id, PAYMENT);
+  await pricing.arrived;
+  core.clock.putBack(-30 * MINUTE_MS);
+  pricing.release();
+  const outcome = await sending;
+  expect(outcome).toMatchObject({ status: 'indeterminate', error: expect.stringContaining('slept') });
+  expect(profile.state.transfers).toEqual([]);
+  const key = 'idempotencyKey' in outcome ? outcome.idempotencyKey : undefined;
+  expect(await pay(core, core, id, PAYMENT, key)).toMatchObject({ status: 'executed' });
+});
+
 test('the invoice of a payment is linked to its row in the ledger, also when Wise is not to be reached after it', async () => {
   const { core, id } = await connected('api');
   const sourceInvoiceId = addDocument(core.mcId);

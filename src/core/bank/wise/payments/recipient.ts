@@ -2,7 +2,7 @@
 import { compactIban } from '#shared/iban';
 import type { PaymentDraft } from '#shared/payment-draft';
 import { type JsonRecord, record, records } from '#shared/values';
-import { refusal, sameName } from '../../api-connector/payments';
+import { refusedPayment, sameName } from '../../api-connector/payments';
 import { ibanCountry } from '../../api-connector/rows';
 import type { WiseApi } from '../api';
 import { recipientInfo } from '../ledger/transfers';
@@ -46,7 +46,7 @@ export async function ensureRecipient(
   const { currency } = draft;
   const name = draft.beneficiaryName?.trim();
   const iban = compactIban(draft.beneficiaryIban);
-  if (!name || !iban) throw refusal('Beneficiary name and IBAN are required.', 'PAYMENT_INVALID');
+  if (!name || !iban) throw refusedPayment('Beneficiary name and IBAN are required.', 'PAYMENT_INVALID');
   const known = (await activeRecipients(api, mcId, profile, currency)).find((recipient) => {
     const info = recipientInfo(recipient);
     return info.account?.toUpperCase() === iban && sameName(info.name ?? '', name);

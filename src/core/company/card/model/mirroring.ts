@@ -1,4 +1,6 @@
 /** How the card's facts reach this Mac's other records, and how those fill the card's gaps. */
+
+import { unique } from '#shared/collections';
 import {
   isLocked,
   isPersonalCard,
@@ -45,8 +47,22 @@ export function foldTaxNumber(value: unknown): string {
 
 const NEVER_CHECKED = { viesValid: null, viesCheckedAt: null, viesConsultation: null };
 
-/** The stored VAT profile with the card's VAT number as its one primary registration; null when nothing changes. */
-export function vatProfileMirror(body: JsonRecord | null, card: CompanyCard): JsonRecord | null {
+/** The VAT numbers of the registrations that somebody has taken off the card. */
+function numbersTakenOff(card: CompanyCard, before: CompanyCard | null): string[] {
+  const listed = card.tax.registrations;
+  const gone = before?.tax.registrations.filter(({ ref }) => !listed.some((each) => each.ref === ref)) ?? [];
+  return gone.map(({ vat_number }) => foldTaxNumber(vat_number));
+}
+
+/**
+ * The stored VAT profile with the card's VAT number as its one primary registration; null when nothing changes. A number that
+ * the card still lists beside a new one keeps its own: it is that of the returns before.
+ */
+export function vatProfileMirror(
+  body: JsonRecord | null,
+  card: CompanyCard,
+  before: CompanyCard | null,
+): JsonRecord | null {
   if (!body || body.rulesOnly) return null;
   const primary = primaryRegistration(card);
   const vatNumber = foldTaxNumber(primary?.vat_number ?? card.tax.vat_number);
@@ -54,16 +70,26 @@ export function vatProfileMirror(body: JsonRecord | null, card: CompanyCard): Js
   if (!vatNumber || country.length !== 2) return null;
 
   const held = records(body.registrations);
+  const former = held.find((each) => each.primary && upper(each.country) === country);
+  const formerNumber = foldTaxNumber(former?.vatNumber);
+  const hasSuccessor =
+    former !== undefined && card.tax.registrations.some((each) => foldTaxNumber(each.vat_number) === formerNumber);
   const target = held.find((each) => foldTaxNumber(each.vatNumber) === vatNumber) ??
-    held.find((each) => each.primary && upper(each.country) === country) ?? {
+    (hasSuccessor ? null : former) ?? {
       kind: upper(body.establishment) === country ? 'established' : 'non_established',
-      validFrom: null,
+      validFrom: hasSuccessor ? (primary?.valid_from ?? null) : null,
       validTo: null,
-      filing: null,
+      filing: former?.filing ?? null,
     };
+  // One that was added by mistake goes when the number before it is the company's again.
+  const isMistake = !hasSuccessor && numbersTakenOff(card, before).includes(formerNumber);
+  const kept = held.filter((each) => each === target || each !== former || !isMistake);
+  // Of two in one country that are valid on a day, the first counts.
+  const hasRival = kept.some((each) => each !== target && upper(each.country) === country);
+  const all = unique(hasRival ? [target, ...kept] : [...kept, target]);
   // What VIES said of one number is no proof of another.
   const vies = foldTaxNumber(target.vatNumber) === vatNumber ? {} : NEVER_CHECKED;
-  const registrations = (held.includes(target) ? held : [...held, target]).map((each) =>
+  const registrations = all.map((each) =>
     each === target ? { ...each, ...vies, vatNumber, country, primary: true } : { ...each, primary: false },
   );
   return stableStringify(registrations) === stableStringify(held) ? null : { ...body, registrations };

@@ -65,7 +65,7 @@ export function mirrorCard(primary: number, next: CompanyCard, before: CompanyCa
       mirrorFacts(bank, next, before);
       if (relabel(bank, renamedLabel(bank.label, oldName, newName))) markKeyringDirtyLazy('roster');
     }
-    reviseVatProfile(primary, (body) => vatProfileMirror(body, next));
+    reviseVatProfile(primary, (body) => vatProfileMirror(body, next, before));
   });
 }
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { sha256Hex } from '#core/base/hash';
+import { atOnce } from '#core/base/steps';
 import { mergeDocumentInto } from '#core/documents/consolidate/fold';
 import { openInvoices } from '#core/homes/reads/invoices';
 import { addDocument } from '#testing/fixtures/documents';
@@ -13,7 +14,7 @@ test('what a bank or an export brought is its bill’s by the file alone, and of
     receive('bill', `qz:bill:${id}`, { state, docs: [{ sha256: file }] });
   const paper = { file_hash: 'bankatt:7', content_sha256: sha256, due_date: '2026-06-20' };
   const document = addDocument(mcId, { ...paper, source: 'bank_attachment' });
-  const due = () => openInvoices([mcId], { from: '2026-06-01', atMost: 9 }).length;
+  const due = () => atOnce(openInvoices([mcId], { from: '2026-06-01', atMost: 9 })).length;
   expect(due()).toBe(1);
   tell('again', 'approved');
   expect([billsOfDocuments(mcId).get(document), due()]).toEqual(['again', 0]);

@@ -8,16 +8,16 @@ import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { companyUidOf } from '#core/store/managed-clients';
 import { untilWritten } from '#core/store/until-written';
-import { type BillVat, moneyOf, payeeOf, vatOf } from '#shared/bills/blocks';
+import { type BillMoney, type BillVat, moneyOf, payeeOf, vatOf } from '#shared/bills/blocks';
 import { majorOf, printedTotal } from '#shared/bills/conversions';
-import { approvedOn, type BillDetail, type BillDoc } from '#shared/bills/detail';
+import type { BillDetail, BillDoc } from '#shared/bills/detail';
 import { DROPPED_BILLS } from '#shared/bills/vocabulary';
 import { utcDay } from '#shared/days';
 import { compactIban } from '#shared/iban';
 import { bareBill, billQzid } from '#shared/provisioning/ids';
 import { isoUtc } from '#shared/stamps';
 import { isKeyOf, isOneOf, type JsonRecord, numberOr, record, records, text, textOrNull } from '#shared/values';
-import type { PaperOfBill } from '../../earlier/rest';
+import type { BillSum } from '../../earlier/rest';
 import type { PaymentRow } from '../../records';
 import { latestRevision } from '../client/revisions';
 import { mainFileOf } from './documents';
@@ -105,6 +105,20 @@ export const billsOfDocuments = untilWritten((primary: number): ReadonlyMap<numb
   return new Map([...brought, ...(hasFiledBills() ? filed() : []), ...named].map(({ id, bill }) => [id, bill]));
 });
 
+export type BillDocument = Pick<DocumentRow, 'id' | 'total' | 'currency' | 'vendor_name'> & { bill: string };
+
+/** By bill, its documents. Copies of one paper may not be folded into one yet. */
+export const documentsOfBills = untilWritten((primary: number): ReadonlyMap<string, readonly BillDocument[]> => {
+  const bills = billsOfDocuments(primary);
+  const documents = sql<Omit<BillDocument, 'bill'>>(
+    'SELECT id, total, currency, vendor_name FROM parsed_invoices WHERE id IN (SELECT value FROM json_each(?))',
+  ).all(JSON.stringify([...bills.keys()]));
+  return Map.groupBy(
+    documents.map((document) => ({ ...document, bill: bills.get(document.id) ?? '' })),
+    ({ bill }) => bill,
+  );
+});
+
 /** How many bills of these days are still to be paid, and have no document before that. */
 export function countBillsToFile(primary: number, from: string, to: string): number {
   const filed = new Set(billsOfDocuments(primary).values());
@@ -167,25 +181,40 @@ export function isBillPaid(primary: number, bill: string): boolean {
   return isPaid(toldOf(primary, bill).state);
 }
 
-/** What the bill asks for. It may have been corrected since its paper was read. */
-export function billSum(primary: number, bill: string) {
-  const { money, vat, approvals } = toldOf(primary, bill);
-  const { amount, currency, issueDate } = moneyOf(record(money));
-  const told = { approvedOn: approvedOn(records(approvals)), issueDate, vat: vatOf(record(vat)) };
-  return amount && currency ? { amount: majorOf(amount) ?? 0, currency, ...told } : null;
+/** What a bill says of its sum, be it in the service's answer or in the log. */
+interface BillTerms {
+  money: Pick<BillMoney, 'amount' | 'currency' | 'issueDate'>;
+  vat: BillVat | null;
+  approvals: readonly { at?: unknown; covers?: unknown }[];
 }
 
 /**
- * What was read on a bill's paper. A document that was made of the bill once that was corrected has the corrected sum, so there the
- * VAT tells it. That may come to more on an uncorrected bill, too: one that asks for what a deposit has left.
+ * A document that was made of the bill once that was corrected has the corrected sum, so there the VAT tells what was printed. That may
+ * come to more on an uncorrected bill, too: one that asks for what a deposit has left.
  */
-export function paperAsRead(
-  bill: { amount: number; currency: string; vat?: BillVat | null; issueDate?: string | null },
+export function sumOfBill(
+  { money, vat, approvals }: BillTerms,
   document: Pick<DocumentRow, 'total' | 'currency'> | null | undefined,
-): PaperOfBill {
-  const total = !document || document.total === bill.amount ? printedTotal(bill.vat ?? null) : null;
-  if (total === null && document) return { total: document.total, currency: document.currency };
-  return { total, currency: bill.currency, askedSince: bill.issueDate };
+): BillSum {
+  const [amount, currency] = [majorOf(money.amount) ?? 0, money.currency ?? 'EUR'];
+  const taxed = !document || document.total === amount ? printedTotal(vat) : null;
+  const read = document?.currency === currency ? document.total : null;
+  const approval = approvals.find(({ covers }) => covers);
+  return {
+    amount,
+    currency,
+    printed: taxed ?? read,
+    approvedAt: isoUtc(textOrNull(approval?.at)),
+    askedSince: taxed === null ? null : money.issueDate,
+  };
+}
+
+/** As the log told it last. */
+export function billSum(primary: number, bill: string, document: Parameters<typeof sumOfBill>[1]): BillSum | null {
+  const told = toldOf(primary, bill);
+  const money = moneyOf(record(told.money));
+  const terms = { money, vat: vatOf(record(told.vat)), approvals: records(told.approvals) };
+  return money.amount && money.currency ? sumOfBill(terms, document) : null;
 }
 
 /** Whose invoice of which day it is. Null until the log has told of the bill. */

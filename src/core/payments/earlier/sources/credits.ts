@@ -108,7 +108,7 @@ export function creditedBy(owed: Wanted, own: readonly Recorded[]): Sent[] {
  */
 export function creditTakenOff(
   mcId: number,
-  document: Paying & { id: number | null },
+  document: Paying & { ids: readonly number[] },
   paid: readonly EarlierPayment[],
 ): EarlierPayment[] {
   const rest = paid.length > 0 && restOf(document.amount, document.currency, paid);
@@ -118,7 +118,7 @@ export function creditTakenOff(
   if (!first) return [];
   const takers = paidLessBy(mcId, first);
   // The bank may not have listed its payment yet.
-  const place = takers.indexOf(document.id ?? 0);
+  const place = takers.findIndex((id) => document.ids.includes(id));
   const credit = credits[place < 0 ? takers.length : place];
   return credit ? [ofCredit(credit)] : [];
 }

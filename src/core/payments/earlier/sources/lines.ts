@@ -15,12 +15,12 @@ function atBankOf(logged: readonly Sent[]): BankIds[] {
 
 /** Those that are matched to its document. */
 export function matchedLines(owed: Wanted, own: readonly Recorded[], logged: readonly Sent[]): LedgerPayment[] {
-  const { document, itself } = owed;
+  const { documents, itself } = owed;
   const sure = own.filter(({ isSure }) => isSure);
   // One that has not gone to its bank yet is not what was matched.
   const sent = itself && mayBeAtBank(itself) ? [itself] : [];
   const ours = [...sure.filter(isLive), ...atBankOf(logged.filter((each) => isSurelyFor(owed, each))), ...sent];
-  const lines = matchedPayments(document ? [document.id] : []);
+  const lines = matchedPayments(documents.map(({ id }) => id));
   return withoutOwn(lines, ours, [...sure.filter(isUndone), ...atBankOf(logged)]);
 }
 

@@ -18,9 +18,14 @@ function checkAtDecision({ budget }: BillDetail): BudgetFacts['check'] {
   return level ? { level, pctAfter, overByMinor: overByMinor ?? 0, addsMinor: 0 } : null;
 }
 
-async function factsOf(primary: number, bill: BillDetail, proposed: string | null): Promise<BudgetFacts | null> {
+async function factsOf(
+  primary: number,
+  bill: BillDetail,
+  proposed: string | null,
+  rest: number | undefined,
+): Promise<BudgetFacts | null> {
   const { money, payee, budget, state } = bill;
-  const amountMinor = minorOf(money.amount);
+  const amountMinor = rest ?? minorOf(money.amount);
   if (amountMinor === null || !money.currency) return null;
   const isUnderReview = isOneOf(state, UNDECIDED_BILLS);
   const served = isUnderReview ? servedCheck(bill) : undefined;
@@ -54,11 +59,10 @@ async function factsOf(primary: number, bill: BillDetail, proposed: string | nul
   };
 }
 
-/** As if it were from the order that is proposed for it. Null for a bill without an amount, and for one that no budget holds. */
-export async function budgetFacts(
-  primary: number,
-  bill: BillDetail,
-  proposed: string | null,
-): Promise<BudgetFacts | null> {
-  return factsOf(primary, bill, proposed).catch(() => null);
+/**
+ * As if it were from the order that is proposed for it. What was paid of it is on the line already, so only the rest adds to that. Null
+ * for a bill without an amount, and for one that no budget holds.
+ */
+export async function budgetFacts(...asked: Parameters<typeof factsOf>): Promise<BudgetFacts | null> {
+  return factsOf(...asked).catch(() => null);
 }

@@ -120,7 +120,8 @@ function billFactsIn(data: OrderData, bill: BillDetail): BillOrderFacts {
   if (amountMinor === null) return NO_FACTS;
   const order = budget?.order ?? null;
   const isDismissed = bill.history.some(({ action }) => action === 'order_match_dismissed');
-  if (!order && (isDismissed || isWithoutOrder(data.mcId, bill.bill))) return NO_FACTS;
+  const asksNothing = isOneOf(bill.kind, ['credit_note', 'statement']);
+  if (!order && (asksNothing || isDismissed || isWithoutOrder(data.mcId, bill.bill))) return NO_FACTS;
   const asked = {
     bill: bill.bill,
     order,

@@ -40,6 +40,27 @@ test('a document that a colleague has separated comes out of the one into which 
   expect((await consolidateNow()).merged).toBe(0);
 });
 
+test('papers that a colleague takes apart have the payments that each one’s entry names, also if they were linked as one', async () => {
+  const { mcId, receive } = await startWithLog();
+  rememberServerDevice({ qzid: `qz:device:${'5'.repeat(64)}`, pubkey: 'k'.repeat(43) });
+  const papers = [KEPT, {}].map((own) => addDocument(mcId, { invoice_number: '2026-17', ...own }));
+  const keys = papers.map((id) => documentRow(id)?.file_hash);
+  const told = (index: number, payments: string[], state: object = {}) => {
+    const links = payments.map((transfer_id) => ({ transfer_id, role: 'invoice', by: 'manual' }));
+    receive('doc', `qz:doc:${keys[index]}`, { sha256: keys[index], links, ...state });
+  };
+  await consolidateNow();
+  told(1, ['t', 'u']);
+  told(0, ['t', 'u', 'v']);
+  linkDocument(papers[0] ?? 0, 'here');
+  told(0, ['v']);
+  told(1, ['t', 'u'], { decisions: [{ transfer_id: null, decision: 'separate' }] });
+  expect(papers.map(paymentsOf)).toEqual([
+    ['v', 'here'],
+    ['t', 'u'],
+  ]);
+});
+
 test('a folded paper of which the service tells once more is soon folded again, though it has no reading', async () => {
   const { core, mcId, receive } = await startWithLog();
   const kept = addDocument(mcId, { invoice_number: '2026-17', ...KEPT });

@@ -9,7 +9,7 @@ import type { LogEntry } from '#core/network/entry';
 import { mayBeService } from '#core/network/registry';
 import type { CompanyContext } from '#core/sharing/context';
 import { priorState } from '#core/sharing/objects';
-import { docKeyOf, queueDoc } from '#core/sharing/outbox/hooks/documents';
+import { docKeyOf, docState, queueDoc } from '#core/sharing/outbox/hooks/documents';
 import { rowNow } from '#core/sharing/outbox/overtaken';
 import { lastOwnBody } from '#core/sharing/outbox/rows';
 import { sql } from '#core/store/db';
@@ -85,7 +85,7 @@ function withOtherPapers(state: EntryState, others: readonly JsonRecord[]): Entr
 function applyMatches(
   ctx: CompanyContext,
   document: DocumentRow,
-  { object }: LogEntry,
+  { object }: Pick<LogEntry, 'object'>,
   state: JsonRecord,
   previous: EntryState,
 ): void {
@@ -119,16 +119,35 @@ function leaveLink({ id }: DocumentRow, said: JsonRecord): void {
 }
 
 /**
- * A device that joined the company after a fold has heard by the vault what the folded paper is called, and nothing more. The
- * invoice keeps the links that its own entry names.
+ * A device that joined the company after a fold has heard by the vault what the folded paper is called, and nothing more. Answers
+ * the invoice.
  */
-function forgetAlias(ctx: CompanyContext, key: string, { object }: LogEntry, state: JsonRecord): void {
+function forgetAlias(ctx: CompanyContext, key: string, state: JsonRecord): number[] {
   const keeper = docRowOf(ctx, key) ? null : keeperOf(ctx, key);
-  if (!keeper) return;
+  if (!keeper) return [];
   sql('DELETE FROM document_aliases WHERE invoice_id = ? AND ref = ?').run(keeper.id, docQzid(key));
   const said = rowNow(ctx.companyUid, docQzid(docKeyOf(keeper)));
   if (keeper.capability_id && keeper.capability_id === capabilityIdOf(state)) leaveLink(keeper, said ?? {});
-  applyDocLinks(ctx, keeper.id, said, priorState(ctx.companyUid, object));
+  return [keeper.id];
+}
+
+/**
+ * A colleague has taken papers of an invoice apart. This device may have folded them when they had other links. So each has those
+ * that its own entry names, and what the log does not know yet stays.
+ */
+function takeApart(ctx: CompanyContext, key: string, { object: separated }: LogEntry, state: JsonRecord): void {
+  const { papers, keepers } = undoFoldOf(ctx.mcIds, key);
+  for (const id of papers) adoptEarlierReading(ctx, docKeyOf(documentRow(id) ?? {}), id);
+  const apart = [...papers, ...keepers, ...forgetAlias(ctx, key, state)].flatMap((id) => documentRow(id) ?? []);
+  const objectOf = (document: DocumentRow) => docQzid(docKeyOf(document));
+  const linksIn = (object: string) => records(rowNow(ctx.companyUid, object)?.links);
+  const told = new Set([separated, ...apart.map(objectOf)].flatMap(linksIn).map(({ transfer_id }) => transfer_id));
+  for (const document of apart) {
+    const object = objectOf(document);
+    const said = rowNow(ctx.companyUid, object);
+    const links = docState(document.id)?.links.filter(({ transfer_id }) => told.has(transfer_id));
+    if (said) applyMatches(ctx, document, { object }, said, { links });
+  }
 }
 
 /** Of a document that is here, only the hosting and the links follow the entry: never its reading or amounts. */
@@ -136,10 +155,7 @@ export function applyDoc(ctx: CompanyContext, entry: LogEntry, state: EntryState
   const key = docKeyOfEntry(entry, state);
   if (ctx.primaryId === null || !state || !key) return null;
   const isReceiptOnly = onlySendsReceipts(ctx, entry);
-  if (isNamedSeparate(state) && !isReceiptOnly) {
-    for (const id of undoFoldOf(ctx.mcIds, key)) adoptEarlierReading(ctx, docKeyOf(documentRow(id) ?? {}), id);
-    forgetAlias(ctx, key, entry, state);
-  }
+  if (isNamedSeparate(state) && !isReceiptOnly) takeApart(ctx, key, entry, state);
   const existing = docRowOf(ctx, key);
   const keeper = existing || isReceiptOnly || mayBeService(entry) ? null : keeperOf(ctx, key);
   if (keeper) {

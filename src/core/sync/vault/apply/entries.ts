@@ -14,6 +14,7 @@ import { readingShadow } from '../readings';
 import { DEL, dropForeign, isForeign, type Shadow, saveShadow, setAside, shadowOf } from '../shadow';
 import { DOCUMENTS } from '../tables';
 import type { TableSpec } from '../tables/specs';
+import { DOCUMENT_MISSING } from '../without-document';
 import { isIssued, PAY_TABLES, whosePay } from './closed-pay';
 import { resolveConflict } from './conflicts';
 import { toLocal } from './local-values';
@@ -21,7 +22,6 @@ import { countWrite, type Merge, type Origin } from './merge';
 import { deleteRow, findByKey, findLocal, type LocalRow, takeVaultUid, writeRow } from './rows';
 import { hasChanged, joinTyped, typedDifferences } from './typed-rows';
 
-export const DOCUMENT_MISSING = 'reference not on this Mac';
 const NOT_TAKEN = 'the log tells of it';
 
 /** The portable row to write, or why nothing is written. */
@@ -245,7 +245,21 @@ function staysWithPerson({ stayingPeople }: Merge, { table }: TableSpec, { row }
   return table === 'payroll_certificates' && stayingPeople.has(row.employee_id);
 }
 
-/** A row that has changed here since it was agreed stays, and goes out again with the next version. */
+/** Deletes the row as others did, and answers whether it did: one that has changed here since it was agreed stays. */
+function deleteAgreed(merge: Merge, spec: TableSpec, key: string, local: LocalRow, shadow: Shadow | null): boolean {
+  const ours = portableForm(merge, spec, local, shadow);
+  const isAsAgreed = shadow && ours && !hasChanged(spec.table, ours, shadow);
+  if (!isAsAgreed || isLeftOut(merge, spec, ours) || staysWithPerson(merge, spec, local)) return false;
+  deleteRow(spec, local);
+  countWrite(merge.report, spec.table, 'deleted');
+  if (spec.table === 'document_links') touchDocument(merge, spec.table, local.row);
+  // Whoever approved the run had not seen it.
+  const isLeftOutThere = shadow.isSentHere && whosePay(merge.closedPay, spec.table, ours) === 'theirs';
+  if (isLeftOutThere) tellLeftOut(merge, spec, key, { row: null, wished: ours });
+  return true;
+}
+
+/** A row that stays goes out again with the next version. */
 export function mergeTombstone(merge: Merge, origin: Origin, key: string): void {
   const { ctx, report } = merge;
   const { spec, bank } = origin;
@@ -256,24 +270,13 @@ export function mergeTombstone(merge: Merge, origin: Origin, key: string): void 
   }
   const local = findByKey(merge, origin, key);
   const shadow = shadowOf(ctx.uid, spec.table, key);
-  let state: string | null = null;
-  if (local) {
-    const ours = portableForm(merge, spec, local, shadow);
-    const isAsAgreed = shadow && ours && !hasChanged(spec.table, ours, shadow);
-    if (isAsAgreed && !isLeftOut(merge, spec, ours) && !staysWithPerson(merge, spec, local)) {
-      deleteRow(spec, local);
-      countWrite(report, spec.table, 'deleted');
-      if (spec.table === 'document_links') touchDocument(merge, spec.table, local.row);
-      // Whoever approved the run had not seen it.
-      const isLeftOutThere = shadow.isSentHere && whosePay(merge.closedPay, spec.table, ours) === 'theirs';
-      if (isLeftOutThere) tellLeftOut(merge, spec, key, { row: null, wished: ours });
-    } else {
-      noteBothChanged(merge, spec, local.row);
-      if (spec.table === 'payroll_employees') merge.stayingPeople.add(local.row.id);
-      report.kept += 1;
-      state = shadow?.state ? JSON.stringify(shadow.state) : null;
-    }
+  const stays = local !== null && !deleteAgreed(merge, spec, key, local, shadow);
+  if (stays) {
+    noteBothChanged(merge, spec, local.row);
+    if (spec.table === 'payroll_employees') merge.stayingPeople.add(local.row.id);
+    report.kept += 1;
   }
   dropForeign(ctx.uid, spec.table, key);
+  const state = stays && shadow?.state ? JSON.stringify(shadow.state) : null;
   saveShadow(ctx.uid, { tbl: spec.table, rkey: key, hash: DEL, bank, state });
 }

@@ -13,8 +13,9 @@ import { columnsOf, DOCUMENTS, specOf, vaultCarries, vaultColumnsOf } from '../t
 import { BANK, SPECS, type TableSpec } from '../tables/specs';
 import { settleSent } from '../unanswered';
 import { isFiledSince, isOfUnfiled } from '../unfiled';
+import { DOCUMENT_MISSING, keepSaidOfDeleted } from '../without-document';
 import { newlyClosed } from './closed-pay';
-import { DOCUMENT_MISSING, mergeRow, mergeTombstone } from './entries';
+import { mergeRow, mergeTombstone } from './entries';
 import { type ApplyReport, type Merge, originOf, originOfForeign, startMerge } from './merge';
 import { computeAgain, leaveOutOfClosedPay, payToNewAccounts, tellOfUnpaid } from './pay';
 
@@ -58,11 +59,13 @@ function resolveForwardRefs({ maps, report }: Merge): void {
 /** One transaction. With `logOwns` documents come through the log, and only their readings are taken from here. */
 export function applyParts(ctx: VaultContext, parts: readonly IncomingPart[], { logOwns = false } = {}): ApplyReport {
   ensureVaultUids(ctx);
+  keepSaidOfDeleted(ctx);
   settleSent(
     ctx.uid,
     parts.map(({ body }) => body),
   );
   const merge = startMerge(ctx);
+  if (parts.some(({ body }) => body.rows.length > 0)) merge.maps.readAll();
   for (const { body } of parts) {
     const keys = getOrCreate(merge.arriving, body.table, () => new Set<string>());
     for (const { k, v } of body.rows) if (v) keys.add(k);

@@ -1,4 +1,7 @@
-/** Turns a company's rows into parts. A build changes nothing but missing vault uids and the cache of file hashes. */
+/**
+ * Turns a company's rows into parts. A build changes nothing but missing vault uids, the cache of file hashes, and which rows wait
+ * for their documents.
+ */
 
 import { sha256, sha256Hex } from '#core/base/hash';
 import { PackedList } from '#core/base/packed-list';
@@ -19,6 +22,7 @@ import { readingShadow } from '../readings';
 import { DEL, foreignRows, type Shadow, type ShadowEntry, shadowsOf } from '../shadow';
 import { columnsOf, DOCUMENTS } from '../tables';
 import { BANK, SPECS, type TableSpec } from '../tables/specs';
+import { keepSaidOfDeleted } from '../without-document';
 import { filesNamedBy, type Portable, toPortable, withExtras } from './portable';
 import { selectRows } from './select';
 
@@ -101,8 +105,12 @@ function* carryRows(draft: TableDraft, ctx: VaultContext, maps: Maps): Steps {
     const bank = spec.level === 'bank' ? text(portable.row[BANK]) : null;
     carry(draft, { ...withExtras(spec, portable, agreed.get(portable.key)?.extras), bank });
   });
+  const banks = localBanks(ctx);
   yield* eachInSteps(foreignRows(ctx.uid, spec.table), size, ({ rkey, row, part }) => {
-    carry(draft, { key: rkey, row, files: filesNamedBy(spec, row), bank: parsePartName(part)?.bank ?? null });
+    const bank = parsePartName(part)?.bank ?? null;
+    // What was set aside of a bank that has left this device would take the place of all that the vault has of it.
+    if (bank !== null && !banks.has(bank)) return;
+    carry(draft, { key: rkey, row, files: filesNamedBy(spec, row), bank });
   });
 }
 
@@ -178,6 +186,7 @@ export async function buildVersion(
   { tables }: { tables?: (table: string) => boolean } = {},
 ): Promise<BuiltVersion> {
   ensureVaultUids(ctx);
+  keepSaidOfDeleted(ctx);
   const specs = SPECS.filter(
     ({ area, table }) => ctx.areas.has(area) && (tables?.(table) ?? true) && columnsOf(table).size > 0,
   );

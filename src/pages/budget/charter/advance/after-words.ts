@@ -98,10 +98,10 @@ export function refundDays(refund: ApaRefund | null, timeZone: TimeZone, dueOn: 
 
 /** The words in a chip, and those beside it. */
 export function apaCell(after: ApaAfter, currency: string): { chip: string; sub: string } {
-  const { word, statement, refund, dueOn, ack } = after;
-  const { seq, holdback_minor, refund_now_minor, top_up_due_minor } = statement;
+  const { word, statement, refund, dueOn, ack, heldMinor } = after;
+  const { seq, refund_now_minor, top_up_due_minor } = statement;
   const money = (minor: number) => screenMoney2(minor, currency);
-  const held = holdback_minor > 0 && `${money(holdback_minor)} held back`;
+  const held = heldMinor > 0 && `${money(heldMinor)} held back`;
   const late = waitingLateBill(after);
   const isMatched = refund?.state === 'matched';
   if (late) {

@@ -2,6 +2,7 @@
 
 import { addDays, hasDayShape } from '#shared/days';
 import type { ApaRefund, CharterDetail, LateBill, Statement, TrueUp, TrueUpDue } from '#shared/provisioning/charter';
+import { isOneOf } from '#shared/values';
 import { dayTime } from '#shared/written-days';
 import { dayOf, type TimeZone, timeIn } from '#shared/zones';
 import type { Chip } from './week-words';
@@ -27,6 +28,8 @@ export interface ApaAfter extends Chip {
   ack: { by: string | null; when: string } | null;
   refund: ApaRefund | null;
   late: LateBillFacts | null;
+  /** What is still held back: nothing once the advance is closed. */
+  heldMinor: number;
   /** What money is held back for. */
   held: { order: string | null; supplier: string | null } | null;
   /** A second statement has settled the late bill. */
@@ -88,7 +91,9 @@ function lateBillOf(detail: CharterDetail, order: string | null): LateBillFacts 
 
 function chipOf({ apa }: CharterDetail, hasLateBill: boolean): Chip {
   if (hasLateBill) return { word: 'Late bill', tone: 'warn' };
-  if (apa?.state === 'settled' || apa?.refund?.state === 'matched') return { word: 'Settled', tone: 'ok' };
+  if (isOneOf(apa?.state, ['settled', 'closed']) || apa?.refund?.state === 'matched') {
+    return { word: 'Settled', tone: 'ok' };
+  }
   if (apa?.ack?.at) return { word: 'Acknowledged', tone: 'warn' };
   return { word: apa?.state === 'statement_sent' ? 'Statement sent' : 'Settling', tone: 'warn' };
 }
@@ -123,6 +128,7 @@ export function apaAfter(
     ack: ack && { by: ack.by, when: dayTime(ack.at, timeZone) },
     refund: apa.refund ?? null,
     late,
+    heldMinor: apa.state === 'closed' ? 0 : statement.holdback_minor,
     held:
       statement.holdback_minor > 0 && estimated
         ? { order: estimated.number, supplier: estimated.id && supplierOf(estimated.id) }

@@ -87,14 +87,14 @@ function nextColumn(ended: Ended): Child[] {
 }
 
 function settledColumn({ ctx, each, after, money }: Ended): Child[] {
-  const { statement, refund, late, held, trued, trueUp } = after;
+  const { refund, late, heldMinor, held, trued, trueUp } = after;
   const waiting = waitingLateBill(after);
   const heldAt = joinPresent([late?.order ?? held?.order, late?.supplier ?? held?.supplier], ', ');
   const approved = trued && trueUp && trueUpApprovedWords(trueUp, zoneOf(ctx));
   const what = refund?.kind === 'top_up' ? 'Top-up' : 'Refund';
   const facts: Facts = [
     [what, refundDays(refund, zoneOf(ctx), null) || 'matched'],
-    statement.holdback_minor > 0 && ['Held back', joinPresent([money(statement.holdback_minor), heldAt])],
+    heldMinor > 0 && ['Held back', joinPresent([money(heldMinor), heldAt])],
     approved ? ['Refund approved', approved] : null,
     ...(waiting ? lateFacts(waiting, after, money) : []),
   ];

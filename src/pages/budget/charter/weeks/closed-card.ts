@@ -85,8 +85,12 @@ function advanceColumn(ctx: ChartersContext, each: CharterCard): Child[] {
     ...(refund ? refundFacts(refund, money) : []),
     apa !== null && apa.second_refund_minor > 0 && ['Refunded on statement 2', money(apa.second_refund_minor)],
     ...(invoiced ? topUpFacts(invoiced) : []),
-    guest_day && ['Food and bar a guest-day', money(guest_day.minor)],
-    guest_day && ['Guest-days · APA rate', `${guest_day.guest_days} · ${money(guest_day.rate_minor)}`],
+    // Held against the market's rate, which is in the plan's currency.
+    guest_day && ['Food and bar a guest-day', screenMoney0(guest_day.minor, ctx.ccy())],
+    guest_day && [
+      'Guest-days · APA rate',
+      `${guest_day.guest_days} · ${screenMoney0(guest_day.rate_minor, ctx.ccy())}`,
+    ],
   ];
   const crewFood = food?.charged
     ? 'Crew food is charged to the APA under these terms.'

@@ -9,6 +9,7 @@ import { list, listRow } from '#pages/kit/list';
 import { emptyState, loadInto } from '#pages/kit/states';
 import type { CharterDetail, Statement } from '#shared/provisioning/charter';
 import { billQzid } from '#shared/provisioning/ids';
+import { joinPresent } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import { dayLong } from '#shared/written-days';
 import type { YearContext } from '../../frame/context';
@@ -21,7 +22,8 @@ const WORDS =
   'Only what is ticked is charged to the APA. The rest stays the yacht’s own cost, on the same line of the budget. An order on the APA is charged by itself: leave out the payment for it.';
 
 function costRow(ctx: YearContext, { period }: CharterCard, cost: AdvanceCost): HTMLElement {
-  const { target, what, on, amount_minor, currency, charged } = cost;
+  const { target, what, on, amount_minor, currency, original, charged } = cost;
+  const paid = original && screenMoney2(original.minor, original.currency);
   const tick = checkbox(what, {
     checked: charged,
     async onChange(isCharged) {
@@ -30,7 +32,11 @@ function costRow(ctx: YearContext, { period }: CharterCard, cost: AdvanceCost): 
       await ctx.reload();
     },
   });
-  return listRow({ title: tick, subtitle: dayLong(on), end: amountText(screenMoney2(amount_minor, currency)) });
+  return listRow({
+    title: tick,
+    subtitle: joinPresent([dayLong(on), paid]),
+    end: amountText(screenMoney2(amount_minor, currency)),
+  });
 }
 
 /** Until the charter is closed, for who may both read the ledger and change the budget. */

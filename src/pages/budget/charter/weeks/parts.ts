@@ -55,11 +55,14 @@ export function guestsAndCrew({ guests, crew }: CharterCard['period']): (string 
 }
 
 /** How the fee comes down to the week's result. */
-export function resultFacts({ week }: CharterCard, ccy: string): Facts {
+export function resultFacts({ week, period: { charter } }: CharterCard, ccy: string): Facts {
   if (!week) return [];
+  const { fee_minor, currency } = charter;
+  const isForeign = currency && currency !== ccy;
+  const agreed = isForeign ? `agreed at ${screenMoney0(fee_minor ?? 0, currency)}` : null;
   const less = (minor: number) => `${minor > 0 ? MINUS : ''}${screenMoney0(minor, ccy)}`;
   return [
-    ['Fee', screenMoney0(week.fee_minor, ccy)],
+    ['Fee', screenMoney0(week.fee_minor, ccy), agreed],
     [`Commission ${rateWords(week.commission_bp)}`, less(week.commission_minor)],
     ['Week costs', less(week.costs_minor)],
     [strong('Week result'), strong(screenMoney0(week.result_minor, ccy))],

@@ -62,7 +62,7 @@ function guestDayCell(ctx: ChartersContext, each: CharterCard): Content {
   }
   const minor = afterOf(ctx, each)?.statement.food_bar_per_guest_day_minor;
   return typeof minor === 'number'
-    ? row({ wrap: true }, screenMoney2(minor, ctx.ccy()), chip('ok', 'ok'))
+    ? row({ wrap: true }, screenMoney2(minor, each.apa?.currency ?? ctx.ccy()), chip('ok', 'ok'))
     : NOT_WORKED_OUT;
 }
 

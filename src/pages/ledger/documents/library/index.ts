@@ -120,15 +120,16 @@ export function renderInvoiceLibrary(surface: Surface, mcId: number, options: Li
   fill(surface.actions, surface.kind === 'sheet' && countLine, headActions(library));
   surface.setHeader?.({ chips: [countLine] });
   until(surface.signal, bridge.onImportDone(reload));
-  followChanges(library);
+  followChanges(library, inboxNote);
   followDextImport(library);
   if (takesDrops(mcId)) wireDocumentDrop(body, mcId, reload);
 }
 
 /** What colleagues add comes by itself, and copies go when they are folded. A list that stays the same is not drawn again. */
-function followChanges(library: Library): void {
+function followChanges(library: Library, inboxNote: HTMLElement): void {
   const { surface, mcId, records = false, reload } = library;
   const renew = coalesced(async () => {
+    await showInboxLeft(library, inboxNote);
     const documents = await bridge.invoiceBriefs(mcId, { records }).catch(() => library.documents);
     if (library.isWhole && JSON.stringify(documents) !== JSON.stringify(library.documents)) await reload();
   });
@@ -149,6 +150,8 @@ async function showInboxLeft(library: Library, note: HTMLElement): Promise<void>
   if (surface.signal.aborted) return;
   const again = () => showInboxLeft(library, note);
   const title = `${plural(files.length, 'file')} in the inbox folder ${files.length === 1 ? 'is' : 'are'} not among the documents`;
+  // A button that is about to be pressed stays.
+  if (files.length > 0 && note.textContent?.includes(title)) return;
   const actions = button('Look at them…', { onClick: () => openInboxLeft(mcId, reload, again) });
   fill(note, files.length > 0 && banner({ tone: 'warn', title, actions }));
 }

@@ -7,6 +7,7 @@ import { button } from '#pages/kit/button';
 import { el } from '#pages/kit/el';
 import { stack } from '#pages/kit/layout';
 import { openSheet } from '#pages/kit/sheets';
+import { leavingAsks } from '#pages/kit/sheets/ask';
 import { sheetNote } from '#pages/kit/sheets/card';
 import { showProgressOverlay } from '#pages/kit/surfaces';
 import { toastError } from '#pages/kit/toast';
@@ -19,7 +20,7 @@ import { type Opening, type PaymentSheetOptions, readOpening } from './opening';
 import { PaymentForm } from './payment-form';
 
 const LOCKED_NOTE =
-  'This is the payment as it was stored — it cannot be changed here. To change it, cancel it and start a new one.';
+  'This is the payment as it was stored — it cannot be changed here. To change it, cancel it under “Payments…” in Banking and start a new one.';
 
 /** A second sheet would share the Escape slot of the first, and invite paying twice. */
 let isShowing = false;
@@ -66,15 +67,17 @@ function showSheet(opening: Opening): void {
   const mayPay = can(opening.payMc, 'payments.execute');
   const words = sheetWords(opening, mayPay);
   const form = new PaymentForm(opening);
+  const mayLeave = leavingAsks(form.element, options.isTyped);
   const card = el('div', { class: 'modal sheet pay-sheet', tabindex: -1 });
   const sheet = openSheet({
     card,
     label: words.title,
     focus: options.locked ? undefined : form.controls.type,
     backdropCloses: () => !stepEscape.action && !sending.holdsKey,
-    onDismiss() {
+    async onDismiss() {
       if (stepEscape.action) stepEscape.action();
-      else if (!sending.isBusy) sheet.close();
+      // What is recorded stays in the list of payments.
+      else if (!sending.isBusy && (sending.holdsKey || (await mayLeave()))) sheet.close();
     },
   });
   sheet.signal.addEventListener('abort', () => {
@@ -113,7 +116,7 @@ function showSheet(opening: Opening): void {
     // The sheet starts again at the other bank.
     const draft = { ...form.collect(), ...payingFrom(account), quoteId: null, rate: null };
     sheet.close();
-    openPaymentModal(opening.mcId, { bankMc: elsewhere.bankMc, draft, heading: words.title });
+    openPaymentModal(opening.mcId, { bankMc: elsewhere.bankMc, draft, isTyped: true, heading: words.title });
   });
   void lookups.lookupIban();
   void preview.renderPreview();

@@ -8,6 +8,8 @@ import { ENABLED_TYPES, type PayAccount, pickPayBank, type SheetDraft, seedOf } 
 export interface PaymentSheetOptions {
   /** A draft or a recorded payment to start from. */
   draft?: SheetDraft;
+  /** The draft was typed in a sheet that this one follows. */
+  isTyped?: boolean;
   /** A stored document to pay. */
   invoiceId?: number;
   /** The bank to pay from. */

@@ -82,6 +82,8 @@ export function scanButton(form: PaymentForm, lookups: Lookups, pane: DocumentPa
     void lookups.lookupIban({ afresh: true });
     lookups.scheduleQuote();
     void pane.renderPreview();
+    // As if it had been typed, so that it isn't left without a question.
+    form.element.dispatchEvent(new Event('input'));
   }
 
   async function scan(): Promise<void> {

@@ -7,6 +7,7 @@ import { unique } from '#shared/collections';
 import { sendsPayments } from '#shared/payment-draft';
 import type { Payreq } from '#shared/payment-requests/records';
 import { joinPresent } from '#shared/text';
+import { isKeyOf } from '#shared/values';
 import { channelWords, dayWords, isBeingRead, plainMoney, STATE_WORDS } from '../words';
 import type { Facts } from './parts';
 
@@ -50,14 +51,17 @@ export function billFacts({ money, channel, createdBy, vat, filing }: BillDetail
   ];
 }
 
+/** What a step made of the bill. The service's own words for the steps are only told where it stayed as it was. */
+function stepWords({ action, from, to }: BillDetail['history'][number]): string {
+  return to !== from && isKeyOf(to, STATE_WORDS) ? STATE_WORDS[to].toLowerCase() : action.replaceAll('_', ' ');
+}
+
 /** Newest first. */
 export function historyLines({ history }: BillDetail): string[] {
   return history
     .slice(-HISTORY_SHOWN)
     .reverse()
-    .map(({ at, byLabel, action, note }) =>
-      joinPresent([joinPresent([dayWords(at), byLabel, action.replaceAll('_', ' ')]), note], ' — '),
-    );
+    .map((step) => joinPresent([joinPresent([dayWords(step.at), step.byLabel, stepWords(step)]), step.note], ' — '));
 }
 
 export function adviceOf(note: string): 'concern' | 'ok' {

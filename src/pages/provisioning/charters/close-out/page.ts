@@ -3,6 +3,7 @@ import { servedTrueUps } from '#pages/budget/charter/advance/after';
 import { trueUpApprovedWords } from '#pages/budget/charter/advance/after-words';
 import { charterNo } from '#pages/budget/charter/advance/week-words';
 import { acts, btn, card, chip, type Nodes, p, type Screen } from '#pages/kit/screens/nodes';
+import type { ForeignAmount } from '#shared/budget/report/records';
 import {
   type ApaRefund,
   type ApaState,
@@ -105,8 +106,15 @@ function checklistLines(close: Close): ApaNode[] {
 }
 
 function linesCard({ statement, money }: Close): ApaNode {
-  const rows = statement.lines.map(({ on, what, evidence, amount_minor }) => ({
-    cells: [[on && dayLong(on)], [what], [evidence && EVIDENCE_WORDS[evidence]], [money(amount_minor)]],
+  const inOtherMoney = (paid: ForeignAmount | null) =>
+    paid && paid.currency !== statement.currency && money2(paid.minor, paid.currency);
+  const rows = statement.lines.map(({ on, what, evidence, amount_minor, original }) => ({
+    cells: [
+      [on && dayLong(on)],
+      [joinPresent([what, inOtherMoney(original)])],
+      [evidence && EVIDENCE_WORDS[evidence]],
+      [money(amount_minor)],
+    ],
   }));
   const head = [{ s: 'Day' }, { s: 'What' }, { s: 'Evidence' }, { s: 'Amount', r: true }];
   return card<ApaAct>(`Lines · ${rows.length}`, [{ k: 'table', head, rows }]);

@@ -34,8 +34,10 @@ function curly(words: string | null): string | null {
 
 function supplierFacts({ answer: { supplier, order } }: OrderDetail): MaybeFact[] {
   if (!supplier) return [fact('Supplier', 'No supplier yet')];
+  // Which company a link leads to is not known offline.
+  const standing = supplier.on_tolvik ? 'on Tolvik' : !supplier.counterparty && 'not on Tolvik';
   return [
-    fact('Supplier', `${supplier.name} · ${supplier.on_tolvik ? 'on Tolvik' : 'not on Tolvik'}`, 'rose'),
+    fact('Supplier', joinPresent([supplier.name, standing]), 'rose'),
     fact('Kind', kindWords(supplier)),
     fact('WhatsApp', supplier.whatsapp || 'none'),
     fact('E-mail', supplier.email, 'mono'),

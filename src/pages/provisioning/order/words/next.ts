@@ -9,7 +9,7 @@ import { isKeyOf, isOneOf, isPresent } from '#shared/values';
 import { dayLong, dayTime } from '#shared/written-days';
 import { money0 } from '#shared/written-money';
 import { shortNote } from '../../orders/words';
-import { deliveryWindow, deliveryWords, lineWords, overWords } from '../../words/order';
+import { atRatesWords, deliveryWindow, deliveryWords, lineWords, overWords } from '../../words/order';
 import { nameOf } from '../../words/people';
 import { RANK, STEP_LIST } from '../../words/tables';
 import {
@@ -154,7 +154,13 @@ export function apaWords(
     check: check && receipts.length === 0 ? { ...check, note: shortNote(check) } : null,
     rows: rows.filter(isPresent),
     link: `Trips & APA · ${name}`,
-    note: `APA money is the charterer’s: this order never counts in the budget. At the close ${inStatement(answer)}.`,
+    note: joinPresent(
+      [
+        `APA money is the charterer’s: this order never counts in the budget. At the close ${inStatement(answer)}.`,
+        atRatesWords(trip?.apa?.currency || currency, currency),
+      ],
+      ' ',
+    ),
   };
 }
 

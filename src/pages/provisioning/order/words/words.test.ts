@@ -336,6 +336,10 @@ test('a top-up is part of the advance that an order is paid from', () => {
   };
   const rows = apaWords(orderPage({ order: { funding: 'apa' } }), trip, 'EUR')?.rows;
   expect(rows?.[0]).toEqual(['APA received', '€22,400 Wed 10 Jun']);
+
+  const inDollars = { ...trip, apa: { ...trip.apa, currency: 'USD' } };
+  const notes = [trip, inDollars].map((each) => apaWords(orderPage({ order: { funding: 'apa' } }), each, 'EUR')?.note);
+  expect(notes.map((note) => note?.includes('The charterer paid in USD'))).toEqual([false, true]);
 });
 
 test('an order in dollars leaves the advance in its own money', () => {
@@ -479,4 +483,12 @@ test('the head of an order over plan asks for its reason once', () => {
   };
   expect(subOf('Up to €15,000; this one needs a reason')).toBe('Up to €15,000; this one needs a reason');
   expect(subOf('Above €15,000 two approve')).toBe('Above €15,000 two approve · over plan needs a reason');
+});
+
+test('a supplier who is linked to a company is never called "not on Tolvik", as while the service cannot name it', () => {
+  const company = { uid: 'abc', name: 'Marché SA' };
+  const told = [{}, { counterparty: 'abc' }, { counterparty: 'abc', on_tolvik: company }].map(
+    (supplier) => orderFacts(orderPage({ supplier }), CHEF).find(({ label }) => label === 'Supplier')?.value,
+  );
+  expect(told).toEqual(['Marché · not on Tolvik', 'Marché', 'Marché · on Tolvik']);
 });

@@ -12,7 +12,6 @@ import { emptyState } from '#pages/kit/states';
 import { eyebrow, muted, strong, truncated } from '#pages/kit/text';
 import type { Tone } from '#pages/kit/tone';
 import { asCounted } from '#shared/document-kinds';
-import { round2 } from '#shared/money';
 import { clip, joinPresent, plural, pluralWord } from '#shared/text';
 import { vatSchemeLabel } from '#shared/vat-scheme';
 import { noted, scrollTable, subhead, titledTable } from '../../parts';
@@ -124,17 +123,14 @@ function renderBucketBlock(title: string, { buckets, invoiceCount }: VatGroup): 
 
 function reclaimableCell({
   bucket,
-  filed,
-  vatClaimable,
+  reclaimable,
   currency,
   vatClaimStatus,
   vatClaimReason,
   vatClaimFlags,
 }: VatRow): Content {
   if (bucket !== 'input') return muted(DASH);
-  // Under reverse charge nobody charged what is deducted.
-  const comesBack = round2((vatClaimable ?? 0) - (filed?.selfDeducted ?? 0));
-  const amount = comesBack > 0 && currency ? money(comesBack, currency) : muted(DASH);
+  const amount = reclaimable && currency ? money(reclaimable, currency) : muted(DASH);
   const reason = vatClaimStatus !== 'claimable' && (vatClaimReason || vatClaimFlags?.[0]);
   return stack({ gap: 0 }, el('span', {}, amount), reason && muted(truncated(reason)));
 }

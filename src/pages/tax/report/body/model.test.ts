@@ -52,7 +52,7 @@ test('the net is that of the returns, currency by currency, beside all that supp
       {
         ...{ ...position, netDue: -70 },
         returns: [
-          { country: 'FR', netDue: -90 },
+          { country: 'FR', netDue: -90, otherFiling: 'monthly' },
           { country: 'MT', netDue: 20 },
         ],
       },
@@ -71,7 +71,7 @@ test('the net is that of the returns, currency by currency, beside all that supp
     { label: 'Net VAT to pay', amount: 0 },
   ]);
   expect(totals.map(returnsNote)).toEqual([
-    'Each return by itself: France €90.00 to reclaim, Malta €20.00 to pay',
+    'Each return by itself: France €90.00 to reclaim (filed monthly), Malta €20.00 to pay',
     null,
   ]);
   expect(totals.map(keptNote)).toEqual([

@@ -6,6 +6,7 @@ import type { Tone } from '#pages/kit/tone';
 import { sumBy, unique } from '#shared/collections';
 import { round2 } from '#shared/money';
 import { txnKey } from '#shared/txn-key';
+import { FILED } from '#shared/vat-words';
 import { countryName, money } from '../../words';
 
 /** Of the company's own returns, but for what suppliers charged in all. */
@@ -70,12 +71,13 @@ export function netVat({ netDue }: Pick<CurrencyTotals, 'netDue'>): { label: str
   return { label: toPay ? 'Net VAT to pay' : 'Net VAT to reclaim', amount: Math.abs(netDue), toPay };
 }
 
-/** The net of several states' returns is no sum that anybody pays. */
+/** The net of several states' returns is no sum that anybody pays, nor is that of a return for other days. */
 export function returnsNote({ currency, returns }: CurrencyTotals): string | null {
-  if (returns.length < 2) return null;
+  if (returns.length < 2 && !returns[0]?.otherFiling) return null;
   const each = returns.map((own) => {
     const { amount, toPay } = netVat(own);
-    return `${countryName(own.country)} ${money(amount, currency)} ${toPay ? 'to pay' : 'to reclaim'}`;
+    const filed = own.otherFiling ? ` (${FILED[own.otherFiling]})` : '';
+    return `${countryName(own.country)} ${money(amount, currency)} ${toPay ? 'to pay' : 'to reclaim'}${filed}`;
   });
   return `Each return by itself: ${each.join(', ')}`;
 }
