@@ -107,6 +107,13 @@ test('the settings change the cash floor and the reserve, and read amounts as th
   await expect(page.getByText('€833 a month, moved on the last day of each month.')).toBeVisible();
   await button(page, 'Save').click();
   await expect(page.getByText('€10,000 a year', { exact: true })).toBeVisible();
+
+  await button(page, 'Set your reserve').click();
+  await page.getByLabel('Amount a year').fill('0');
+  await expect(page.getByText(/^This ends the reserve/)).toBeVisible();
+  await button(page, 'Save').click();
+  await expect(page.getByText('€0 a year', { exact: true })).toBeVisible();
+  await expect(page.getByText('— · —', { exact: true })).toBeVisible();
 });
 
 test('the owner’s edition tells the coming year’s story, and notes each window of the running one', async ({

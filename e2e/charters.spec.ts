@@ -7,7 +7,7 @@ import { AURELIA } from '#testing/sync-log';
 import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';
 import { openBudget, proposeFirstTime } from '#testing/window/budget';
-import { endLately, onlyOverNewYear, openCharter } from '#testing/window/charters';
+import { charterOf, endLately, onlyOverNewYear, openCharter } from '#testing/window/charters';
 import { button, toast } from '#testing/window/controls';
 import { openProvisioning } from '#testing/window/provisioning';
 
@@ -112,8 +112,7 @@ test('the budget leads to the close of a charter, which only the captain steps t
   const { page } = app;
   const fy = await endLately(app, 'Moreau family');
   const books = app.sandbox.network.provisioning.of(AURELIA);
-  const overseas = books.all('rec.period').filter(({ body }) => body.name === 'Pelican Bay charter');
-  for (const { qzid } of overseas) changeAdvance(books, qzid, { currency: 'USD' });
+  changeAdvance(books, charterOf(app, 'Adair family').qzid, { currency: 'USD' });
   await openBudget(app, { params: { view: 'charters', fy } });
   // One that is over counts as closed only once it is, as in the year's sums and the owner's report.
   const { closed } = (await app.bridge.budget2Charters(mcId, Number(fy))).year;
@@ -121,12 +120,11 @@ test('the budget leads to the close of a charter, which only the captain steps t
   const row = page.getByRole('row', { name: /^Moreau family/ });
   await expect(row).toContainText('€450.00 held back · late bill CG-4471 €520.00');
   // A charterer's dollars stay dollars. What a guest's day cost is held against the market, in the budget's money.
-  await page
-    .getByRole('row', { name: /^Pelican Bay charter/ })
-    .first()
-    .click();
+  await page.getByRole('row', { name: /^Adair family/ }).click();
   const advance = page.locator('dl', { hasText: 'Guest-days · APA rate' });
   await expect(advance).toContainText(/^ReceivedUS\$.* a guest-day€\d+/);
+  const overseas = page.getByRole('row', { name: /^Pelican Bay charter/ });
+  await overseas.first().click();
   await expect(page.getByText('agreed at US$96,000')).toBeVisible();
   await row.click();
   await expect(page.getByText(/^Statement 1 · APA$/)).toBeVisible();

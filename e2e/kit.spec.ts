@@ -42,6 +42,8 @@ test('with two sheets open, Escape closes only the newer, Tab stays inside and t
   await page.keyboard.press('Escape');
   await expect(button(form, 'More')).toBeFocused();
 
+  // What was only chosen is lost without a question.
+  await form.getByLabel('From').selectOption('Reserve');
   await page.keyboard.press('Escape');
   await expect(button(page, 'Form')).toBeFocused();
   await expect(page.locator('.toast')).toHaveText('Kept');
@@ -102,6 +104,9 @@ test('a form keeps what was typed, and cannot be left while it submits', async (
   await expect(form.getByLabel('Amount')).toBeFocused();
   await page.keyboard.type('12,5');
   await expect(form.getByRole('alert')).toBeHidden();
+  await page.keyboard.press('Escape');
+  await button(page, 'Stay').click();
+  await expect(form.getByLabel('Amount')).toHaveValue('12,5');
 
   await form.getByLabel('Pay to').hover();
   await page.mouse.down();

@@ -72,6 +72,21 @@ test('a contract is read, blocked until the year’s figures are verified, corre
   await press(page, 'Stay');
   await expect(form.getByLabel('Recurring deductions from net: label')).toHaveValue('Loan');
   await press(form, 'Cancel');
+  // Next season's contract begins with what is known of the person, and with nobody else's details.
+  await press(page, 'Add manually');
+  await form.getByLabel('Role').fill('Bosun');
+  await form.getByLabel('Employee profile').selectOption({ index: 1 });
+  await expect(form.getByLabel('Full name')).toHaveValue('Ivana Kovač');
+  await expect(form.getByLabel('IBAN', { exact: true })).toHaveValue(/^HR60/);
+  await form.getByLabel('Employee profile').selectOption({ index: 0 });
+  await expect(form.getByLabel('IBAN', { exact: true })).toHaveValue('');
+  await expect(form.getByLabel('Role')).toHaveValue('Bosun');
+  // Their new account is at another bank.
+  await form.getByLabel('IBAN', { exact: true }).fill('DE89 3704 0044 0532 0130 00');
+  await form.getByLabel('Employee profile').selectOption({ index: 1 });
+  await expect(form.getByLabel('Full name')).toHaveValue('Ivana Kovač');
+  await expect(form.getByLabel('BIC', { exact: true })).toHaveValue('');
+  await press(form, 'Cancel');
   await showTab(page, 'Pay runs');
   await press(page, 'Compute run');
   await expect(row).toContainText(/€2,040\.00.*3,495\.00/);

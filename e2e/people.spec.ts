@@ -108,7 +108,8 @@ test('a switch, a suspension and an asset added offline reach the captain’s ow
   await choose(page, 'Callum', 'Change role');
   await expect(sheet(page)).toContainText('1 switch stays set for Callum');
   await sheet(page).getByLabel('Accountant').check();
-  await expect(sheet(page).getByText(/^Only .* can make Callum a captain again\.$/)).toBeVisible();
+  const warning = /^Only .* can make Callum a captain again\. Callum still keeps the cash in “Bridge safe”/;
+  await expect(sheet(page).getByText(warning)).toBeVisible();
   await press(sheet(page), 'Save');
   await told(page, 'Saved');
   await his.bridge.syncLogNow(null);

@@ -3,7 +3,7 @@ import { createHash } from 'node:crypto';
 import { EventEmitter } from 'node:events';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Printer } from '#host/chromium/printer';
+import type { HeadlessBrowser } from '#host/chromium/headless';
 import type * as Desktop from '#host/host';
 import { createPartitions } from '#host/partitions';
 import { createSecureStorage } from '#host/secure-storage';
@@ -35,7 +35,12 @@ interface Shown {
 }
 
 /** The hosts of a process share its browser, which takes longer to start than to print, and ends with the process. */
-let printer: Promise<Printer> | undefined;
+let headless: Promise<HeadlessBrowser> | undefined;
+
+function headlessBrowser(): Promise<HeadlessBrowser> {
+  headless ??= import('#host/chromium/headless').then(({ createHeadlessBrowser }) => createHeadlessBrowser());
+  return headless;
+}
 
 export class TestHost implements Desktop.Host {
   readonly answers: Answers = { openFiles: [], saveFile: [], chooseFolder: [], message: [], touchId: [] };
@@ -67,7 +72,7 @@ export class TestHost implements Desktop.Host {
   readonly secureStorage: Desktop.SecureStorage;
   readonly partition: Desktop.Host['partition'];
   readonly #events = new EventEmitter().setMaxListeners(0);
-  readonly #prints: Promise<unknown>[] = [];
+  readonly #drawings: Promise<unknown>[] = [];
 
   /** Everything it keeps lies under `folder`, from which the keychain's key is derived too. */
   constructor(folder: string) {
@@ -142,15 +147,25 @@ export class TestHost implements Desktop.Host {
   /** Prints for real, with a browser that is started on first use. */
   printToPdf(job: Desktop.PrintJob): Promise<Uint8Array> {
     this.shown.printed.push(job);
-    printer ??= import('#host/chromium/printer').then(({ createPrinter }) => createPrinter());
-    const print = printer.then((shared) => shared.print(job));
-    this.#prints.push(print);
-    return print;
+    return this.#draw(async () => (await import('#host/chromium/printer')).printToPdf(await headlessBrowser(), job));
   }
 
-  /** What this host still prints must not be told to the next one's core. */
+  /** For real, too. */
+  shrinkPicture(path: string, longEdge: number): Promise<Uint8Array> {
+    return this.#draw(async () =>
+      (await import('#host/chromium/pictures')).shrinkPicture(await headlessBrowser(), path, longEdge),
+    );
+  }
+
+  #draw(work: () => Promise<Uint8Array>): Promise<Uint8Array> {
+    const drawing = work();
+    this.#drawings.push(drawing);
+    return drawing;
+  }
+
+  /** What this host still draws must not be told to the next one's core. */
   async dispose(): Promise<void> {
-    await Promise.allSettled(this.#prints);
+    await Promise.allSettled(this.#drawings);
   }
 
   #createSecureStorage(key: Uint8Array): Desktop.SecureStorage {

@@ -1,4 +1,5 @@
 import { expect } from '@playwright/test';
+import { imageDimensionsFromData } from 'image-dimensions';
 import { readTextFile } from '#core/base/files';
 import { test } from './probe';
 import type { Probe } from './probe-core';
@@ -44,6 +45,12 @@ test('a printed page runs no script, and shows in the inline viewer', async ({ a
   const browser = await app.browser.newBrowserCDPSession();
   const addresses = async () => (await browser.send('Target.getTargets')).targetInfos.map(({ url }) => url);
   await expect.poll(addresses).toContainEqual(expect.stringMatching(/^chrome-extension:.*index\.html/));
+});
+
+test('a picture is drawn smaller', async ({ app, probe }) => {
+  const picture = app.file('picture.png', await app.page.screenshot());
+  const { type, width, height } = imageDimensionsFromData(await probe.shrinkPicture(picture, 100)) ?? {};
+  expect([type, Math.max(width ?? 0, height ?? 0)]).toEqual(['jpeg', 100]);
 });
 
 test('a small window stands in for the dialogs of the system', async ({ launch }) => {

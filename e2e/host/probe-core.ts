@@ -48,6 +48,7 @@ const operations = {
   fetchText: async (_sender: Sender, url: string) => (await host().partition('persist:bank').fetch(url)).text(),
   print: (_sender: Sender, html: string) =>
     host().printToPdf({ html, footerHtml: '', marginsInches: { top: 0.5, right: 0.5, bottom: 0.55, left: 0.5 } }),
+  shrinkPicture: (_sender: Sender, path: string, longEdge: number) => host().shrinkPicture(path, longEdge),
   openFiles: (_sender: Sender, options: OpenDialog) => host().dialogs.openFiles(options),
   saveFile: (_sender: Sender, options: SaveDialog) => host().dialogs.saveFile(options),
   message: (_sender: Sender, options: MessageDialog) => host().dialogs.message(options),

@@ -19,6 +19,8 @@ export interface Host {
   setMenu(menu: Menu[]): void;
   /** Prints static HTML, with scripts switched off, on A4 portrait with backgrounds. */
   printToPdf(job: PrintJob): Promise<Uint8Array>;
+  /** The picture in that file as an upright JPEG, whose longer edge has at most so many points. */
+  shrinkPicture(path: string, longEdge: number): Promise<Uint8Array>;
 }
 
 export interface HostEvents {

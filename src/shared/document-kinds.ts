@@ -1,8 +1,11 @@
 /** What kind of record a document is, and which way its money moves. */
 import { isKeyOf } from './values';
 
-/** A reminder or a statement of account repeats an invoice's sum, and would take its payment. */
-export const NEVER_PAID = ['delivery_note', 'contract', 'statement', 'other'] as const;
+/**
+ * A reminder or a statement of account repeats an invoice's sum, and would take its payment. A photo is of a finished job, and no
+ * paper at all.
+ */
+export const NEVER_PAID = ['delivery_note', 'contract', 'statement', 'photo', 'other'] as const;
 
 export type RecordKind = 'payslip' | 'bank' | 'sales' | 'purchase';
 export type MoneyDirection = 'in' | 'out';

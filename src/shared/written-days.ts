@@ -130,6 +130,12 @@ export function dateLong(when: string, timeZone?: TimeZone): string {
   return isMoment(when) ? `${dayLong(when, timeZone)} ${local(when, timeZone).year}` : when;
 }
 
+/** "Thu 5 Mar", with the year when it is not that of `now`: for lists that go back for years. */
+export function nearDayLong(when: string, timeZone: TimeZone | undefined, now: string): string {
+  const isThisYear = dayOf(when, timeZone).slice(0, 4) === dayOf(now, timeZone).slice(0, 4);
+  return isThisYear ? dayLong(when, timeZone) : dateLong(when, timeZone);
+}
+
 /** "Thu 5 Mar 14:05"; a bare day has no time. */
 export function dayTime(when: string, timeZone?: TimeZone): string {
   const isTime = isMoment(when) && !hasDayShape(when);

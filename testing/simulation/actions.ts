@@ -17,6 +17,7 @@ import { addBonus, approvePay, correctBonus } from './pay';
 import { askOwner, cancelPayment, cancelWhileSending, ownerDecides, ownerPays, payBill, resumePayment } from './paying';
 import type { ActionName } from './plan';
 import { nth } from './random';
+import { changeRole, holds, restoreRole } from './roles';
 
 function transferOf({ transferIds }: Office, pick: number): string {
   return nth(transferIds, pick) ?? '';
@@ -111,8 +112,13 @@ const changeBudgetLine: Action = async (office, mac, { number, picks }) => {
   });
 };
 
-function editCard(office: Office, mac: Mac, name: string, value: string, op: CardOp) {
-  return change(office, mac, name, value, () => office.clock.run(mac.bridge.companyCardEdit(mac.mcId, [op])));
+async function editCard(office: Office, mac: Mac, name: string, value: string, op: CardOp) {
+  const done = await change(office, mac, name, value, () =>
+    office.clock.run(mac.bridge.companyCardEdit(mac.mcId, [op])),
+  );
+  // The service refuses it, and the card says so.
+  if (!holds(office, mac, 'people.admin')) office.model.lost(name, mac.name);
+  return done;
 }
 
 const changeCard: Action = (office, mac, { number, picks }) => {
@@ -168,4 +174,6 @@ export const ACTIONS: Record<ActionName, Action> = {
   'cancel a payment': cancelPayment,
   'cancel while a colleague sends': cancelWhileSending,
   'have the bank return a payment': returnPayment,
+  'get another role': changeRole,
+  'get the own role back': restoreRole,
 };

@@ -184,9 +184,8 @@ function storesSound(_office: Office, views: Views): string[] {
 
 export function problemsAtRest(office: Office): string[] {
   const views = Object.values(office.macs).map((mac) => ({ mac, facts: factsOf(mac) }));
-  return [sameEverywhere, nothingLost, outdoneAreTold, ordersKept, paidOnce, billsSettled, storesSound].flatMap(
-    (check) => check(office, views),
-  );
+  const checks = [sameEverywhere, nothingLost, outdoneAreTold, ordersKept, paidOnce, billsSettled, storesSound];
+  return [...office.model.beyondRole, ...checks.flatMap((check) => check(office, views))];
 }
 
 /** Whether a payslip is paid exactly when a bank has paid it. It is open as long as its payment. */

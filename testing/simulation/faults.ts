@@ -19,7 +19,7 @@ const UNSHARED = `
   UNION ALL SELECT 1 FROM parsed_invoices WHERE file_hash NOT IN (SELECT sha256 FROM sync_blobs WHERE uploaded_at NOTNULL)`;
 
 /** What is changed by edits of the company card that the service has not confirmed. The card is shown without them. */
-const UNSENT_ON_CARD = `
+export const UNSENT_ON_CARD = `
   SELECT iif(value ->> 'kind' = 'set', 'card ' || substr(value ->> 'path', length('contact.') + 1),
              'address ' || (value ->> '$.fields.address')) || ': ' || value
   FROM company_card_edits, json_each(ops)`;

@@ -43,6 +43,9 @@ export class Model {
     received: new Set<string>(),
     deliveries: new Map<string, number>(),
   };
+  /** Sentences for what people did though their role no longer let them. */
+  readonly beyondRole: string[] = [];
+  haveRolesChanged = false;
   readonly #outOfHand = new Set<string>();
 
   /**

@@ -1,6 +1,6 @@
 /** Where every run begins: one company, its two banks, and three signed-in computers that hold the same data. */
 import type { ConnectorInput } from '#core/bank/records';
-import { DEMO_COMPANIES, type DemoPersonName, seedPeople } from '#sandbox/demo/people';
+import { DEMO_COMPANIES, seedPeople } from '#sandbox/demo/people';
 import type { Holder } from '#sandbox/portal/holder';
 import type { Profile } from '#sandbox/wise/profile';
 import type { Token } from '#sandbox/wise/records';
@@ -21,12 +21,11 @@ import { addBelongings, type Belongings, issuePayslips, PLANNED_MINOR } from './
 import { Mac } from './mac';
 import { Model } from './model';
 import type { MacName, Step } from './plan';
+import { PEOPLE } from './roles';
 
 /** Few, so that the devices often change the same thing. */
 const TRANSACTIONS = 4;
 const PAPERS = 3;
-
-const PEOPLE: Record<MacName, DemoPersonName> = { A: 'operator', B: 'manager', C: 'manager' };
 
 interface Paper {
   number: string;

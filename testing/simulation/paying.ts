@@ -9,11 +9,12 @@ import type { PaymentDraft } from '#shared/payment-draft';
 import type { AppPayStatus } from '#shared/payment-states';
 import { isOneOf } from '#shared/values';
 import { FUEL_PAYMENT } from '#testing/fixtures/payments';
-import { NO_BANK, PAYING_ACCOUNT, reachBank } from './banks';
+import { NO_BANK, PAYING_ACCOUNT, reachBank, transfersOf } from './banks';
 import type { Mac } from './mac';
 import { type Action, NOTHING_AT_HAND, type Office } from './office';
 import type { BankName, Step } from './plan';
 import { nth } from './random';
+import { holds } from './roles';
 
 function draftOf({ number, bank }: Step): PaymentDraft {
   return { ...FUEL_PAYMENT, fromAccount: PAYING_ACCOUNT[bank], amount: 1000 + number, reference: `Bill-${number}` };
@@ -29,11 +30,16 @@ interface Sheet {
 }
 
 /** One press of the send button. Like the sheet, it keeps the payment's key until the payment is said to have failed. */
-async function press({ clock, model }: Office, mac: Mac, draft: PaymentDraft, sheet: Sheet) {
+async function press(office: Office, mac: Mac, draft: PaymentDraft, sheet: Sheet) {
+  const { clock, model } = office;
+  const atBanks = () => JSON.stringify(transfersOf(office, draft.reference ?? ''));
   const bill = model.bill(draft.reference ?? '');
   async function execute(verificationToken?: string): Promise<PaymentOutcome> {
     const resume = { idempotencyKey: sheet.key, verificationToken, told: sheet.told };
+    const before = atBanks();
     const outcome = await clock.run(mac.bridge.paymentExecute(mac.bankId(bankOf(draft)), draft, resume));
+    if (atBanks() !== before && !holds(office, mac, 'payments.execute'))
+      model.beyondRole.push(`${mac.name} took ${draft.reference} to the bank.`);
     if (outcome.status === 'failed') sheet.key = null;
     if ('idempotencyKey' in outcome) sheet.key = outcome.idempotencyKey;
     if (sheet.key) bill.keys.add(sheet.key);

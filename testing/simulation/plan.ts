@@ -78,6 +78,10 @@ const ACTIONS = {
     ['cancel a payment', 1],
     ['have the bank return a payment', 1],
   ],
+  roles: [
+    ['get another role', 5],
+    ['get the own role back', 5],
+  ],
 } as const;
 
 /** A seed dwells on some subjects and leaves others out. An even mix would seldom press hard on any. */

@@ -8,6 +8,7 @@ import { problemsAtRest, problemsOnScreen } from './checks';
 import { FAULTS, Traps } from './faults';
 import { type Office, openOffice } from './office';
 import { BANK_NAMES, planOf, type Step } from './plan';
+import { giveOwnRole, isForRole, sendAgain } from './roles';
 
 /** Long enough for every device to have looked at the vault twice. */
 const QUIET_MS = 12 * MINUTE_MS;
@@ -31,8 +32,9 @@ async function play(office: Office, traps: Traps, step: Step, tell: Tell): Promi
   traps.actor = mac;
   if (step.trap) traps.lay(mac, step.trap);
   const happened = await { ...ACTIONS, ...FAULTS }[step.does](office, mac, step).catch((error) => {
-    if (mac.isUp) throw error;
-    return 'killed on the way';
+    if (!mac.isUp) return 'killed on the way';
+    if (isForRole(office, error)) return errorText(error);
+    throw error;
   });
   traps.actor = null;
   tell(`#${step.number} ${mac.name}: ${step.does}${happened && ` — ${happened}`}`);
@@ -55,9 +57,14 @@ async function comeToRest(office: Office, tell: Tell): Promise<string[]> {
   for (const mac of Object.values(macs)) {
     await mac.device.setConnection('online');
     await mac.wake();
+    giveOwnRole(office, mac);
   }
   await passTime(office);
   await passTime(office);
+  for (const mac of Object.values(macs)) {
+    const sent = await sendAgain(office, mac);
+    if (sent > 0) tell(`${mac.name} sends ${sent} changes again`);
+  }
   for (const bank of BANK_NAMES) {
     const read = await readBank(office, macs.A, bank);
     if (read === NO_BANK) throw new Error(`A could not read ${bank} although the faults had ended.`);

@@ -24,6 +24,8 @@ export const SMALLEST_VIEW: Size = { width: 1200, height: 760 };
 export const LARGEST_VIEW: Size = { width: 1680, height: 1050 };
 
 const WAIT_LIMIT_MS = 30_000;
+/** For a whole screen, which a busy machine may draw no sooner. Expectations wait as long. */
+export const SCREEN_LIMIT_MS = 180_000;
 const POLL_MS = 25;
 
 export interface AppOptions {

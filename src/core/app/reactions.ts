@@ -38,7 +38,9 @@ import { setMinimumVersionGate } from '#core/sync/pass/status';
 import { pullInBackground } from '#core/sync/pull';
 import { honourRewind } from '#core/sync/pull/rewind';
 import { kickBlobs } from '#core/sync/push';
+import { placeWhatWaitsFor } from '#core/sync/vault/pull';
 import { forgetBankInVault, forgetCompanyVault } from '#core/sync/vault/scope';
+import { keepSaidOf } from '#core/sync/vault/without-document';
 import { runVatPass, vatPassAfterSync } from '#core/vat/passes';
 import { PARTICULARS_KIND } from '#core/vessel/particulars';
 import { refreshSoon } from '#core/vessel/track/refresh';
@@ -68,6 +70,9 @@ export const reactions: Signals = {
   recordApplied(mcId, kind) {
     if (kind === PARTICULARS_KIND) refreshSoon(mcId);
   },
+  documentDeleted: keepSaidOf,
+  // At once: whoever no longer sees what they had said would say it anew.
+  documentReturned: (uid) => background('[vault] what waited for a document', () => placeWhatWaitsFor(uid)),
   documentsFolded: runVatPass,
   profileChanged: gapFillSoon,
   cardEditsWaiting: flushInBackground,

@@ -7,7 +7,7 @@ import {
   setBankCredentials,
 } from '#core/store/bank-credentials';
 import type { BankRefusal } from '#shared/bank-refusal-words';
-import { guardSignIn } from './lease';
+import { giveUpSignIn, guardSignIn } from './lease';
 import { afterBankLogin, ownershipPreflight } from './ownership/check';
 import { refusalLine } from './ownership/standing';
 import type { GoodStanding } from './ownership/verdict';
@@ -57,10 +57,11 @@ export async function runFormLogin(form: LoginForm): Promise<FormSignIn> {
   if (!lease.ok) return { status: 'failed', error: lease.message, leaseHeld: true };
 
   const login = await programmaticLogin(id, username, password, otp || undefined);
+  if (login.status === 'needs_otp' && !otp) return login;
+  if (login.status !== 'ok') await giveUpSignIn(id);
   // Asked for again, the code that was typed is a wrong one.
-  if (login.status === 'needs_otp') return otp ? { status: 'failed', error: WRONG_CODE_WORDS } : login;
+  if (login.status === 'needs_otp') return { status: 'failed', error: WRONG_CODE_WORDS };
   if (login.status === 'failed') {
-    await lease.giveUp();
     const isStoredPasswordWrong = !otp && !form.password && classifyFailure(login, 'password') === 'refused';
     if (!isStoredPasswordWrong) return { status: 'failed', error: login.error };
     await attempt(`[bank-login] mc=${id}: removing this Mac's login`, () => clearBankCredentials(id));

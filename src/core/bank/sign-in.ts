@@ -8,7 +8,7 @@ import { bankSetUpByTolvik } from '#core/identity/provided-keys/banks';
 import { clearDisconnected, markDisconnected } from '#core/store/companies/disconnected';
 import type { BankRefusal } from '#shared/bank-refusal-words';
 import { recordAccessEvent } from './access-events';
-import { guardBankConnection, releaseBankConnection } from './lease';
+import { guardBankConnection, releaseBankConnection, signInDone } from './lease';
 import { openBankLogin } from './login-window';
 import { afterBankLogin, ownershipPreflight } from './ownership/check';
 import { refusalLine } from './ownership/standing';
@@ -22,6 +22,7 @@ export type WindowSignIn = { ok: true } | { ok: false; reason: string; refusal?:
 
 /** The last step of a sign-in that the ownership check has allowed. */
 export function bankConnected(mcId: number, via: SignInWay): void {
+  signInDone(mcId);
   clearDisconnected(mcId);
   recordAccessEvent(mcId, 'bank.connect', { via });
   background('[bank] first read', () => prefetchAll(mcId));

@@ -39,6 +39,10 @@ export interface Signals {
   bankPlaced(mcId: number): Promise<void>;
   /** A burst of new links has ended, between the documents of some banks and the transactions of others. */
   linksSettled(documentBanks: number[], transferBanks: number[]): void;
+  /** Raised inside the transaction that deletes a document, while its rows are still there. */
+  documentDeleted(documentId: number): void;
+  /** A document that was deleted here has been added again. */
+  documentReturned(companyUid: string): void;
   /** Duplicate documents were folded into one. */
   documentsFolded(mcId: number): Promise<void>;
   /** The company's profile, or one of its papers, changed. */

@@ -18,7 +18,10 @@ import { yearAsItStands } from './service/report';
 import { closedBooks } from './service-reports/lock';
 import { placeByHand, writeAlloc } from './store/writers';
 
-/** Provisions are bought before the guests come, and their fuel is replaced, or a card charged, after they leave. */
+/**
+ * Provisions are bought before the guests come, and their fuel is replaced, or a card charged, after they leave. What needs
+ * booking, such as a berth, is paid as soon as the advance is there, and is owed also if the charter is cancelled then.
+ */
 const PAID_WITHIN_DAYS = 7;
 /** Their invoices may come this much later. */
 const BILLS_COME_WITHIN_DAYS = 60;
@@ -44,11 +47,18 @@ function standsAlone(m: MoneyItem): boolean {
   return isPayment(m) && (!m.settles || Boolean(m.is_likely)) && !m.apa_box;
 }
 
+/** The first day on which something may have been bought for the charter. */
+function boughtFrom({ apa }: Year['input'], period: string, { starts_on }: Charter): string {
+  const advance = apa.find(({ body }) => body.period === period)?.body;
+  const came = (advance?.received ?? []).flatMap(({ on }) => on ?? []);
+  const [first = starts_on] = [addDays(starts_on, -PAID_WITHIN_DAYS), ...came].sort();
+  return first;
+}
+
 /** What no advance pays yet goes by its day, and what lies on no line by its category if it has one. */
-function costsIn({ input, placements }: Year, period: string, { starts_on, ends_on }: Charter): Placement[] {
+function costsIn({ input, placements }: Year, period: string, { ends_on }: Charter, from: string): Placement[] {
   const heads = new Map(input.lines.map(({ qzid, body }) => [qzid, body.head]));
-  const isNear = (day: string, later: number) =>
-    addDays(starts_on, -PAID_WITHIN_DAYS) <= day && day <= addDays(ends_on, later);
+  const isNear = (day: string, later: number) => from <= day && day <= addDays(ends_on, later);
   const isOffered = ({ kind, date, category, move }: MoneyItem, { line, period: of, funding, why }: PlacedPart) => {
     // What a count of the cash found missing is nobody's purchase.
     if (move === 'adjust' && funding !== 'apa') return false;
@@ -62,16 +72,23 @@ function costsIn({ input, placements }: Year, period: string, { starts_on, ends_
   );
 }
 
-/** Those of the charter's year, and of the next one where they may come over the turn of it. */
+/** Those of the charter's year, and of the years beside it where they may come over the turn of one. */
 async function costsOf(mcId: number, fiscalYear: number, period: string) {
   const year = await yearAsItStands(mcId, fiscalYear);
   const charter = year?.input.periods.find(({ qzid }) => qzid === period)?.body;
   if (!year || !charter) return [];
-  const goesOn = addDays(charter.ends_on, BILLS_COME_WITHIN_DAYS) > windowOf(year.input.plan.body).to;
-  const years = [year, goesOn ? await yearAsItStands(mcId, fiscalYear + 1) : null].filter(isPresent);
-  return years.flatMap((each) =>
-    costsIn(each, period, charter).map((placement) => ({ ...placement, charter, input: each.input })),
-  );
+  const from = boughtFrom(year.input, period, charter);
+  const days = windowOf(year.input.plan.body);
+  const years = [
+    from < days.from ? await yearAsItStands(mcId, fiscalYear - 1) : null,
+    year,
+    addDays(charter.ends_on, BILLS_COME_WITHIN_DAYS) > days.to ? await yearAsItStands(mcId, fiscalYear + 1) : null,
+  ];
+  return years
+    .filter(isPresent)
+    .flatMap((each) =>
+      costsIn(each, period, charter, from).map((placement) => ({ ...placement, charter, input: each.input })),
+    );
 }
 
 function costOf({ m, parts, input }: Placement & Pick<Year, 'input'>): AdvanceCost {

@@ -328,12 +328,13 @@ test('sums that two people typed of two scans, of which one person had one, leav
   await type(core, { vatAmount: 77 });
   await type(other, { total: 1280 });
   await sync(other, core, other, core);
-  for (const side of [core, other]) {
-    expect(await sumsOn(side)).toEqual([
-      [1180, 77],
-      [1280, 180],
-    ]);
-  }
+  for (const side of [core, other]) expect(await sumsOn(side)).toEqual([[1280, 180]]);
+  const { lostEntries } = await core.bridge.syncLogStatus();
+  const fields = [
+    { yours: 1180, stands: 1280 },
+    { yours: 77, stands: 180 },
+  ];
+  expect(lostEntries).toMatchObject([{ fields }]);
 });
 
 test('what two people typed of one scan, which one of them had folded into another, is joined', async () => {

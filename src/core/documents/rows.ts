@@ -1,7 +1,11 @@
 /** The rows of the document store, and the words that their columns hold. */
 import { randomUUID } from 'node:crypto';
+import { signals } from '#core/base/signals';
+import { priorState } from '#core/sharing/objects';
 import { sql } from '#core/store/db';
-import { isOneOf, type JsonRecord, parseJson, record } from '#shared/values';
+import { companyUidOf } from '#core/store/managed-clients';
+import { docQzid } from '#shared/doc-qzid';
+import { isOneOf, type JsonRecord, parseJson, record, textOrNull } from '#shared/values';
 
 /** Strongest first. */
 export const ROLE_ORDER = [
@@ -233,12 +237,32 @@ export function documentRow(id: number): DocumentRow | null {
   return sql<DocumentRow>('SELECT * FROM parsed_invoices WHERE id = ?').get(id) ?? null;
 }
 
+/**
+ * One that was deleted here and is added again is still the one that colleagues have. One that was folded into another is not gone, and
+ * needs its uid when somebody separates the two.
+ */
+function takeSharedUid(id: number, { managed_client_id: mcId, content_sha256, file_hash }: NewDocument): void {
+  const companyUid = companyUidOf(mcId);
+  const object = docQzid(content_sha256 || file_hash || '');
+  const uid = companyUid && textOrNull(priorState(companyUid, object)?.vault_uid);
+  if (!uid) return;
+  const take = sql(
+    `UPDATE OR IGNORE parsed_invoices SET vault_uid = ?
+     WHERE id = ? AND vault_uid IS NULL AND NOT EXISTS (SELECT 1 FROM document_aliases WHERE ref = ?)`,
+  );
+  if (take.run(uid, id, object).changes > 0) signals().documentReturned(companyUid);
+}
+
+type NewDocument = DocumentColumns & { managed_client_id: number };
+
 /** Answers the new document's id. The keys become SQL: write them out, never spread a record from outside. */
-export function insertDocument(columns: DocumentColumns & { managed_client_id: number }): number {
+export function insertDocument(columns: NewDocument): number {
   const names = Object.keys(columns);
   const values = names.map((name) => `@${name}`);
   const insert = sql(`INSERT INTO parsed_invoices (${names.join(', ')}) VALUES (${values.join(', ')})`);
-  return Number(insert.run(columns).lastInsertRowid);
+  const id = Number(insert.run(columns).lastInsertRowid);
+  takeSharedUid(id, columns);
+  return id;
 }
 
 /** As with `insertDocument`, the keys become SQL. */

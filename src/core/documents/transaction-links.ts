@@ -13,6 +13,10 @@ import { removeKeptFile } from './files';
 import { openDocumentFile } from './open';
 import { isClosedCopy, NOT_SHOWN } from './rights';
 
+/** A failed download comes back as words only, so this goes by the bank's. */
+export const SIGNED_OUT = /\b401\b|not logged in|NO_COOKIE/i;
+const ONLY_AT_BANK = 'Only the bank has this file so far. A Mac that is signed in to the bank can open it.';
+
 /** Leaves room for the file's own name within the 255 bytes that file systems allow. */
 const LONGEST_ID_IN_NAME = 64;
 
@@ -175,7 +179,7 @@ export async function openBankAttachmentInQuickLook(
   fallbackName: string,
 ): Promise<FileResult> {
   const cached = await ensureBankAttachmentCached(mcId, transferId, attachmentId, fallbackName);
-  if (!cached.ok) return cached;
+  if (!cached.ok) return SIGNED_OUT.test(cached.error) ? { ok: false, error: ONLY_AT_BANK } : cached;
   return isClosedCopy(mcId, cached.path) ? { ok: false, error: NOT_SHOWN } : openInQuickLook(cached.path);
 }
 

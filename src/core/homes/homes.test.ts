@@ -549,9 +549,10 @@ test('a month is closed by its documents and by the questions that are still ope
 });
 
 test('a crew receipt that was paid in cash is not left to match', async () => {
-  for (const match_code of ['paid-with-cash', 'no-match']) {
-    const receipt = { managed_client_id: mcId, external_ref: match_code, status: 'imported', match_status: 'review' };
-    insertRow('external_receipts', { ...receipt, match_code, created_at: '2026-06-15 09:00:00' });
+  for (const method of ['cash', 'card']) {
+    const receipt = { managed_client_id: mcId, external_ref: method, status: 'imported', match_status: 'review' };
+    const payload = JSON.stringify({ paid: { method } });
+    insertRow('external_receipts', { ...receipt, payload, created_at: '2026-06-15 09:00:00' });
   }
   const { companies } = await core.bridge.roleHomeFacts('today');
   expect(companies).toMatchObject([{ crew: [{ matched: false }, { matched: true }] }]);
@@ -559,6 +560,18 @@ test('a crew receipt that was paid in cash is not left to match', async () => {
   const receipt = { managed_client_id: mcId, status: 'imported', created_at: '2026-06-14 09:00:00' };
   for (const id of range(15)) insertRow('external_receipts', { ...receipt, external_ref: `week-${id}` });
   expect((await core.bridge.roleHomeFacts('today')).companies[0]?.crew).toHaveLength(17);
+});
+
+test('a crew receipt that a colleague’s Mac has filed is listed once, as of its own day', async () => {
+  const filed = (parsed_at: string) => addDocument(mcId, { source: 'network', parsed_at });
+  const [today, lastMonth] = [filed('2026-06-15 08:00:00'), filed('2026-05-10 08:00:00')];
+  for (const [index, invoice_id] of [today, today, lastMonth].entries()) {
+    const receipt = { managed_client_id: mcId, external_ref: `receipt-${index}`, status: 'duplicate', invoice_id };
+    insertRow('external_receipts', { ...receipt, created_at: '2026-06-15 09:00:00' });
+  }
+  const { companies } = await core.bridge.roleHomeFacts('today');
+  expect(companies[0]?.crew).toMatchObject([{ invoiceId: today, receivedAt: '2026-06-15T08:00:00.000Z' }]);
+  expect(companies[0]?.crew).toHaveLength(1);
 });
 
 test('an unreadable table costs a home only its own figures', async () => {

@@ -1,5 +1,6 @@
 /** Fetches the file of a document that came as a link. */
 import { REDIRECT_STATUSES } from '#core/base/guarded-fetch';
+import { sniffDocMime } from '#core/base/media-types';
 import { readWatched } from '#core/network/slow-lines';
 import { withAbortAfter } from '#shared/async';
 import { SECOND_MS } from '#shared/days';
@@ -9,7 +10,6 @@ const DOWNLOAD_TIMEOUT_MS = 30 * SECOND_MS;
 const LARGEST_FILE = 60 * 1024 * 1024;
 const MAX_REDIRECTS = 20;
 const LONGEST_STEM = 40;
-const PDF_HEADER_WITHIN = 512;
 
 const EXTENSIONS = new Map([
   ['image/jpeg', '.jpg'],
@@ -19,16 +19,6 @@ const EXTENSIONS = new Map([
   ['image/webp', '.webp'],
   ['application/pdf', '.pdf'],
 ]);
-
-/** Each is tried on the first bytes, read one character to a byte. */
-const SIGNATURES: [pattern: RegExp, mime: string][] = [
-  [/^\xff\xd8\xff/, 'image/jpeg'],
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: the signature holds them
-  [/^\x89PNG\r\n\x1a\n/, 'image/png'],
-  [/^RIFF.{4}WEBP/s, 'image/webp'],
-  [/^.{4}ftyp(heic|heix|hevc|hevx|heim|heis|mif1|msf1)/s, 'image/heic'],
-  [/%PDF-/, 'application/pdf'],
-];
 
 export interface FetchedFile {
   buf: Buffer;
@@ -50,11 +40,6 @@ interface FetchOptions {
 
 export function extFromMime(mime: string): string | null {
   return EXTENSIONS.get(mime) ?? (mime.startsWith('image/') ? '.img' : null);
-}
-
-export function sniffDocMime(bytes: Uint8Array): string | null {
-  const head = Buffer.from(bytes.subarray(0, PDF_HEADER_WITHIN)).toString('latin1');
-  return SIGNATURES.find(([pattern]) => pattern.test(head))?.[1] ?? null;
 }
 
 /** An outside id made fit to be part of a file's name. */

@@ -17,7 +17,7 @@ import { retiredInto } from '#core/store/companies/aliases';
 import { isPortalKind } from '#shared/bank-kinds';
 import { unique } from '#shared/collections';
 import { companyUidOf } from '#shared/managed-client';
-import { isPresent, text } from '#shared/values';
+import { text } from '#shared/values';
 import { walletAccounts, walletCards } from './wallets';
 
 export interface WalletQzids {
@@ -58,30 +58,24 @@ function loggedBankIds(client: BankIdentityRow): string[] {
 
 /**
  * The present id first. A portal's bank keeps the one that the log knows when its main account is closed: payments, accounts
- * and all that people said of them are named by it. Macs with an earlier version go by the main account that it has now.
+ * and all that people said of them are named by it. Macs with an earlier version go by the main account that it has now. An API
+ * bank also had those of its connection uids since retired.
  */
 function bankIdsOf(mcId: number): string[] {
   const client = mcRow(mcId);
   const entityId = entityQzid(client?.tolvik_uid);
   if (!client || !entityId) return [];
-  const logged = isPortalKind(client.bank_kind) ? loggedBankIds(client) : [];
   const customerId = bankCustomerId(mcId);
-  const derived = customerId && qzid('bank', [entityId, client.bank_kind ?? 'tolvik', customerId]);
-  return unique([...logged, derived].filter(isPresent));
+  const idOf = (customer: string) => qzid('bank', [entityId, client.bank_kind ?? 'tolvik', customer]);
+  const derived = customerId ? [idOf(customerId)] : [];
+  if (isPortalKind(client.bank_kind)) return unique([...loggedBankIds(client), ...derived]);
+  const retired = customerId && client.tolvik_uid ? retiredInto(client.tolvik_uid, customerId) : [];
+  return [...derived, ...retired.map(idOf)];
 }
 
 /** Null for a bank without a company, and for a portal bank until its accounts have been read or the log names it. */
 export function bankQzidOf(mcId: number): string | null {
   return bankIdsOf(mcId)[0] ?? null;
-}
-
-/** Those that a bank had under connection uids since retired, or has by other main accounts. */
-function formerBankIds(mcId: number): string[] {
-  const { tolvik_uid: companyUid, bank_kind: kind, connection_uid } = mcRow(mcId) ?? {};
-  if (!kind || isPortalKind(kind)) return bankIdsOf(mcId).slice(1);
-  const entityId = entityQzid(companyUid);
-  const current = companyUid && entityId && canonicalConnection(companyUid, connection_uid);
-  return current ? retiredInto(companyUid, current).map((uid) => qzid('bank', [entityId, kind, uid])) : [];
 }
 
 /** Null while the bank has no id. */
@@ -91,14 +85,15 @@ export function txnQzidOf(mcId: number, transferId: IdPart): string | null {
 }
 
 /**
- * The ids that payments had before their bank's connection uid was retired or its main account closed, for each of the company's
- * banks to which that happened. What was said of a payment, on a budget line or in a cash box, may name it by one of them.
+ * All ids of a payment, for each of the company's banks that had another before its connection uid was retired or its main account
+ * closed. What was said of a payment, on a budget line or in a cash box, may name it by any of them, and its row has the present one
+ * only after the next pass.
  */
 export function formerTxnIds(companyMcId: number): Map<number, (transferId: string) => string[]> {
-  const banks = entityMcIds(companyMcId).map((mcId) => ({ mcId, bankIds: formerBankIds(mcId) }));
+  const banks = entityMcIds(companyMcId).map((mcId) => ({ mcId, bankIds: bankIdsOf(mcId) }));
   return new Map(
     banks
-      .filter(({ bankIds }) => bankIds.length > 0)
+      .filter(({ bankIds }) => bankIds.length > 1)
       .map(({ mcId, bankIds }) => [mcId, (transferId) => bankIds.map((bankId) => txnQzid(bankId, transferId))]),
   );
 }

@@ -22,6 +22,7 @@ import { isOneOf } from '#shared/values';
 import { approvedSend, needsApproval, resumedSend } from './approval/send-checks';
 import { currencyRefusal, validateDraft } from './drafts';
 import { begunMeanwhile, cancelledBefore, type EarlierVerdict, paidBefore } from './earlier';
+import { asBilled } from './earlier/billed';
 import { endAtBank } from './earlier/cancelled';
 import { declinedRefusal } from './earlier/declined';
 import type { Owed } from './earlier/owed';
@@ -129,7 +130,7 @@ async function refusalOf(mcId: number, form: PaymentDraft, resume: PaymentResume
 }
 
 function owedBy(mcId: number, draft: PaymentDraft, { idempotencyKey }: PaymentResume): Owed {
-  return { ...draft, mcId, key: idempotencyKey };
+  return asBilled({ ...draft, mcId, key: idempotencyKey });
 }
 
 async function sendOrResume(mcId: number, form: PaymentDraft, resume: PaymentResume): Promise<PaymentOutcome> {

@@ -7,7 +7,7 @@ import { host } from '#core/base/host';
 import { mapInSteps, promptly } from '#core/base/steps';
 import { getInvoice } from '#core/documents/ingest/stored';
 import { shownDocument } from '#core/documents/rights';
-import { assertCan, canAct } from '#core/identity/access';
+import { assertCan, canAct, roleRefusal } from '#core/identity/access';
 import { changed, markDirtyLazy } from '#core/sharing/changed';
 import { withRecordEntries } from '#core/sharing/records';
 import { perCompany } from '#core/store/per-company';
@@ -21,6 +21,7 @@ import { addBeneficiary, type BeneficiaryForm, listBeneficiaries, removeBenefici
 import { payDirectoryStatus, publishPayDirectory, resolvePayDirectory } from './directory';
 import { draftFromInvoice, problemIn, transferType } from './drafts';
 import { accountWords, paidBefore, rivalWords } from './earlier';
+import { approvedSum, asBilled } from './earlier/billed';
 import { paidForDocuments } from './earlier/find';
 import { readBanksAside, unreadWords } from './earlier/read-banks';
 import { restToPay } from './earlier/rest';
@@ -38,7 +39,9 @@ function draftOfDocument(documentId: number): PaymentDraft & { accounts: PayeeAc
   if (moneyDirectionOf(document) === 'in') {
     throw new Error('This document is for money that comes in, so there is nothing to pay.');
   }
-  const draft = draftFromInvoice(document, '', transferType(document.currency, document.vendor));
+  const asked = approvedSum({ mcId: document.managedClientId, sourceInvoiceId: documentId });
+  const { amount: total, currency } = asked ?? { amount: document.total, currency: document.currency };
+  const draft = draftFromInvoice({ ...document, total, currency }, '', transferType(currency, document.vendor));
   const rest = restToPay(draft.amount, draft.currency, paidForDocuments([documentId]).get(documentId) ?? []);
   const accounts = accountsToChoose(document);
   const inQuestion = accounts.length > 0 && { beneficiaryIban: null, beneficiaryBic: null, beneficiaryBank: null };
@@ -47,7 +50,7 @@ function draftOfDocument(documentId: number): PaymentDraft & { accounts: PayeeAc
 
 /** What the payment sheet says of earlier payments when it opens. Sending asks the person about them. */
 function earlierWordsFor(mcId: number, draft: PaymentDraft): string | null {
-  const verdict = paidBefore({ ...draft, mcId });
+  const verdict = paidBefore(asBilled({ ...draft, mcId }));
   return verdict && ('refusal' in verdict ? verdict.refusal : verdict.earlier);
 }
 
@@ -88,7 +91,9 @@ export const paymentOperations = {
   paymentDraftFromInvoice: (_sender: Sender, _id: number, documentId: number) =>
     draftOfDocument(shownDocument(documentId)),
   paymentEarlier: (_sender: Sender, id: number, draft: PaymentDraft) => earlierWordsFor(idOf(id), readDraft(draft)),
-  paymentProblem: (_sender: Sender, id: number, draft: PaymentDraft) => problemIn(idOf(id), readDraft(draft)),
+  /** Of a recorded payment, which goes as it is stored, only the person's right counts. */
+  paymentProblem: (_sender: Sender, id: number, draft: PaymentDraft | null) =>
+    roleRefusal(idOf(id), 'payments.execute') ?? (draft && problemIn(idOf(id), readDraft(draft))),
   paymentReadBanks: (_sender: Sender, id: number) => readBanksAside(idOf(id)),
   paymentUnreadBanks: (_sender: Sender, id: number) => unreadWords(idOf(id)),
   paymentBeneficiaryLookup: (_sender: Sender, id: number, iban: string) =>

@@ -186,6 +186,15 @@ export function isSamePay(payerId: number, owed: OwedPay): (state: JsonRecord) =
   return (state) => issued !== undefined && paysOwed(state, owed, issued);
 }
 
+const ENDED = ['failed', 'cancelled'];
+
+/** Whether a payment that only the log tells of has not ended, as far as anybody knows. */
+function mayStillPay(state: JsonRecord): boolean {
+  const isInDoubt = Boolean(state.error || state.bank_transfer_id || state.executed_at);
+  const status = machineStateOfBody(state);
+  return status === 'cancelled' ? isInDoubt : !isOneOf(status, ENDED);
+}
+
 /**
  * The log tells of another device's payment at once, but its row, which names the document, comes minutes later by the
  * vault. Until then it is known by its reference, in which the payslip's or the settlement's own number stands.
@@ -200,21 +209,19 @@ export function paidElsewhereRefusal(payerId: number, owed: OwedPay): string | n
     `SELECT *, EXISTS (SELECT 1 FROM ${table} WHERE document_id = source_invoice_id AND id <> ?) AS paysAnother
      FROM outgoing_payments WHERE idempotency_key = ?`,
   );
+  // Each device numbers what it issues by itself, so that two people's payslips may have one number. What pays this very document has
+  // been looked at before, and so have all rows once the payment itself is recorded.
+  const paysItHere = (row: PaymentRow & { paysAnother: number }) =>
+    !owed.key && !row.paysAnother && row.source_invoice_id !== owed.sourceInvoiceId && !isUnfounded(row);
+  // One that is recorded waits for none about which the owner is still asked.
+  const paysItElsewhere = (object: string, state: JsonRecord) =>
+    isAwaited(companyUid, object) && !(owed.key && machineStateOfBody(state) === 'draft');
   const isPaid = keptStates(companyUid, 'pay').some(({ object, state }) => {
     if (!paysOwed(state, owed, issued)) return false;
-    const own = rowOf.get(id, text(state.idempotency_key));
-    if (own ? isUnfounded(own) : !isAwaited(companyUid, object)) return false;
-    // A recorded payment has been held against the others here, and waits for none about which the owner is still asked.
-    if (owed.key && (own || machineStateOfBody(state) === 'draft')) return false;
-    // Each device numbers what it issues by itself, so that two people's payslips may have one number.
-    if (own?.paysAnother) return false;
-    // Whether it leaves anything to pay is known here.
-    if (own && own.source_invoice_id === owed.sourceInvoiceId) return false;
     // A payment that has just failed here may still stand in the log.
-    const status = own?.status ?? machineStateOfBody(state);
-    const isInDoubt =
-      !own && status === 'cancelled' && Boolean(state.error || state.bank_transfer_id || state.executed_at);
-    return isInDoubt || !isOneOf(status, ['failed', 'cancelled']);
+    const row = rowOf.get(id, text(state.idempotency_key));
+    if (row) return !isOneOf(row.status, ENDED) && paysItHere(row);
+    return mayStillPay(state) && paysItElsewhere(object, state);
   });
   return isPaid ? UNDER_WAY_ELSEWHERE : null;
 }

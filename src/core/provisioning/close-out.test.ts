@@ -340,6 +340,37 @@ test('what was bought for a charter over New Year, shortly before it or after it
   expect(await costs()).toMatchObject(days.map((on) => ({ on, charged: false })));
 });
 
+test('what was bought since the advance came can be put on it, also where the charter was cancelled long before its days', async () => {
+  const { bridge, mcId, clock, sandbox, aboard, sync } = await startProvisioning('manager');
+  logPlan(sandbox, { O02: { annual_minor: 1_000_000 } }, { fiscal_year: 2025 });
+  const captain = aboard('captain');
+  captain.put('rec.period', TRIP, {
+    kind: 'charter',
+    status: 'cancelled',
+    starts_on: '2026-01-20',
+    ends_on: '2026-01-27',
+  });
+  captain.payIn(TRIP, { minor: 1_000_000, on: '2025-12-10' });
+  const days = ['2026-01-02', '2025-12-12'];
+  const berth = {
+    state: 'posted',
+    kind: 'expense',
+    currency: 'EUR',
+    amount_minor: -50_000,
+    category: 'Berthing & port',
+  };
+  for (const date of [...days, '2025-12-09'])
+    logForAurelia(sandbox, 'cash.move', `qz:cash:${date}`, { ...berth, date });
+  await sync();
+  const costs = () => clock.run(bridge.budget2AdvanceCosts(mcId, 2026, TRIP));
+  const targets = (await costs()).map(({ target }) => target);
+  expect(await clock.run(bridge.budget2ChargeAdvance(mcId, 2026, TRIP, targets, true))).toEqual({ ok: true });
+  expect(await costs()).toMatchObject(days.map((on) => ({ on, charged: true })));
+  await sync();
+  const { detail } = succeeded(await clock.run(bridge.provCharter(mcId, TRIP)));
+  expect(detail.draft).toMatchObject({ spent_minor: 100_000, refund_now_minor: 900_000 });
+});
+
 test('a charter and the home name the year of the budget in which their costs lie, which may begin in July', async () => {
   const { bridge, mcId, clock, sandbox, aboard, sync } = await startProvisioning('manager');
   for (const fiscal_year of [2025, 2026]) logPlan(sandbox, {}, { fiscal_year, start_month: 7 });
@@ -503,13 +534,15 @@ test('a draft charges crew food by its terms, and holds back what is on order as
   const held = { crew_food_minor: 189_000, holdback_minor: 60_000, refund_now_minor: 0 };
   expect(draftOf(account)).toMatchObject({ ...held, food_bar_per_guest_day_minor: 1000 });
   expect(checklistOf(account)).toMatchObject({ done: 1, items: { evidence: false, fx_lines: true } });
-  const backwards = draftOf({ ...account, apa: null, period: { ...account.period, ends_on: '2026-07-01' } });
-  expect(backwards).toMatchObject({
-    currency: 'EUR',
-    guest_days: 0,
-    crew_food_minor: 0,
-    food_bar_per_guest_day_minor: null,
-  });
+  for (const change of [{ ends_on: '2026-07-01' }, { status: 'cancelled' }]) {
+    const draft = draftOf({ ...account, apa: null, period: { ...account.period, ...change } });
+    expect(draft).toMatchObject({
+      currency: 'EUR',
+      guest_days: 0,
+      crew_food_minor: 0,
+      food_bar_per_guest_day_minor: null,
+    });
+  }
 });
 
 test.for(['2026-01-02', '2026-03-31', '2026-07-20', '2026-12-26'])(

@@ -9,7 +9,7 @@ import { enqueueReceiptsVisibly } from '#core/sync/phone-receipts/queue';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { now } from '#shared/clock';
 import { range } from '#shared/collections';
-import { MINUTE_MS } from '#shared/days';
+import { DAY_MS, MINUTE_MS } from '#shared/days';
 import { startOfflineCore } from '#testing/core';
 import { addBank, addLocalBank, COMPANY_UID } from '#testing/fixtures/store';
 import { outboxRows } from '#testing/outbox';
@@ -49,8 +49,10 @@ describe('notes', () => {
     expect(await bridge.notesEdit(mcId, noteId, 'Paid once')).toMatchObject({ own: true, body: 'Paid once' });
   });
 
-  test('need the right to add documents', async () => {
-    const { bridge, mcId, sandbox } = await startSignedIn({ as: 'accountant' });
+  test('need the right to add documents, and are also written after days offline', async () => {
+    const { bridge, mcId, sandbox, clock } = await startSignedIn({ as: 'accountant' });
+    await clock.jump(4 * DAY_MS);
+    expect(await bridge.notesAdd(mcId, 'u', 'At sea since Sunday')).toMatchObject({ pending: true });
     sandbox.network.directory.membership(DEMO_PEOPLE.accountant, DEMO_COMPANIES.aurelia).abilities = ['txn.read'];
     await bridge.companiesRefresh();
     await expect(bridge.notesAdd(mcId, 't', 'no')).rejects.toThrow(denyReason(mcId, 'docs.add') ?? 'a refusal');

@@ -6,7 +6,7 @@ import { standingDocument } from '#core/documents/consolidate/identity';
 import { rowToStored } from '#core/documents/ingest/stored';
 import { changeableLink, isPayClosed, linkableDocument, shownDocument } from '#core/documents/rights';
 import { documentRow } from '#core/documents/rows';
-import { assertCan, assertRole, mayStillRead } from '#core/identity/access';
+import { assertRole, mayStillRead } from '#core/identity/access';
 import { scopeIds } from '#core/store/companies';
 import { getOrThrow } from '#core/store/managed-clients';
 import type { StoredTransaction } from '#shared/bank-records';
@@ -48,7 +48,7 @@ const CHAIN_COUNTS = ['checked', 'superseded', 'verified', 'flagged', 'remaining
 /** The managed client, once it is certain that the person may write notes there. */
 function forNoteWriter(id: number): number {
   const mcId = getOrThrow(idOf(id)).id;
-  assertCan(mcId, 'docs.add');
+  assertRole(mcId, 'docs.add');
   return mcId;
 }
 

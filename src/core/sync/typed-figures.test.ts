@@ -1,9 +1,14 @@
 /** Two people, or a person and the reader, say what one document says before hearing of each other. */
+import { appendFileSync, readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { TYPED_VERSION } from '#core/ai/reading/version';
 import { docSubject } from '#core/ai/results/jobs';
+import { sha256Hex } from '#core/base/hash';
 import { documentRow } from '#core/documents/rows';
 import { aiReadObject } from '#core/sharing/outbox/hooks';
+import { range } from '#shared/collections';
+import { SECOND_MS } from '#shared/days';
+import { compareText } from '#shared/text';
 import { startDevice } from '#testing/device';
 import { sampleFile } from '#testing/fixtures/sample-files';
 import { signIn, startSignedIn } from '#testing/sign-in';
@@ -109,4 +114,33 @@ test('what a person types stands over all that a reader finds elsewhere before i
   }
   await share('B', 'A', 'B');
   expect([await figuresOn('A'), await figuresOn('B')]).toMatchObject([{ total: 130 }, { total: 130 }]);
+});
+
+test('of two sums typed for an invoice the first to arrive stands, also where one of the two knew another paper of it', async () => {
+  const { core, macs, share, lostOn } = await startPair();
+  const { clock } = core;
+  const scans = await Promise.all(range(2).map(() => sampleFile({ number: 'PV-20' })));
+  for (const [index, path] of scans.entries()) appendFileSync(path, `\n%scan ${index}`);
+  const shaOf = (path: string) => sha256Hex(readFileSync(path));
+  const [kept = '', folded = ''] = scans.sort((one, other) => compareText(shaOf(one), shaOf(other)));
+  const invoicesOn = async (name: keyof typeof macs) => {
+    const listed = await macs[name].bridge.invoiceList(macs[name].mcId);
+    return listed.flatMap(({ id, invoiceNumber, total }) => (invoiceNumber === 'PV-20' ? [{ id, total }] : []));
+  };
+  const typeSum = async (name: keyof typeof macs, total: number) => {
+    const [invoice] = await invoicesOn(name);
+    const figures = { ...FIGURES, invoiceNumber: 'PV-20', total };
+    await clock.run(macs[name].bridge.invoiceSetFigures(invoice?.id ?? 0, figures));
+  };
+  await clock.run(macs.A.bridge.invoiceParse(macs.A.mcId, folded));
+  await share('A', 'B');
+  await clock.run(macs.B.bridge.invoiceParse(macs.B.mcId, kept));
+  await clock.advance(10 * SECOND_MS);
+  await typeSum('A', 130);
+  await typeSum('B', 140);
+  await share('A', 'B', 'A', 'B');
+  await clock.advance(10 * SECOND_MS);
+  await share('A', 'B');
+  expect([await invoicesOn('A'), await invoicesOn('B')]).toMatchObject([[{ total: 130 }], [{ total: 130 }]]);
+  expect(await lostOn('B')).toMatchObject([{ fields: [{ path: ['total'], yours: 140, stands: 130 }] }]);
 });

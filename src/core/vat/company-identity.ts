@@ -29,6 +29,7 @@ interface CardFacts {
 }
 
 const VESSEL_NAME = /^M\/?Y\b/i;
+const WRITTEN_TO = /\b(?:c\/o|care of|attn)\b/i;
 const ACCOUNT_NUMBER_FIELDS = ['iban', 'number', 'account_number', 'accountNumber'];
 const SHORTEST_ACCOUNT_NUMBER = 10;
 
@@ -153,4 +154,30 @@ export function ownSaleFinder(): (document: IssuedDocument) => boolean {
 
 export function groupLabelOf(party: VatParty | null, known: KnownParties): string | null {
   return party && matchOf(party, known).groupLabel;
+}
+
+/**
+ * The other company on this computer to which an invoice is addressed; null where it is the company's own, or a stranger's.
+ * Whoever is only written to, such as the yacht's manager, owes nothing.
+ */
+export function otherAddressee({ managed_client_id, document_type: type, parsed_json }: DocumentRow): string | null {
+  const reading = record(parseJson(parsed_json));
+  const [vendor, buyer] = [partyOf(reading.vendor), partyOf(reading.buyer)];
+  const known = knownParties(managed_client_id);
+  if (!buyer || isIssuedByCompany({ type, vendor, buyer, direction: null }, known)) return null;
+  const { company, group } = known;
+  const { vatId, address } = buyer;
+  const name = text(buyer.name).split(WRITTEN_TO)[0] ?? '';
+  const isNumberOf = (one: CompanyIdentity) => isCompany({ vatId }, one) === 'vat';
+  const isNameOf = (one: CompanyIdentity) => isCompany({ name }, one) !== false;
+  const bearsOurName =
+    isCompany({ name: buyer.name, address }, company) !== false ||
+    company.names.some((ours) => isCompany({ name: ours }, { names: [name], vatIds: [] }));
+  if (bearsOurName && isNumberOf(company)) return null;
+  // Companies of one yacht often bear her name, and those of a VAT group one number. Then only both together tell them apart.
+  const isShared = bearsOurName || isNumberOf(company);
+  const addressee = group.find((other) =>
+    isShared ? isNameOf(other) && isNumberOf(other) : isNameOf(other) || isNumberOf(other),
+  );
+  return addressee?.label ?? null;
 }

@@ -15,9 +15,11 @@ import { endRunningTools } from '../os/tools';
 import { createPartitions } from '../partitions';
 import { createSecureStorage } from '../secure-storage';
 import { handleDownloads } from './downloads';
+import { createHeadlessBrowser } from './headless';
 import { LifeCycle } from './life-cycle';
 import { AppMenu } from './menu';
-import { createPrinter } from './printer';
+import { shrinkPicture } from './pictures';
+import { printToPdf } from './printer';
 import { readSettings } from './settings';
 import { createWindowDialogs } from './window-dialogs';
 import { ChromiumWindows } from './windows';
@@ -27,10 +29,10 @@ export function createChromiumHost(buildFolder: string): Host {
   const isPackaged = record(parseJson(readFileSync(join(buildFolder, 'build.json'), 'utf8'))).packaged === true;
   const settings = readSettings(isPackaged);
   const identity: AppIdentity = { name: 'thistlecomb', identifier: 'thistlecomb' };
-  const printer = createPrinter();
+  const headless = createHeadlessBrowser();
   const lifeCycle = new LifeCycle(() => {
     endRunningTools();
-    return Promise.allSettled([windows.closeAll(), printer.close()]);
+    return Promise.allSettled([windows.closeAll(), headless.close()]);
   });
   const app = createApp(identity, isPackaged, lifeCycle, settings.appData);
   const inUserData = (name: string) => join(app.path('userData'), name);
@@ -76,7 +78,8 @@ export function createChromiumHost(buildFolder: string): Host {
     notifications: createNotifications(settings.desktop, identity),
     system: createSystem(settings.desktop),
     on: (name, listener) => lifeCycle.on(name, listener),
-    printToPdf: printer.print,
+    printToPdf: (job) => printToPdf(headless, job),
+    shrinkPicture: (path, longEdge) => shrinkPicture(headless, path, longEdge),
     setMenu(menus) {
       menu.set(menus);
       for (const window of windows.pages()) window.showMenu();

@@ -93,6 +93,8 @@ export function openCashRules({ mcId, answer: { cash, currency }, onSaved }: Rul
   });
 }
 
+const ENDS_RESERVE = 'This ends the reserve: no more transfers are planned. What it holds stays in its account.';
+
 /** The reserve's own account, or else the first that is named for it. */
 function preselected({ answer: { reserve }, accounts }: RulesSheet): string {
   return reserve?.account ?? accounts.find(({ label, apa }) => !apa && /reserve/i.test(label))?.qzid ?? '';
@@ -138,7 +140,8 @@ export function openReserve(options: RulesSheet): void {
     const minor = target();
     // Cut down to whole units, so that twelve transfers never pass the year's amount.
     const each = screenMoney0(Math.floor((minor ?? 0) / 1200) * 100, currency);
-    monthly.textContent = minor === null ? `${unwritten}.` : `${each} a month, moved on the last day of each month.`;
+    const moved = minor === 0 && current > 0 ? ENDS_RESERVE : `${each} a month, moved on the last day of each month.`;
+    monthly.textContent = minor === null ? `${unwritten}.` : moved;
     setAside.textContent = screenMoney0(minor ?? current, currency);
   }
 
@@ -174,6 +177,7 @@ export function openReserve(options: RulesSheet): void {
         'A transfer, not spend: kept apart from the budget’s lines. It shows as “plus ',
         setAside,
         ' set aside” beside the budget, and the cash forecast counts each month’s transfer as money out.',
+        current > 0 && ' An amount of 0 ends it.',
       ),
     ],
     why() {

@@ -5,15 +5,16 @@ import { card, figure } from '#pages/kit/card';
 import { chip } from '#pages/kit/chip';
 import { openDrawer } from '#pages/kit/drawer';
 import type { Content } from '#pages/kit/el';
-import { affixed, amountInput, field, fieldGrid, textInput } from '#pages/kit/field';
+import { affixed, amountInput, field, fieldGrid, select, textInput } from '#pages/kit/field';
 import { dayWord } from '#pages/kit/format';
 import { keyValues } from '#pages/kit/key-values';
 import { divider, row, stack } from '#pages/kit/layout';
 import { delay } from '#pages/kit/lifetime';
 import { type MenuEntry, menuButton } from '#pages/kit/menu';
 import { openPopover } from '#pages/kit/popover';
-import { confirmSheet, promptSecret, promptText } from '#pages/kit/sheets/ask';
+import { confirmSheet } from '#pages/kit/sheets/ask';
 import { formSheet } from '#pages/kit/sheets/form';
+import { promptSecret, promptText } from '#pages/kit/sheets/prompt';
 import { emptyState } from '#pages/kit/states';
 import { type Surface, sheetSurface, showProgressOverlay } from '#pages/kit/surfaces';
 import { muted, prose } from '#pages/kit/text';
@@ -86,10 +87,11 @@ function openPayment(): void {
   };
   formSheet({
     title: 'New payment',
-    note: 'From the operating account. The owner approves it before it leaves.',
+    note: 'The owner approves it before it leaves.',
     body: fieldGrid(
       2,
-      field('Pay to', textInput({ value: 'Port Vauban' }), { wide: true }),
+      field('Pay to', textInput({ value: 'Port Vauban' })),
+      field('From', select(['Operating', 'Reserve'].map((value) => ({ value, label: value })))),
       field('Amount', affixed(sum, { end: 'EUR' })),
       field('Reference', textInput({ placeholder: 'Optional' })),
     ),

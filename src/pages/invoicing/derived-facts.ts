@@ -3,7 +3,7 @@ import { maxBy } from '#shared/collections';
 import { type InvoiceCharter, isOpen, type SalesInvoice } from '#shared/invoicing/records';
 import { requestNamedIn } from '#shared/payment-requests/reference';
 import { oneOf } from '#shared/values';
-import { dayLong } from '#shared/written-days';
+import { dayLong, nearDayLong } from '#shared/written-days';
 import { money2 } from '#shared/written-money';
 import type { InvoiceContext } from './context';
 import { clientName } from './words/invoice';
@@ -109,16 +109,20 @@ export function cancelOf({ note }: Pick<SalesInvoice, 'note'>): Cancellation | n
   return { by: by || 'Someone', reason: reason.join(' · ') || null, at };
 }
 
-export function dueOrPaid({ tz }: InvoiceContext, invoice: SalesInvoice, detail: SalesInvoice | undefined): string {
+export function dueOrPaid(
+  { tz, now }: InvoiceContext,
+  invoice: SalesInvoice,
+  detail: SalesInvoice | undefined,
+): string {
   const { state, due_date } = invoice;
   if (state === 'paid') {
     const paidOn = detail && lastPaidOn(detail);
-    return paidOn ? `paid ${dayLong(paidOn, tz)}` : 'paid';
+    return paidOn ? `paid ${nearDayLong(paidOn, tz, now)}` : 'paid';
   }
   if (state === 'canceled') return 'cancelled';
   if (state === 'draft') return 'not sent';
   if (!due_date) return '';
-  return `${state === 'overdue' ? 'was due' : 'due'} ${dayLong(due_date, tz)}`;
+  return `${state === 'overdue' ? 'was due' : 'due'} ${nearDayLong(due_date, tz, now)}`;
 }
 
 /** The number after this one in its series: "AUR-0010" after "AUR-0009". */

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { contractStatus } from '#shared/payroll/people';
 import type { Contract, PayRun, Payslip, RulePackInfo } from '#shared/payroll/records';
 import { alsoPaid, confMark, type GateTerms, gateOf, savedText } from './contracts/model';
 import { certificateState, certSummary } from './crew/words';
@@ -75,6 +76,12 @@ test('only what is missing keeps a contract from being activated', () => {
     [true, expect.stringContaining('mistyped')],
     [true, expect.stringContaining('not a valid IBAN')],
   ]);
+});
+
+test('a contract counts as active up to its last day', () => {
+  const on = (today: string) => contractStatus({ status: 'active', endDate: '2026-06-14' }, today);
+  expect([on('2026-06-14'), on('2026-06-15')]).toEqual(['active', 'ended']);
+  expect(contractStatus({ status: 'draft', endDate: '2026-06-14' }, TODAY)).toBe('draft');
 });
 
 test('a contract that is renewed without an end to the old one is paid twice, which is said', () => {

@@ -8,6 +8,7 @@ import { sumBy } from '#shared/collections';
 import { plural } from '#shared/text';
 
 const SYNC_FIRST = 'Sync first (bottom bar → Sync).';
+const ACCESS_FIRST = 'A manager has to give you access again first.';
 
 /** What a question before a removal says, with a warning of the changes that would be lost because only this Mac has them. */
 export async function removalMessage(
@@ -16,6 +17,7 @@ export async function removalMessage(
 ): Promise<HTMLElement> {
   const overview = await orNull(bridge.syncOverview());
   const removed = overview?.accounts.filter(isRemoved) ?? [];
+  const way = removed.every(({ closed }) => closed) ? ACCESS_FIRST : SYNC_FIRST;
   const ids = removed.map(({ managedClientId }) => managedClientId);
   // Those of a company go on while one of its banks stays.
   const leaving = overview?.companies.filter(({ banks }) => banks.every((id) => ids.includes(id))) ?? [];
@@ -28,17 +30,17 @@ export async function removalMessage(
     unsentWords(
       sumBy(removed, ({ network }) => network.waiting),
       'change',
-      SYNC_FIRST,
+      way,
     ),
     unsentWords(
       sumBy(removed, ({ documents }) => documents.onlyHere),
       'document file',
-      SYNC_FIRST,
+      way,
     ),
     unsentWords(
       sumBy(removed, ({ network }) => network.left),
       'change',
-      'The colleague who typed this has to sign in on this Mac first.',
+      'Whoever typed this has to sign in on this Mac, with access to the company, first.',
     ),
     unsentWords(
       sumBy(imports, (left) => left?.receipts ?? 0),

@@ -96,9 +96,10 @@ export interface Reserve {
   balance_minor: number | null;
   account: string | null;
   account_label: string | null;
-  /** Null while nothing has been moved this year. */
+  /** Null while nothing has been moved this year, and once the reserve has ended, which a target of 0 says. */
   last_on: string | null;
-  next_on: string;
+  /** Null once the reserve has ended. */
+  next_on: string | null;
 }
 
 export interface RulesAnswer {

@@ -1,9 +1,9 @@
 /** Whose contract it is, going by what it says. */
-import { addDays } from '../days';
+import { addDays, localDay } from '../days';
 import { compactIban } from '../iban';
 import { collapseSpaces, folded } from '../text';
 import { periodBounds } from './periods';
-import type { Contract, Employee, Payslip } from './records';
+import type { Contract, ContractStatus, Employee, Payslip } from './records';
 
 export function hasSameName(one: string, other: string): boolean {
   const keyOf = (name: string) => collapseSpaces(name).toLowerCase();
@@ -26,6 +26,14 @@ function haveSameDays(one: Term, other: Term): boolean {
 /** Whether two contracts pay one person for some of the same days. */
 export function areForSameDays(one: Term, other: Term): boolean {
   return isOfSamePerson(one, other) && haveSameDays(one, other);
+}
+
+/** A contract whose last day has passed is over, though nobody has ended it. */
+export function contractStatus(
+  { status, endDate }: Pick<Contract, 'status' | 'endDate'>,
+  today = localDay(),
+): ContractStatus {
+  return status === 'active' && endDate && endDate < today ? 'ended' : status;
 }
 
 /** Whether the person's next contract begins on the day after this one's last. */

@@ -27,8 +27,10 @@ function whole(value: unknown): number {
   return Math.trunc(numberOr(value, 0));
 }
 
-function nightsOf({ starts_on, ends_on }: CharterPeriod): number {
-  return isDay(starts_on) && isDay(ends_on) ? Math.max(0, daysBetween(starts_on, ends_on)) : 0;
+/** Nobody was aboard for a charter that was cancelled, though it has its days. */
+function nightsOf({ status, starts_on, ends_on }: Omit<CharterPeriod, 'charter'>): number {
+  if (status === 'cancelled' || !isDay(starts_on) || !isDay(ends_on)) return 0;
+  return Math.max(0, daysBetween(starts_on, ends_on));
 }
 
 /** What the charterer pays a day for the food of one of the crew, where they pay for it at all. */

@@ -15,7 +15,8 @@ import type {
   Statement,
 } from '#shared/provisioning/charter';
 import { checklistOf, draftOf, trueUpOf } from '#shared/provisioning/close-out';
-import { billedInPart, orderDay } from '#shared/provisioning/order/budget-money';
+import { billedInPart } from '#shared/provisioning/order/billed';
+import { orderDay } from '#shared/provisioning/order/budget-money';
 import { APPROVED_STATES, UNDELIVERED, UNSUBMITTED } from '#shared/provisioning/order/states';
 import type { OrderBody, OrderRow } from '#shared/provisioning/records';
 import { compareText, joinPresent } from '#shared/text';
@@ -126,9 +127,14 @@ function standsForItself(item: MoneyItem): boolean {
   return isPayment(item) && !item.settles;
 }
 
-/** The bank lines, the cash and the bills that the budget places on this charter's advance, also what came back a year later. */
+/**
+ * The bank lines, the cash and the bills that the budget places on this charter's advance, also what was bought in the year before
+ * or came back a year later.
+ */
 function otherLines(books: Books, period: string, { starts_on }: Days, wanted: string): SpendLine[] {
-  const years = books.office.budget.years(books.company.uid).filter(({ plan }) => starts_on <= daysOf(plan.body).to);
+  const plans = books.office.budget.years(books.company.uid);
+  const own = plans.findIndex(({ plan }) => starts_on <= daysOf(plan.body).to);
+  const years = own < 0 ? [] : plans.slice(Math.max(0, own - 1));
   const ofYears = years.map(({ plan }) => linesOfYear(books, period, plan.body.fiscal_year, wanted));
   // Each payment may have several lines, and two years may know it.
   const payments = ofYears.flatMap((lines) => [...Map.groupBy(lines, ({ target }) => target)]);

@@ -2,7 +2,7 @@
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import type { Keyed } from '#shared/budget/plan/records';
 import { readReceipt } from '#shared/provisioning/bodies';
-import { billedInPart } from '#shared/provisioning/order/budget-money';
+import { billedInPart } from '#shared/provisioning/order/billed';
 import { assertStep } from '#shared/provisioning/order/states';
 import { makeReceipt, receivedFigures } from '#shared/provisioning/receiving';
 import type { OrderBody, OrderRow, ReceiptBody } from '#shared/provisioning/records';

@@ -9,14 +9,8 @@ import type { MoneyItem, ReportInput } from '#shared/budget/report/records';
 import { minorToHundredths } from '#shared/money';
 import { bareUid } from '#shared/provisioning/ids';
 import { approversOf, fingerprinted } from '#shared/provisioning/order/approval';
-import {
-  billedInPart,
-  countAheadOnce,
-  layWithOrder,
-  orderMoney,
-  orderPlacement,
-  planLookups,
-} from '#shared/provisioning/order/budget-money';
+import { billedInPart, countAheadOnce } from '#shared/provisioning/order/billed';
+import { layWithOrder, orderMoney, orderPlacement, planLookups } from '#shared/provisioning/order/budget-money';
 import { inForce } from '#shared/provisioning/order/check';
 import { fits, type Routing, type RoutingData } from '#shared/provisioning/order/routing';
 import { awaitsApproval } from '#shared/provisioning/order/states';

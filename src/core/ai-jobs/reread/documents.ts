@@ -11,11 +11,12 @@ export const NO_FILE = `${READER_VERSION}:no-file`;
 
 /**
  * Payslips, phone receipts and network invoices come with their facts, and a pair copy follows its original. Another
- * device's payslip is known by its type alone: a reading of it would take the place of its facts everywhere.
+ * device's payslip is known by its type alone: a reading of it would take the place of its facts everywhere. A job's photo has
+ * nothing to be read.
  */
 const OWN = `
   p.file_path != '' AND coalesce(p.source, '') NOT IN ('payslip', 'varnholt', 'network_invoice')
-  AND NOT (p.source IS 'network' AND p.document_type IS 'payslip')
+  AND NOT (p.source IS 'network' AND coalesce(p.document_type, '') IN ('payslip', 'photo'))
   AND NOT (p.source IS 'tolvik_pair' AND EXISTS (
     SELECT 1 FROM parsed_invoices original
     WHERE original.id = substr(p.external_ref, length('tolvik-pair:') + 1) AND p.external_ref = 'tolvik-pair:' || original.id

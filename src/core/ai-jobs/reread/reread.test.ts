@@ -19,6 +19,7 @@ test('only a company’s own unread documents are due, the linked and the new fi
   addDocument(mcId, { source: 'tolvik_pair', external_ref: `tolvik-pair:${linked}` });
   addDocument(mcId, { source: 'payslip' });
   addDocument(mcId, { source: 'network', document_type: 'payslip' });
+  addDocument(mcId, { source: 'network', document_type: 'photo' });
   addDocument(mcId, { reader_version: 'tolvik-reader/1' });
   linkDocument(linked, addPayment(mcId, 'T1'));
 

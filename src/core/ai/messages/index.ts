@@ -4,10 +4,12 @@ import { credentialFor } from '#core/ai/credentials';
 import { ClaudeError } from '#core/ai/errors';
 import type { AiTask } from '#core/ai/models/catalogue';
 import { jpegOfHeic } from '#core/base/heic';
+import { sniffDocMime } from '#core/base/media-types';
 import { uniqueBy } from '#shared/collections';
 import { errorText } from '#shared/errors';
 import { inferMime } from '#shared/mime';
 import { type JsonRecord, recordOrNull, records, textOrNull, texts } from '#shared/values';
+import { fittingPicture } from './pictures';
 import { type SendOptions, sendThroughDoor, used } from './send';
 
 const DEFAULT_MAX_TOKENS = 4096;
@@ -22,7 +24,7 @@ const BLOCK_TYPES = new Map([
 
 export interface AttachedFile {
   filePath: string;
-  /** Taken from the file's extension when absent. */
+  /** For a file whose bytes do not tell. Taken from its extension when absent. */
   mimeType?: string | null;
 }
 
@@ -75,11 +77,15 @@ function readableHeic(bytes: Buffer): Promise<Buffer> {
 
 export async function documentBlock({ filePath, mimeType }: AttachedFile): Promise<ContentBlock> {
   const read = await readFile(filePath);
-  const given = mimeType || inferMime(filePath);
+  // The vendor refuses a picture that is not what it is said to be.
+  const given = sniffDocMime(read) ?? (mimeType || inferMime(filePath));
   const isHeic = given === 'image/heic';
-  const [mediaType, bytes] = isHeic ? ['image/jpeg', await readableHeic(read)] : [given, read];
-  const type = BLOCK_TYPES.get(mediaType);
-  if (!type) throw new ClaudeError(`Unsupported file type for parsing: ${mediaType}`, 400);
+  const file = isHeic
+    ? { mediaType: 'image/jpeg', bytes: await readableHeic(read) }
+    : { mediaType: given, bytes: read };
+  const type = BLOCK_TYPES.get(file.mediaType);
+  if (!type) throw new ClaudeError(`Unsupported file type for parsing: ${file.mediaType}`, 400);
+  const { mediaType, bytes } = type === 'image' ? await fittingPicture(file) : file;
   return { type, source: { type: 'base64', media_type: mediaType, data: bytes.toString('base64') } };
 }
 

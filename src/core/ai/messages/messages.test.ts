@@ -1,5 +1,8 @@
-import { writeFileSync } from 'node:fs';
+import { randomFillSync } from 'node:crypto';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { createCanvas } from '@napi-rs/canvas';
+import { imageDimensionsFromData } from 'image-dimensions';
 import { beforeEach, expect, test } from 'vitest';
 import { isUnasked } from '#core/ai/errors';
 import { modelsFor, rememberNetworkModels, servedModel } from '#core/ai/models';
@@ -61,6 +64,45 @@ test('an iPhone’s photo is sent as a JPEG, and a damaged one is the file’s o
   expect(await previewFile(photo)).toMatchObject({ kind: 'image', mime: 'image/jpeg' });
   writeFileSync(photo, 'cut off');
   await expect(documentBlock({ filePath: photo })).rejects.toMatchObject({ status: 400 });
+});
+
+test('a file is sent as what it is, whatever its name says', async () => {
+  const misnamed = join(core.userData, 'receipt.jpg');
+  const png = createCanvas(40, 60).toBuffer('image/png');
+  for (const bytes of [png, HEIC_PHOTO, Buffer.from('%PDF-1.4')]) {
+    writeFileSync(misnamed, bytes);
+    await runMessage({ ...PING, documents: [{ filePath: misnamed }] });
+  }
+});
+
+/** What a camera writes that was held upright: the picture lies on its side, with a note to turn it. */
+const TURN_IT = Buffer.from('ffe100224578696600004d4d002a00000008000101120003000000010006000000000000', 'hex');
+
+function picture(name: string, width: number, height: number): string {
+  const canvas = createCanvas(width, height);
+  const pen = canvas.getContext('2d');
+  const points = pen.createImageData(width, height);
+  randomFillSync(points.data);
+  pen.putImageData(points, 0, 0);
+  const jpeg = canvas.toBuffer('image/jpeg', 100);
+  const path = join(core.userData, name);
+  writeFileSync(path, Buffer.concat([jpeg.subarray(0, 2), TURN_IT, jpeg.subarray(2)]));
+  return path;
+}
+
+test('a photo that the vendor would refuse is sent smaller and upright, and any other as it is', async () => {
+  const [heavy, long, usual] = [picture('1.jpg', 2500, 1000), picture('2.jpg', 8064, 12), picture('3.jpg', 800, 600)];
+  await runMessage({ ...PING, documents: [heavy, long, usual].map((filePath) => ({ filePath })) });
+  const files = core.sandbox.model.calls[0]?.prompt.files.map(({ bytes }) => bytes) ?? [];
+  expect(files.map((bytes) => imageDimensionsFromData(bytes))).toMatchObject([
+    { width: 960, height: 2400 },
+    { width: 4, height: 2400 },
+    {},
+  ]);
+  expect(files[2]).toEqual(readFileSync(usual));
+
+  writeFileSync(heavy, Buffer.alloc(5e6));
+  await expect(runMessage({ ...PING, documents: [{ filePath: heavy }] })).rejects.toMatchObject({ status: 400 });
 });
 
 test('a refused parameter is left out for that model for thirty days', async () => {

@@ -11,8 +11,11 @@ import { sql } from '#core/store/db';
 import { glanceVatRun, judgeDocuments } from '#core/vat/runs';
 import type { ReportLine, ReportTotals } from '#shared/budget/report/records';
 import { VAT_WORDS } from '#shared/budget/words/states';
+import { countBy } from '#shared/collections';
 import { hasDayShape } from '#shared/days';
 import { round2 } from '#shared/money';
+import { contractStatus } from '#shared/payroll/people';
+import type { Contract } from '#shared/payroll/records';
 import type { JsonRecord } from '#shared/values';
 import type { AskContext } from '../records';
 import { queryFrom } from '../records/filter';
@@ -158,14 +161,14 @@ export async function vatSummary({ mcId }: AskContext, input: JsonRecord) {
 
 export function payrollSummary({ mcId }: AskContext) {
   const scope = scopeSql(mcId, 'own.managed_client_id');
-  const contracts = sql<{ status: string; count: number }>(`
-    SELECT status, count(*) AS count FROM payroll_contracts own WHERE ${scope.sql} GROUP BY status
-  `).all(...scope.args);
+  const contracts = sql<Pick<Contract, 'status' | 'endDate'>>(
+    `SELECT status, end_date AS endDate FROM payroll_contracts own WHERE ${scope.sql}`,
+  ).all(...scope.args);
   const runs = sql<JsonRecord>(`
     SELECT own.period, own.status, slip.currency, total(slip.gross_cents) / 100 AS gross, total(slip.net_cents) / 100 AS net,
       total(slip.employer_cost_cents) / 100 AS employer_cost, count(slip.id) AS payslips
     FROM payroll_runs own LEFT JOIN payroll_payslips slip ON slip.run_id = own.id
     WHERE ${scope.sql} GROUP BY own.id, slip.currency ORDER BY own.period DESC LIMIT ?
   `).all(...scope.args, MAX_RUNS);
-  return { contracts: Object.fromEntries(contracts.map(({ status, count }) => [status, count])), runs };
+  return { contracts: Object.fromEntries(countBy(contracts.map((contract) => contractStatus(contract)))), runs };
 }

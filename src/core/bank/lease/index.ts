@@ -37,6 +37,8 @@ const ROUTE = 'bank-lease';
 const SIGN_IN_FIRST = `Sign in again to ${SERVICE_NAME}, then connect the bank.`;
 
 const renewal = perRun(() => ({ started: false }));
+/** The banks that nobody here held before a sign-in which has not come through yet. */
+const takenToSignIn = perRun(() => new Set<number>());
 
 const labelOf = (mcId: number) => get(mcId)?.label;
 const activeIds = () =>
@@ -99,13 +101,6 @@ export async function guardBankConnection(
   if (asPerson) return refuse(mcId, refusalWords(answer));
   if (answer.status === 404) return holdLocally(mcId, key, `${SERVICE_NAME} does not guard bank connections yet`);
   return holdLocally(mcId, key, `${SERVICE_NAME} answered HTTP ${answer.status}`);
-}
-
-/** For a sign-in. Once the bank refuses that, `giveUp` frees what was not held before, so that no colleague has to take it over. */
-export async function guardSignIn(mcId: number): Promise<GuardResult & { giveUp(): Promise<void> }> {
-  const wasHeld = bankLeaseState(mcId).status === 'held';
-  const lease = await guardBankConnection(mcId);
-  return { ...lease, giveUp: async () => (wasHeld ? undefined : releaseBankConnection(mcId)) };
 }
 
 function whyNotAsked(error: unknown): string {
@@ -171,6 +166,27 @@ export async function releaseBankConnection(mcId: number): Promise<void> {
   dropLocalLock(mcId);
   recordLeaseState(mcId, { status: 'released', safeguard: bankLeaseState(mcId).safeguard });
   if (leaseId && uidOf(mcId)) await attempt(`[bankLease] mc=${mcId}: release`, () => post(mcId, 'release', leaseId));
+}
+
+/** For a sign-in, which takes one step or two. It ends with `signInDone` or `giveUpSignIn`. */
+export async function guardSignIn(mcId: number): Promise<GuardResult> {
+  const wasHeld = bankLeaseState(mcId).status === 'held';
+  const lease = await guardBankConnection(mcId);
+  if (lease.ok && !wasHeld) takenToSignIn().add(mcId);
+  return lease;
+}
+
+export function signInDone(mcId: number): void {
+  takenToSignIn().delete(mcId);
+}
+
+/**
+ * Frees what the sign-in had taken, so that no colleague has to take over a bank that nobody uses. Whoever held it before goes on
+ * holding it: that computer also reads the company's documents.
+ */
+export async function giveUpSignIn(mcId: number): Promise<void> {
+  const wasTaken = takenToSignIn().delete(mcId) && bankLeaseState(mcId).status === 'held';
+  if (wasTaken && !(await isLoggedIn(mcId))) await releaseBankConnection(mcId);
 }
 
 /** Asks the network service who holds the bank now. Without an answer, the last known state. */

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { mayAutoProcessDefault } from '#core/ai/results/once';
 import { backgroundIdle } from '#core/base/background';
 import { writeFileAtomic } from '#core/base/files';
 import { updateSession } from '#core/identity/session-store';
@@ -37,6 +38,8 @@ test('a second device is told to take the bank over, and after it does the first
 
   core.host.machine.idleSeconds = 600;
   await core.clock.advance(16 * MINUTE_MS);
+  // A sign-in that is called off frees nothing that a colleague holds.
+  await core.bridge.bankLoginSavedCancel(id);
   expect(bankLeaseState(id)).toMatchObject({ status: 'held-elsewhere', note: 'Taken over — this Mac disconnected.' });
   expect(core.sandbox.requests('/api/client/logout')).toHaveLength(1);
   expect(core.host.shown.notifications.map(({ title }) => title)).toContain('Bank connection moved');
@@ -59,13 +62,34 @@ test('the bank login that a Mac keeps is not for strangers to the company, nor f
   expect(hasBankCredentials(id)).toBe(true);
 });
 
-test('after a wrong password nobody holds the bank', async () => {
+test('after a wrong password or code, or a sign-in that was called off, nobody holds the bank', async () => {
   const core = await startSignedIn();
   const { id, holder } = await addCompanyHolder(core);
-  const signInWith = (password: string) =>
-    core.clock.run(core.bridge.bankLoginProgrammatic(id, holder.state.username, password));
+  const { username, password } = holder.state;
+  const signInWith = (typed: string, code?: string) =>
+    core.clock.run(core.bridge.bankLoginProgrammatic(id, username, typed, code));
   expect(await signInWith('mistyped')).toMatchObject({ status: 'failed' });
   expect(await core.bridge.bankLeaseStatus(id)).toMatchObject({ status: 'free' });
+  expect(await signInWith(password)).toMatchObject({ status: 'needs_otp' });
+  expect(await signInWith(password, '1')).toMatchObject({ status: 'failed' });
+  expect(await core.bridge.bankLeaseStatus(id)).toMatchObject({ status: 'free' });
+  expect(await signInWith(password)).toMatchObject({ status: 'needs_otp' });
+  await core.bridge.bankLoginSavedCancel(id);
+  expect(await core.bridge.bankLeaseStatus(id)).toMatchObject({ status: 'free' });
+});
+
+test('whoever held the bank before a sign-in that came to nothing goes on holding it, and reading the company’s papers', async () => {
+  const core = await startSignedIn();
+  const { id, holder } = await connectBank(core);
+  const { username } = holder.state;
+  await core.clock.advance(31 * MINUTE_MS);
+  expect(await core.bridge.bankIsLoggedIn(id)).toBe(false);
+  expect(await core.clock.run(core.bridge.bankLoginProgrammatic(id, username, 'mistyped'))).toMatchObject({
+    status: 'failed',
+  });
+  await core.bridge.bankLoginSavedCancel(id);
+  expect(await core.bridge.bankLeaseStatus(id)).toMatchObject({ status: 'held' });
+  expect(mayAutoProcessDefault(id)).toBe(true);
 });
 
 test('with an expired sign-in no bank is connected, as a colleague may hold it', async () => {

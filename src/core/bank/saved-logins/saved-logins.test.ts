@@ -39,12 +39,13 @@ test('a login saved from the form replaces this Mac’s own, signs in again, and
 });
 
 test('the code step allows three codes, and an empty one is not counted', async () => {
-  const { start, finish } = await withSavedLogin();
+  const { core, id, start, finish } = await withSavedLogin();
   await start();
   expect(await finish(' ')).toMatchObject({ error: 'Enter the code.', triesLeft: 3 });
   expect(await finish('1')).toMatchObject({ error: 'That code was not accepted — try again.', triesLeft: 2 });
   await finish('2');
   expect(await finish('3')).toMatchObject({ error: expect.stringContaining('third code'), closed: true });
+  expect(await core.bridge.bankLeaseStatus(id)).toMatchObject({ status: 'free' });
   expect(await finish(PORTAL_CODE)).toMatchObject({ error: expect.stringContaining('timed out'), closed: true });
 });
 

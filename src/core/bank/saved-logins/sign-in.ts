@@ -10,7 +10,7 @@ import type { BankRefusal } from '#shared/bank-refusal-words';
 import { now } from '#shared/clock';
 import { SERVICE_UNREACHABLE } from '#shared/errors';
 import { record, textOrNull } from '#shared/values';
-import { guardSignIn } from '../lease';
+import { giveUpSignIn, guardSignIn } from '../lease';
 import { setSavedLoginLocal } from '../ownership/banking';
 import { afterBankLogin, ownershipPreflight } from '../ownership/check';
 import { programmaticLogin } from '../portal/login';
@@ -113,7 +113,7 @@ async function sendToBank(mcId: number, connection: Connection, login: HeldLogin
   }
   wipe(login);
   if (result.status === 'ok') return connectedOrRefused(mcId);
-  await lease.giveUp();
+  await giveUpSignIn(mcId);
   return onFailure(mcId, connection, result);
 }
 
@@ -150,7 +150,7 @@ async function connectedOrRefused(mcId: number, whenRefused: Markers = {}): Prom
 
 export async function finishSavedLogin(mcId: number, otp: string): Promise<SavedSignIn> {
   const login = awaitingCode().fresh(mcId);
-  if (!login) return failed('The saved login timed out — press Sign in again.', { closed: true });
+  if (!login) return closeCodeStep(mcId, 'The saved login timed out — press Sign in again.');
   const code = otp.trim();
   if (!code) return failed('Enter the code.', { triesLeft: MAX_CODE_TRIES - login.tries });
 
@@ -171,11 +171,12 @@ export async function finishSavedLogin(mcId: number, otp: string): Promise<Saved
   return closeCodeStep(mcId, unanswered || THIRD_CODE_WORDS);
 }
 
-function closeCodeStep(mcId: number, error: string): Failed {
-  awaitingCode().drop(mcId);
+async function closeCodeStep(mcId: number, error: string): Promise<Failed> {
+  await cancelSavedLogin(mcId);
   return failed(error, { closed: true });
 }
 
-export function cancelSavedLogin(mcId: number): void {
+export async function cancelSavedLogin(mcId: number): Promise<void> {
   awaitingCode().drop(mcId);
+  await giveUpSignIn(mcId);
 }

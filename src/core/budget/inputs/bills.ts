@@ -18,7 +18,7 @@ import { getOrCreate } from '#shared/collections';
 import { isDay } from '#shared/days';
 import { toCents } from '#shared/money';
 import { bareBill } from '#shared/provisioning/ids';
-import type { Billed } from '#shared/provisioning/order/budget-money';
+import type { Billed } from '#shared/provisioning/order/billed';
 import { joinPresent } from '#shared/text';
 import { integerOrNull, type JsonRecord, oneOf, record, records, text } from '#shared/values';
 import { inPlan } from '../network/rates';

@@ -13,9 +13,8 @@ import type { MoneyItem, OrderPart } from '#shared/budget/report/records';
 import { nowIso } from '#shared/clock';
 import { indexBy } from '#shared/collections';
 import { bareBill } from '#shared/provisioning/ids';
+import { billedInPart, countAheadOnce } from '#shared/provisioning/order/billed';
 import {
-  billedInPart,
-  countAheadOnce,
   layWithOrder,
   orderForDate,
   orderMoney,

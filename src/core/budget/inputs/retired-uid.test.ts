@@ -89,6 +89,7 @@ test('what was said of a payment and an account holds when the bank’s main acc
   placeAt(mcId, txnQzid(bankThere, 't-2'), ids.P03, null, 10_000, 'EUR');
   expect((await seen())[0]).toEqual([20_000]);
   await share(bankThere);
+  expect((await seen())[0]).toEqual([20_000]);
   await refreshAccountQzids(mcId);
   expect((await seen())[0]).toEqual([20_000]);
 });

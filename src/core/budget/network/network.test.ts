@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
+import { DAY_MS, HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
 import { logForAurelia, logPlan, startWithBudget } from '#testing/fixtures/budget';
-import { type SignedInCore, startSignedIn } from '#testing/sign-in';
+import { type SignedInCore, signIn, startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
 import { pendingEntries } from '../store';
 import { approve, knownTimeZone, moveKey, propose, rates, revise, serverReport } from './client';
@@ -165,6 +165,21 @@ test('rates are fetched from the last kept day, at most hourly, and only sound o
     ['2023-12-25', '2024-04-06'],
   ]);
   expect(toPlan(10_000, 'USD', 'EUR', '2024-01-10')).not.toBeNull();
+
+  // The Mac lay in a drawer until the sign-in had expired, and for longer than one answer reaches back.
+  await clock.jump(500 * DAY_MS);
+  expect(await refreshAfterSync()).toBe(false);
+  await signIn(core, sandbox);
+  await clock.jump(MINUTE_MS);
+  await clock.run(refreshAfterSync());
+  expect(toPlan(10_000, 'USD', 'EUR', '2026-08-10')).not.toBeNull();
+
+  // The service may have no newer ones itself.
+  await clock.jump(9 * DAY_MS);
+  answerNext(core, '/budget/rates', { tables: {} });
+  expect(await refreshAfterSync()).toBe(true);
+  await clock.jump(MINUTE_MS);
+  expect(await refreshAfterSync()).toBe(false);
 
   const row = { USD: '1.10', GBP: '0.000', CHF: '1,1', NOK: '-11', sek: '11' };
   answerNext(core, '/budget/rates', { tables: { '2026-06-01': row, '2026-06-02': ['1.1'], June: row } });

@@ -7,9 +7,10 @@ import { bestEffort, jsonSetting } from '#core/store/settings';
 import { withTimeout } from '#shared/async';
 import { convertHundredths, RATE_LOOKBACK_DAYS, type RateTables } from '#shared/budget/engine/convert';
 import type { MoneyItem } from '#shared/budget/report/records';
-import { now, nowIso } from '#shared/clock';
-import { addDays, HOUR_MS, localDay, MINUTE_MS, makeDay, SECOND_MS } from '#shared/days';
-import type { Exchange } from '#shared/provisioning/order/budget-money';
+import { isRecent, now, nowIso } from '#shared/clock';
+import { addDays, DAY_MS, HOUR_MS, localDay, MINUTE_MS, makeDay, SECOND_MS } from '#shared/days';
+import type { Exchange } from '#shared/provisioning/order/billed';
+import { parseStamp } from '#shared/stamps';
 import { compareText } from '#shared/text';
 import { isRecord, textOrNull } from '#shared/values';
 import { budgetChanged } from '../change-notice';
@@ -133,6 +134,8 @@ async function fetchMissing(primary: number, today: string): Promise<boolean> {
   const before = Object.keys(ecbTables()).length;
   const latest = latestDay();
   const from = latest && latest > earliest ? latest : earliest;
+  // After so long away there is a gap before these days, which is read with the earlier ones.
+  if (from === earliest) state().store.since = null;
   if (from > today || !(await fetchSpan(primary, from, today))) return false;
   await fetchEarlier(primary);
   if (Object.keys(ecbTables()).length !== before) for (const id of pilotCompanies()) budgetChanged(id);
@@ -152,15 +155,19 @@ export function refresh(mcId: number, today = localDay()): Promise<boolean> {
   return fx.fetching;
 }
 
-/** On a new Mac a plan may come after the first rates, and its year's money would be too low until it has its own. */
-function lacksPlanned(): boolean {
+/**
+ * Some of a year's money would be missing: on a new Mac the plan may come after the first rates, and after weeks away the
+ * first try may have failed, as while the sign-in had expired.
+ */
+function lacksRates(): boolean {
   const { fetched_at, since } = state().store;
-  return fetched_at === null || (since !== null && (firstNeeded() ?? since) < since);
+  if (!isRecent(parseStamp(fetched_at), RATE_LOOKBACK_DAYS * DAY_MS)) return true;
+  return since !== null && (firstNeeded() ?? since) < since;
 }
 
 function isDue(at = now()): boolean {
   const waited = at - state().lastTry;
-  return waited >= EVERY_MS || (waited >= FIRST_EVERY_MS && lacksPlanned());
+  return waited >= EVERY_MS || (waited >= FIRST_EVERY_MS && lacksRates());
 }
 
 /** On a new Mac the first figures wait for the rates. Without them, money in other currencies would be missing. */

@@ -16,9 +16,10 @@ import { inKeyOrder } from './amounts';
 import { type EarlierPlan, isApprovedYearBefore } from './last-year';
 
 /** By "YYYY-MM": what was paid, and on which day of the month. */
-type Payments = Record<string, [minor: number, day: number]>;
+export type Payments = Record<string, [minor: number, day: number]>;
 
-export interface CalendarRules extends Pick<Calendar, 'periods' | 'at'> {
+/** Without the calendar's periods no season is shaped: somebody does that once the draft is made. */
+export interface CalendarRules extends Partial<Pick<Calendar, 'periods' | 'at'>> {
   /** By head. */
   history: Record<string, Payments>;
   last_year_by_head: Record<string, number>;
@@ -79,13 +80,14 @@ function seedShape(rows: readonly LineRow[], calendar: Calendar): LineRow[] {
 
 export function applySeedRules0250(
   lines: readonly LineRow[],
-  rules: CalendarRules & Calendar & { previous: Omit<EarlierPlan, 'lines'> | null },
+  rules: CalendarRules & Pick<Calendar, 'plan' | 'pattern'> & { previous: Omit<EarlierPlan, 'lines'> | null },
 ): LineRow[] {
-  const { plan, previous, history, last_year_by_head } = rules;
+  const { plan, pattern, previous, history, last_year_by_head, periods, at = '' } = rules;
   const withInstalments = (line: LineRow): LineRow => {
     const { head } = line.body;
     if (!head) return line;
     return { ...line, body: seedInstalments(line.body, history[head] ?? {}, last_year_by_head[head] ?? null, plan) };
   };
-  return seedShape(isApprovedYearBefore(previous, plan.fiscal_year) ? lines.map(withInstalments) : lines, rules);
+  const dated = isApprovedYearBefore(previous, plan.fiscal_year) ? lines.map(withInstalments) : [...lines];
+  return periods ? seedShape(dated, { plan, pattern, periods, at }) : dated;
 }

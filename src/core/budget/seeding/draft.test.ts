@@ -41,6 +41,7 @@ function afterApprovedYear(
   const previous = { fiscal_year: 2025, approved_version: 1, lines, budget_minor: 1, outturn_minor: 2 };
   const outturn = Object.entries(outturns).map(([head, projected_minor]) => ({
     head,
+    budget_minor: projected_minor,
     projected_minor,
     method: 'monthly',
   }));
@@ -174,7 +175,7 @@ test('a first year that was no whole one counts as a whole year’s costs', () =
     ['P05', 900_000, 900_000],
   ]);
   const previous = { fiscal_year: 2026, approved_version: 1, lines: [] };
-  const outturn = [{ head: 'P01', projected_minor: 18_400_000, method: 'monthly_fixed' }];
+  const outturn = [{ head: 'P01', budget_minor: 0, projected_minor: 18_400_000, method: 'monthly_fixed' }];
   expect(seeds({ previous, outturn })).toEqual([['P01', 22_080_000, 18_400_000]]);
   expect(seeds({ previous, outturn, history: { ...history, known: 12 } })).toEqual([['P01', 18_400_000, 18_400_000]]);
   // A yard period was paid once, and deck stores only in the season. That was all.
@@ -182,11 +183,36 @@ test('a first year that was no whole one counts as a whole year’s costs', () =
   const lines = ['O07', 'P10'].map((head) => lineBody({ plan: '', fiscal_year: 2026, head, method, kind: 'vessel' }));
   const once = { O07: { '2026-06': 200_000, '2026-07': 200_000, '2026-08': 200_000 }, P10: { '2026-04': 9_000_000 } };
   const spent = { O07: 600_000, P10: 9_000_000 };
-  const report = Object.entries(spent).map(([head, projected_minor]) => ({ head, projected_minor, method }));
+  const report = Object.entries(spent).map(([head, projected_minor]) => {
+    return { head, budget_minor: 0, projected_minor, method };
+  });
   const known = { months: 9, known: 9, by_head: spent, by_month: once };
   expect(seeds({ previous: { ...previous, lines }, outturn: report, history: known })).toEqual([
     ['O07', 600_000, 600_000],
     ['P10', 9_000_000, 9_000_000],
+  ]);
+});
+
+test('what is paid on its days and still due this year counts as it was last paid, as far as it was planned', () => {
+  const previous = { fiscal_year: 2026, approved_version: 1, lines: [] };
+  const line = (head: string, budget_minor: number, projected_minor: number) => {
+    return { head, budget_minor, projected_minor, method: 'annual_spread' };
+  };
+  // In November: a premium due in December, a survey that comes every five years, a berth that was paid, and stores.
+  const outturn = [
+    line('P03', 1_500_000, 125_000),
+    line('P05', 600_000, 590_000),
+    line('P06', 3_000_000, 3_100_000),
+    line('O10', 900_000, 100_000),
+  ];
+  const by_head = { P03: 1_200_000, P05: 4_000_000, P06: 3_000_000, O10: 900_000 };
+  const history = { months: 12, known: 12, by_head, by_month: {} };
+  const seeds = Object.entries(lastYearOf({ fiscal_year: 2027, previous, outturn, history }));
+  expect(seeds.map(([head, { seed_minor }]) => [head, seed_minor])).toEqual([
+    ['O10', 100_000],
+    ['P03', 1_200_000],
+    ['P05', 600_000],
+    ['P06', 3_100_000],
   ]);
 });
 

@@ -9,12 +9,13 @@ import type { LineBody, LineRow, PlanRow } from '#shared/budget/plan/records';
 import { netParts, settledOf } from '#shared/budget/report/counting';
 import { type Placement, placementSteps } from '#shared/budget/report/placement';
 import type { MoneyItem } from '#shared/budget/report/records';
-import { getOrCreate, indexBy, range, sum } from '#shared/collections';
-import { addDays, addMonths, localDay, monthOf, startOfMonth } from '#shared/days';
+import { getOrCreate, indexBy, range, sum, sumBy } from '#shared/collections';
+import { addDays, addMonths, dayParts, localDay, monthOf, startOfMonth } from '#shared/days';
 import { isOneOf, isPresent } from '#shared/values';
 import { moneyOf } from '../inputs';
 import { allocsOf, linesOf, periodsOf, planOf, yearsOf } from '../store';
 import { inKeyOrder } from './amounts';
+import type { Payments } from './calendar-rules';
 import { isSeededHead, type SpendingHistory } from './last-year';
 
 export interface StoredYear {
@@ -67,19 +68,25 @@ function headOf(line: LineBody | undefined, item: MoneyItem): string | null {
 
 function byHeadAndMonth(placements: readonly Placement[], lines: readonly LineRow[]) {
   const linesById = indexBy(lines, (line) => line.qzid);
-  const spent = new Map<string, Record<string, number>>();
+  const spent = new Map<string, Payments>();
   const settled = settledOf(placements.map(({ m: item }) => item));
   for (const placement of placements) {
     const item = placement.m;
     for (const part of netParts(placement, settled)) {
       const head = part.line && part.funding === 'owner' ? headOf(linesById.get(part.line)?.body, item) : null;
       if (!isSeededHead(head)) continue;
-      const months = getOrCreate(spent, head, (): Record<string, number> => ({}));
+      const months = getOrCreate(spent, head, (): Payments => ({}));
       const month = monthOf(item.date);
-      months[month] = (months[month] ?? 0) + part.amount;
+      const [before, day] = months[month] ?? [0, 0];
+      // Small fees and credits fall on other days than the premium.
+      months[month] = [before + part.amount, part.amount > before ? dayParts(item.date).date : day];
     }
   }
-  return inKeyOrder(spent).filter(([, months]) => sum(Object.values(months)) > 0);
+  return inKeyOrder(spent).filter(([, months]) => spentIn(months) > 0);
+}
+
+function spentIn(months: Payments): number {
+  return sumBy(Object.values(months), ([minor]) => minor);
 }
 
 /** How many of the twelve months have passed since the company first spent anything. In some of them it may have been idle. */
@@ -96,18 +103,21 @@ function monthsKnown(mcId: number, money: readonly MoneyItem[]): number {
 export async function history(
   mcId: number,
   fiscalYear: number,
-): Promise<(SpendingHistory & { spent_minor: number }) | null> {
+): Promise<(SpendingHistory & { spent_minor: number; payments: Record<string, Payments> }) | null> {
   const money = await spendingOf(mcId);
   if (!money.length) return null;
   const lines = linesToPlaceOn(previousPlan(mcId, fiscalYear)?.lines ?? [], fiscalYear);
   const placements = await inTurns(placementSteps({ lines, money, periods: periodsOf(mcId), allocs: allocsOf(mcId) }));
   const heads = byHeadAndMonth(placements, lines);
-  const by_head = Object.fromEntries(heads.map(([head, months]) => [head, sum(Object.values(months))]));
+  const by_head = Object.fromEntries(heads.map(([head, months]) => [head, spentIn(months)]));
+  const minorOf = (months: Payments) =>
+    Object.fromEntries(Object.entries(months).map(([key, [minor]]) => [key, minor]));
   return {
     months: new Set(money.map((item) => monthOf(item.date))).size,
     known: monthsKnown(mcId, money),
     by_head,
-    by_month: Object.fromEntries(heads),
+    by_month: Object.fromEntries(heads.map(([head, months]) => [head, minorOf(months)])),
+    payments: Object.fromEntries(heads),
     spent_minor: sum(Object.values(by_head)),
   };
 }

@@ -1,10 +1,13 @@
 /** What each head came to last year: by last year's approved plan when there is one, else by the spending history. */
 import { headInfo } from '#shared/budget/heads';
+import { headShapeOf } from '#shared/budget/plan/patterns';
 import type { LineBody } from '#shared/budget/plan/records';
+import { sumBy } from '#shared/collections';
 import { addMonths, dayParts, monthOf } from '#shared/days';
 import { inKeyOrder, round100HalfUp, round100Up, seedLast12 } from './amounts';
 
-const YEAR = 12;
+/** In months. */
+export const YEAR = 12;
 
 /** The reserve, cash not yet accounted for and what the APA pays: never seeded. */
 const NOT_IN_TOTAL: readonly string[] = ['P11', 'O11', 'O12'];
@@ -43,6 +46,7 @@ export interface EarlierPlan {
 
 interface OutturnLine {
   head: string | null;
+  budget_minor: number;
   projected_minor: number;
   method: string;
 }
@@ -127,11 +131,22 @@ function fromHistory(history: SpendingHistory | null, lines: readonly LineBody[]
   });
 }
 
+/**
+ * Of a premium that is still to be paid this year, a plan that spreads it over the months expects only what these have left. What was
+ * paid in the last twelve tells more, as far as the plan had that much for it.
+ */
+function yearOfDated({ known, by_head }: SpendingHistory, head: string, outturn: readonly OutturnLine[]): number {
+  if (known < YEAR || headShapeOf(head)?.class !== 'D') return 0;
+  const budget = sumBy(outturn, (line) => (line.head === head ? line.budget_minor : 0));
+  return round100HalfUp(Math.min(by_head[head] ?? 0, budget));
+}
+
 export function lastYearOf({ fiscal_year, previous, outturn, history }: LastYearInput): LastYear {
   const byPlan = outturn && isApprovedYearBefore(previous, fiscal_year) ? fromOutturn(outturn, fiscal_year - 1) : [];
-  if (!byPlan.length) return Object.fromEntries(inKeyOrder(fromHistory(history, previous?.lines ?? [])));
+  if (!outturn || !byPlan.length) return Object.fromEntries(inKeyOrder(fromHistory(history, previous?.lines ?? [])));
   // A company's first year may have been no whole one.
-  const atLeast = (head: string) => (history && yearOfReturning(history, head)) ?? 0;
+  const atLeast = (head: string) =>
+    history ? Math.max(yearOfReturning(history, head) ?? 0, yearOfDated(history, head, outturn)) : 0;
   return Object.fromEntries(
     inKeyOrder(byPlan).map(([head, entry]) => [
       head,

@@ -174,6 +174,41 @@ test('a year follows the last one’s months, but not its amounts in another cur
   expect(draft.ok && draft.result.rows.find(({ head }) => head === 'P03')?.from).toBe('market');
 });
 
+test('the next year’s insurance is due on the days on which it was paid', async () => {
+  const match = { categories: ['Maintenance & repairs'] };
+  const { bridge, mcId, clock } = await startWithBudget(
+    { P03: { annual_minor: 1_200_000 }, P10: { annual_minor: 6_000_000, match } },
+    { status: 'approved', approved_version: 1, profile: { loa_cm: 4500 } },
+  );
+  const days = ['2025-07-12', '2025-10-12', '2026-01-12', '2026-04-12'];
+  for (const [index, day] of days.entries()) pay(mcId, `premium ${index}`, day, 3000, 'Insurance');
+  const ask = { profile: (await bridge.budget2SeedStart(mcId, 2027)).profile, from: 'blend' };
+  const daysOf = async (dry: boolean) => {
+    const given = await bridge.budget2Seed(mcId, 2027, { ...ask, dry });
+    const lines = given.ok ? given.result.lines : [];
+    return Object.fromEntries(lines.map(({ body }) => [body.head, body.dated?.map(({ day }) => day)]));
+  };
+  // Of a company's first months nobody can tell on which days the rest of the year is paid.
+  expect(await daysOf(true)).toEqual({});
+  pay(mcId, 'berth', '2025-06-02', 900, 'Berthing & port');
+  // A fee beside the premium doesn't tell when that is due.
+  pay(mcId, 'premium 3', '2026-04-12', 2980, 'Insurance');
+  pay(mcId, 'fee', '2026-04-28', 20, 'Insurance');
+  // The next yard period may lie in other months, by which “Shape” lays it.
+  pay(mcId, 'yard', '2026-02-10', 60_000, 'Maintenance & repairs');
+  expect(await daysOf(false)).toEqual({ P03: [12, 12, 12, 12] });
+  const insurance = async () => {
+    const report = await bridge.budget2Report(mcId, 2027);
+    return report?.lines.find(({ head }) => head === 'P03');
+  };
+  const draft = await insurance();
+  const quarter = (draft?.budget_minor ?? 0) / 4;
+  expect(draft?.monthly_minor).toEqual(range(12).map((month) => (month % 3 === 0 ? quarter : 0)));
+  await clock.jump(Date.parse('2027-01-20T10:00:00Z') - clock.now());
+  pay(mcId, 'premium 4', '2027-01-12', quarter / 100, 'Insurance');
+  expect(await insurance()).toMatchObject({ paid_minor: quarter, delta_minor: 0 });
+});
+
 test('a year is compared with the approved one before it, unless that is in another currency', async () => {
   const { bridge, mcId, sandbox, sync } = await startWithBudget({ P03: { annual_minor: 1_200_000 } });
   sandbox.network.budget.as(AURELIA, 2026, DEMO_PEOPLE.captain.uid).propose();

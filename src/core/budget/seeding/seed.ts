@@ -24,7 +24,7 @@ import { writePlan, writeReserve } from '../store/writers';
 import { seededCells } from './amounts';
 import { emptyDraft, seedDraft } from './draft';
 import { history, previousPlan, type StoredYear } from './history';
-import { isApprovedYearBefore, lastYearOf } from './last-year';
+import { isApprovedYearBefore, lastYearOf, YEAR } from './last-year';
 import { SEED_STARTS, type SeedInput, type SeedResult } from './records';
 import { NOTHING_TO_START_FROM, refuseSeed } from './working-heads';
 
@@ -108,6 +108,16 @@ export function marketFor(given: unknown, fiscalYear: number) {
   };
 }
 
+/**
+ * On which days last year's costs were paid, where a whole year is known. The next yard period has its own days in the calendar, by
+ * which somebody shapes its line once the draft is made.
+ */
+function paidOnDays(spent: Awaited<ReturnType<typeof history>>) {
+  if (spent?.known !== YEAR) return {};
+  const { P10: _yard, ...payments } = spent.payments;
+  return payments;
+}
+
 async function seedInput(mcId: number, uid: string, fiscal_year: number, ask: JsonRecord): Promise<SeedInput> {
   const from = oneOf(ask.from, SEED_STARTS) ?? refuseSeed(NOTHING_TO_START_FROM);
   const kind = kindOf(mcId);
@@ -126,6 +136,9 @@ async function seedInput(mcId: number, uid: string, fiscal_year: number, ask: Js
         }
       : null;
   const isYacht = kind === 'vessel';
+  const last_year = isYacht
+    ? lastYearOf({ fiscal_year, previous, outturn: lastReport?.lines ?? null, history: spent })
+    : {};
   return {
     uid,
     fiscal_year,
@@ -137,11 +150,18 @@ async function seedInput(mcId: number, uid: string, fiscal_year: number, ask: Js
     from,
     market: MARKET,
     history: spent,
-    last_year: isYacht ? lastYearOf({ fiscal_year, previous, outturn: lastReport?.lines ?? null, history: spent }) : {},
+    last_year,
     roster_year_minor: isYacht ? payrollYear(primaryOf(mcId)) : null,
     lineId: (key) => budgetLineQzid(uid, fiscal_year, key),
     today: localDay(),
     previous,
+    // Spread over the year, a premium would be over the plan from the day on which it is paid.
+    rules0250: {
+      history: paidOnDays(spent),
+      last_year_by_head: Object.fromEntries(
+        Object.entries(last_year).map(([head, { outturn_minor }]) => [head, outturn_minor]),
+      ),
+    },
   };
 }
 

@@ -10,9 +10,10 @@ import { AURELIA_FRENCH_VAT, seedCompanyCards } from '#sandbox/demo/company-card
 import { DEMO_COMPANIES, type DemoPersonName } from '#sandbox/demo/people';
 import { BUYERS } from '#sandbox/model/samples/parties';
 import type { CardOp, CardView } from '#shared/company/card/records';
-import { MINUTE_MS, SECOND_MS } from '#shared/days';
+import { DAY_MS, localDay, MINUTE_MS, SECOND_MS } from '#shared/days';
 import type { JsonRecord } from '#shared/values';
 import { insertRow } from '#testing/fixtures/store';
+import { addReadInvoice } from '#testing/fixtures/vat';
 import { type SignedInCore, signIn, startSignedIn } from '#testing/sign-in';
 import { classifyAnswer, refusalWords } from './model/answers';
 import { installCompanyCard } from './timers';
@@ -438,25 +439,28 @@ test('another primary registration changes the invoices’ number and the VAT pr
   expect(getVatProfile(mcId).registrations).toMatchObject([{ vatNumber: 'MT11112222', viesValid: null }]);
   const ref = (await bridge.companyCardGet(mcId)).card.tax.registrations[1]?.ref ?? null;
   const { card } = await bridge.companyCardEdit(mcId, [
-    { kind: 'item', list: 'tax.registrations', ref, fields: { is_primary: true } },
+    { kind: 'item', list: 'tax.registrations', ref, fields: { valid_from: '2026-05-15', is_primary: true } },
     { kind: 'set', path: 'bank.details', value: { iban: 'FR76' } },
   ]);
   expect(card).toMatchObject({ tax: { invoice_vat: AURELIA_FRENCH_VAT }, bank: { details: { iban: 'FR76' } } });
   expect(getVatProfile(mcId).registrations).toMatchObject([
     { country: 'MT', primary: false },
-    { country: 'FR', vatNumber: AURELIA_FRENCH_VAT, kind: 'non_established', primary: true },
+    { vatNumber: AURELIA_FRENCH_VAT, kind: 'non_established', validFrom: '2026-05-15', primary: true },
   ]);
 });
 
-test('with another VAT number the invoices and returns of the time before keep the old one', async () => {
+test.each([
+  ['from its day', '2026-07-01'],
+  ['from today, if nobody says from when,', null],
+])('with another VAT number %s the invoices and returns of the time before keep the old one', async (_when, day) => {
   const { bridge, mcId } = await startWithCard();
   const { vatId } = BUYERS.aurelia;
   const maltese = { country: 'MT', vatNumber: vatId, kind: 'established', filing: 'quarterly', primary: true } as const;
   await bridge.vatProfileSave(mcId, { establishment: 'MT', registrations: [maltese] });
-  const fields = { country: 'MT', vat_number: 'MT28411708', valid_from: '2026-07-01', is_primary: true };
+  const fields = { country: 'MT', vat_number: 'MT28411708', valid_from: day, is_primary: true };
   await bridge.companyCardEdit(mcId, [{ kind: 'item', list: 'tax.registrations', ref: null, fields }]);
   expect(getVatProfile(mcId).registrations).toMatchObject([
-    { vatNumber: 'MT28411708', validFrom: '2026-07-01', filing: 'quarterly', primary: true },
+    { vatNumber: 'MT28411708', validFrom: day ?? localDay(), filing: 'quarterly', primary: true },
     { vatNumber: vatId, primary: false },
   ]);
 
@@ -466,13 +470,71 @@ test('with another VAT number the invoices and returns of the time before keep t
   const change = { kind: 'item', list: 'tax.registrations' } as const;
   await bridge.companyCardEdit(mcId, [{ ...change, ref: refOf(vatId), fields: { is_primary: true } }]);
   expect(getVatProfile(mcId).registrations.map(({ vatNumber }) => vatNumber)).toEqual([vatId, 'MT28411708']);
-  await bridge.companyCardEdit(mcId, [{ ...change, ref: refOf('MT28411708'), fields: { is_primary: true } }]);
   await bridge.companyCardEdit(mcId, [{ ...change, ref: refOf('MT28411708'), fields: {}, delete: true }]);
   expect(getVatProfile(mcId).registrations).toMatchObject([{ vatNumber: vatId, primary: true }]);
   expect(isCompany({ name: 'Sister Ltd', vatId: 'MT28411708' }, companyOf(mcId))).toBe(false);
 
   await bridge.vatProfileSave(mcId, { establishment: 'MT', registrations: [{ ...maltese, vatNumber: 'MT28411708' }] });
   expect(isCompany({ name: BUYERS.aurelia.name, vatId }, companyOf(mcId))).toBe('vat');
+});
+
+/** With a confirmed VAT profile, and one invoice from before. */
+async function startWithInvoice(country: 'MT' | 'MC', vatId: string) {
+  const core = await startWithCard();
+  const { bridge, mcId } = core;
+  addReadInvoice(mcId, { buyer: { name: BUYERS.aurelia.name, vatId } });
+  const registration = { country, vatNumber: vatId, kind: 'established', primary: true } as const;
+  await bridge.vatProfileSave(mcId, { establishment: country, registrations: [registration] });
+  return {
+    ...core,
+    type: (path: string, value: string) => bridge.companyCardEdit(mcId, [set(path, value)]),
+    registrations: () => getVatProfile(mcId).registrations.map((each) => [each.vatNumber, each.validFrom]),
+  };
+}
+
+test.each([
+  ['MT', BUYERS.aurelia.vatId, 'MT28411780', 'MT28411708'],
+  ['MC', 'FR47000012345', 'FR36000012364', 'FR36000012346'],
+] as const)(
+  'a new VAT number (%s) that is typed over the old one leaves that to the time whose invoices bear it',
+  async (country, old, misspelt, number) => {
+    const { type, registrations } = await startWithInvoice(country, old);
+    await type('tax.tax_country', country);
+    await type('tax.vat_number', old.slice(2));
+    expect(registrations()).toEqual([[old, null]]);
+    for (const typed of [misspelt, number]) {
+      await type('tax.vat_number', typed);
+      expect(registrations()).toEqual([
+        [typed, localDay()],
+        [old, null],
+      ]);
+    }
+    await type('tax.vat_number', old);
+    expect(registrations()).toEqual([[old, null]]);
+  },
+);
+
+test('a VAT group’s number stays with its invoices when the company has its own again', async () => {
+  const { bridge, mcId, type, registrations } = await startWithInvoice('MT', BUYERS.aurelia.vatId);
+  await type('tax.vat_number', 'MT28411708');
+  addReadInvoice(mcId, { buyer: { name: BUYERS.aurelia.name, vatId: 'MT28411708' }, invoiceNumber: '2' });
+  await bridge.vatRunPrepare(mcId, '2026-04-01', '2026-06-30');
+  await type('tax.vat_number', BUYERS.aurelia.vatId);
+  expect(registrations()).toEqual([
+    [BUYERS.aurelia.vatId, null],
+    ['MT28411708', localDay()],
+  ]);
+});
+
+test('a VAT number that a colleague typed counts from that day on every Mac, whenever it is opened', async () => {
+  const { bridge, sandbox, clock, registrations } = await startWithInvoice('MT', BUYERS.aurelia.vatId);
+  const day = localDay();
+  sandbox.network.cards.change(AURELIA, ({ lists }) => {
+    Object.assign(lists['tax.registrations'][0] ?? {}, { vat_number: 'MT28411708' });
+  });
+  await clock.advance(3 * DAY_MS);
+  await clock.run(bridge.syncLogNow(null));
+  expect(registrations()[0]).toEqual(['MT28411708', day]);
 });
 
 test('without cards at the service, what fits goes into the profile and the rest is refused aloud', async () => {

@@ -1,14 +1,17 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { beforeEach, describe, expect, test } from 'vitest';
 import { aiForce } from '#core/ai-jobs/background-reader/force';
 import { upsertTransactions } from '#core/ledger/transactions';
 import { saveRecord } from '#core/sharing/records/local';
 import { sql } from '#core/store/db';
 import { citing } from '#sandbox/model/prompt';
-import { incorporationPaper, vatPaper } from '#sandbox/model/samples/papers';
+import { incorporationPaper } from '#sandbox/model/samples/papers';
 import { BUYERS } from '#sandbox/model/samples/parties';
 import type { Verification } from '#shared/company/verification';
 import { bankTransaction } from '#testing/fixtures/bank-records';
 import { paperFile } from '#testing/fixtures/sample-files';
+import { temporaryFolder } from '#testing/folder';
 import { startWithOwnKey } from '#testing/own-key';
 import { suggestCompanyType, typeEvidence } from '../kind-suggestion';
 import { parseCompanyDocReply } from '../papers/reading';
@@ -88,7 +91,9 @@ describe('papers', () => {
 
   test('a paper that cannot be read is kept; a file that is not there is refused', async () => {
     const { bridge, mcId } = core;
-    expect(await bridge.companyDocumentAdd(mcId, await paperFile(vatPaper('boreas'), 'scan.heic'))).toMatchObject({
+    const broken = join(temporaryFolder(), 'scan.heic');
+    writeFileSync(broken, 'half a photo');
+    expect(await bridge.companyDocumentAdd(mcId, broken)).toMatchObject({
       document: { docType: 'other', facts: null },
       parseError: expect.stringContaining('HEIC photo could not be opened'),
     });

@@ -89,8 +89,8 @@ function reserveNow(primary: number, figures: JsonRecord): Reserve | null {
     balance_minor: ruleNumber(figures.balance_minor),
     account,
     account_label: accounts(primary).find(({ qzid }) => qzid === account)?.label ?? null,
-    last_on: moved ? last : null,
-    next_on: next,
+    last_on: moved && target > 0 ? last : null,
+    next_on: target > 0 ? next : null,
   };
 }
 

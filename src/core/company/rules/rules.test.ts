@@ -1,9 +1,11 @@
 import { expect, test } from 'vitest';
 import { reserveOf } from '#core/budget/store';
 import { saveWalletAccounts } from '#core/ledger/wallets';
+import { sql } from '#core/store/db';
 import { DEMO_COMPANIES, type DemoPersonName } from '#sandbox/demo/people';
 import { cashOf, transferDays } from '#shared/company/rules';
 import { startWithBudget } from '#testing/fixtures/budget';
+import { addPayment } from '#testing/fixtures/documents';
 import { signIn, startSignedIn } from '#testing/sign-in';
 
 const { uid } = DEMO_COMPANIES.aurelia;
@@ -75,6 +77,23 @@ test('the reserve is set on one of the company’s accounts, and comes back thro
   expect(await bridge.rules(mcId)).toMatchObject({
     answer: {
       reserve: { monthly_minor: 100_000, account_label: choices[0]?.label, last_on: null, next_on: '2026-06-30' },
+    },
+  });
+  addPayment(mcId, 'set aside', 1000, { partnerAccount: account.number, partnerName: 'Aurelia Yachting Ltd' });
+  sql("UPDATE bank_transactions SET category = 'Internal transfer'").run();
+  expect(await bridge.rules(mcId)).toMatchObject({
+    answer: { reserve: { moved_minor: 100_000, last_on: '2026-05-31' } },
+  });
+  await bridge.reserve(mcId, { target_annual_minor: 0 });
+  expect(await bridge.rules(mcId)).toMatchObject({
+    answer: {
+      reserve: {
+        monthly_minor: 0,
+        moved_minor: 100_000,
+        account_label: choices[0]?.label,
+        last_on: null,
+        next_on: null,
+      },
     },
   });
 

@@ -42,6 +42,13 @@ test("the sweep downloads, reads and links the bank's file, and does not ask aga
   expect(core.events('bankSweepProgress').map(([{ phase }]) => phase)).toEqual(['asking', 'found', 'batch-done']);
 });
 
+test('without a sign-in at the bank, a file that only the bank has says so', async () => {
+  const { core, mcId, transferId } = await startWithAttachment();
+  await core.clock.run(core.bridge.bankLogout(mcId));
+  const opened = core.clock.run(core.bridge.linksOpenBankAttachment(mcId, transferId, '1', 'berth: June.pdf'));
+  expect(await opened).toEqual({ ok: false, error: expect.stringMatching(/^Only the bank has this file/) });
+});
+
 test('a file that the company holds already becomes no second document, however often it is asked for', async () => {
   const { core, mcId, transferId, bytes } = await startWithAttachment();
   addDocument(mcId, { bytes });

@@ -12,13 +12,12 @@ import { errorText } from '#shared/errors';
 import { txnKey } from '#shared/txn-key';
 import { reparseRow } from '../ingest';
 import { documentRow } from '../rows';
-import { bankAttachmentLink, ensureBankAttachmentCached } from '../transaction-links';
+import { bankAttachmentLink, ensureBankAttachmentCached, SIGNED_OUT } from '../transaction-links';
 import { activelyLinkedTo, ingestBankAttachments } from './ingest';
 import { countWhere, DUE_OR_INCOMPLETE, holdsAttachments, mustLeaveRequests, newestWhere, writeProbe } from './probes';
 import { demoteDuplicateBankPrimaries, relinkByType } from './roles';
 
-// A failed download comes back as words only, so these go by the words of the bank and of the request budget.
-const SIGNED_OUT = /\b401\b|not logged in|NO_COOKIE/i;
+// These, too, go by the words of the bank and of the request budget.
 const NO_SESSION = /no token|session/i;
 const TOLD_TO_STOP = /BUDGET_|HTTP (423|429|5\d\d)|slow down|its limit|Tolvik waits/;
 const BROKEN_FILE = /^HTTP 5\d\d/;

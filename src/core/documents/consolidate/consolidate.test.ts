@@ -8,6 +8,7 @@ import { readDraft } from '#core/payments/read-draft';
 import { databaseNow } from '#core/store/db';
 import { startOfflineCore } from '#testing/core';
 import { addDocument } from '#testing/fixtures/documents';
+import { logOf } from '#testing/fixtures/log';
 import { FUEL_PAYMENT } from '#testing/fixtures/payments';
 import { addBank, addLocalBank, column, insertRow } from '#testing/fixtures/store';
 import { ensureCapabilities } from '../hosting';
@@ -263,6 +264,16 @@ test('papers of which one link was handed on twice come apart again, each with a
   for (const { foldId } of foldedPapers(Number(kept)).toReversed()) undoFold(Number(kept), foldId);
   ensureCapabilities();
   expect(column('SELECT count(capability_id) FROM parsed_invoices')).toEqual([3]);
+});
+
+test('a folded paper comes apart again though another bank has brought its file since', () => {
+  const photo = { bytes: 'photo', vault_uid: 'photo' };
+  const [kept, folded] = [addDocument(mcId), addDocument(mcId, photo)];
+  const sha256 = documentRow(folded)?.file_hash;
+  logOf().receive('doc', `qz:doc:${sha256}`, { sha256, vault_uid: photo.vault_uid });
+  mergeDocumentInto(kept, folded, 'the same invoice');
+  addDocument(addBank('Second bank'), { ...photo, vault_uid: null, file_hash: 'bankatt:7', content_sha256: sha256 });
+  expect(documentRow(undoFold(kept, foldedPapers(kept)[0]?.foldId ?? 0))).toMatchObject({ vault_uid: 'photo' });
 });
 
 test('what merely repeats an invoice’s facts, or bears its number in another year, is no copy of it', async () => {

@@ -116,16 +116,17 @@ export function writeFigures(row: DocumentRow, given: unknown, now: JsonRecord |
   const isTheirs = opened && differences(shown, { ...figures }).length === 0;
   if (isTheirs) return;
   const reading = readingWith(figures, earlier);
-  for (const paper of papersSaying(now ?? shown, row)) {
+  for (const paper of papersSaying(now ? [now, shown] : [shown], row)) {
     keepReading(row.managed_client_id, paper, reading, now ?? shown);
   }
   writeReading(row.id, reading, TYPED_VERSION);
 }
 
 /** The other devices may still hold the folded papers as documents, and fold those that say the same. */
-function papersSaying(shown: JsonRecord, row: DocumentRow): string[] {
+function papersSaying(seen: readonly JsonRecord[], row: DocumentRow): string[] {
   const folded = foldedPaperIds(row.id).flatMap((paper) => shaOfDocQzid(paper) ?? []);
-  return [docKeyOf(row), ...folded.filter((paper) => !isTypedOtherwise(row, paper, shown))].filter(isSha);
+  const isSaying = (paper: string) => seen.some((shown) => !isTypedOtherwise(row, paper, shown));
+  return [docKeyOf(row), ...folded.filter(isSaying)].filter(isSha);
 }
 
 /** Whether a colleague has typed figures of the folded paper that nobody here has seen. */
@@ -162,7 +163,7 @@ export function shareReading(documentId: number, madeOn?: JsonRecord): void {
 export function passOnFigures(documentId: number, shown: JsonRecord): void {
   const row = documentRow(documentId);
   if (row?.reader_version !== TYPED_VERSION) return;
-  for (const paper of papersSaying(shown, row)) tellOfFile(row, paper, shown, withTaxNumbers);
+  for (const paper of papersSaying([shown], row)) tellOfFile(row, paper, shown, withTaxNumbers);
 }
 
 /**

@@ -16,6 +16,7 @@ import { scheduleDocHostFlush } from '#core/archive/hosting';
 import { attempt, background } from '#core/base/background';
 import { removePath, writeFileAtomic } from '#core/base/files';
 import { sha256Hex } from '#core/base/hash';
+import { signals } from '#core/base/signals';
 import { scheduleConsolidate } from '#core/documents/consolidate';
 import { papersOf } from '#core/documents/consolidate/fold';
 import { resolveDocRef } from '#core/documents/consolidate/identity';
@@ -209,7 +210,8 @@ export function deleteInvoice(invoiceId: number): void {
     const copies = forgetBankCopies(row);
     // While the row is there: the payments and the other devices must hear of each link's end.
     unlinkAllForInvoice(invoiceId, { isDeleted: true });
-    for (const table of ['document_links', 'hosted_documents', 'document_aliases']) {
+    signals().documentDeleted(invoiceId);
+    for (const table of ['document_links', 'hosted_documents', 'document_aliases', 'vat_doc_overrides']) {
       sql(`DELETE FROM ${table} WHERE invoice_id = ?`).run(invoiceId);
     }
     sql('DELETE FROM parsed_invoices WHERE id = ?').run(invoiceId);

@@ -2,12 +2,14 @@
 import { promptly, type Steps } from '#core/base/steps';
 import { lastQuarter } from '#core/company/overview/needs';
 import { hasDeciderByRole } from '#core/payments/approval/deciders';
+import { paidWithCash } from '#core/reconcile/receipt-match';
 import { receiptNumber } from '#core/reconcile/receipt-match/payload';
 import { databaseTime, fromSnapshot, placeholders, sql } from '#core/store/db';
 import { guarded, guardedSteps } from '#core/store/guarded';
+import { uniqueBy } from '#shared/collections';
 import { addDays, localDay } from '#shared/days';
 import { maxIso } from '#shared/stamps';
-import { parseJson, record, trimmedOrNull } from '#shared/values';
+import { parseJson, record, text, trimmedOrNull } from '#shared/values';
 import { homeExtraOf } from '../extras';
 import { arrivalOf, bankAtOf, cashOf, homeCompanies } from '../reads/companies';
 import { openInvoices } from '../reads/invoices';
@@ -30,10 +32,10 @@ const RECEIPT_DAYS = 7;
 const RENEWAL_DAYS = 60;
 
 interface ReceiptRow {
+  id: number;
   payload: string | null;
   matchStatus: string | null;
-  matchCode: string | null;
-  createdAt: string;
+  receivedAt: string;
   /** The payment to which the document is linked, by whomever. */
   linkedTo: string | null;
   /** These are the document's, and null when it is gone. */
@@ -71,24 +73,29 @@ function receiptOf(row: ReceiptRow): CrewReceipt {
     currency: row.currency || trimmedOrNull(sent.currency)?.toUpperCase() || null,
     date: row.issueDate,
     // What was paid in cash is in the cash book, and no payment will ever match it.
-    matched: row.matchStatus === 'linked' || row.linkedTo !== null || row.matchCode === 'paid-with-cash',
-    receivedAt: maxIso(row.createdAt),
+    matched: row.matchStatus === 'linked' || row.linkedTo !== null || paidWithCash(text(record(sent.paid).method)),
+    receivedAt: maxIso(row.receivedAt),
   };
 }
 
-/** What the crew sent in the last week, the newest first. */
+/**
+ * What the crew sent in the last week, the newest first. Where a colleague's Mac was quicker to file a receipt, it is a duplicate
+ * here. A new Mac hears of all receipts at once, and only their documents tell when they came.
+ */
 function crewReceipts(ids: readonly number[], today: string): CrewReceipt[] {
   const weekAgo = new Date(`${addDays(today, -RECEIPT_DAYS)}T00:00`).getTime();
   const query = `
-    SELECT receipt.payload, receipt.match_status AS matchStatus, receipt.match_code AS matchCode,
-      receipt.created_at AS createdAt, document.id AS documentId, document.linked_transfer_id AS linkedTo,
+    SELECT receipt.id, receipt.payload, receipt.match_status AS matchStatus,
+      min(datetime(receipt.created_at), datetime(coalesce(document.parsed_at, receipt.created_at))) AS receivedAt,
+      document.id AS documentId, document.linked_transfer_id AS linkedTo,
       document.vendor_name AS vendor, document.total, document.currency, document.issue_date AS issueDate
     FROM external_receipts AS receipt LEFT JOIN parsed_invoices AS document ON document.id = receipt.invoice_id
-    WHERE receipt.managed_client_id IN (${placeholders(ids)}) AND receipt.status = 'imported'
-      AND datetime(receipt.created_at) >= ?
-    ORDER BY datetime(receipt.created_at) DESC, receipt.id DESC`;
+    WHERE receipt.managed_client_id IN (${placeholders(ids)}) AND receipt.status IN ('imported', 'duplicate')
+      AND receivedAt >= ?
+    ORDER BY receivedAt DESC, receipt.id DESC`;
   const rows = guarded('the crew’s receipts', () => sql<ReceiptRow>(query).all(...ids, databaseTime(weekAgo)));
-  return (rows ?? []).map(receiptOf);
+  // A photo that was sent twice is one document.
+  return uniqueBy(rows ?? [], ({ id, documentId }) => documentId ?? `receipt ${id}`).map(receiptOf);
 }
 
 function* companyFacts(company: HomeCompany, time: number, since: number | null): Steps<TodayCompanyFacts> {

@@ -92,6 +92,18 @@ test('the owner sees what waits after days away or with an expired sign-in, and 
   expect(await bridge.approvalDecide(mcId, recordId, 'approved')).toEqual({ ok: true });
 });
 
+test('whoever has lost their role reads so, and is not sent to sign in', async () => {
+  const { core, id, recordId } = await startAsked();
+  const { directory } = core.sandbox.network;
+  directory.addMember(DEMO_PEOPLE.manager, AURELIA, 'accountant');
+  await core.bridge.companiesRefresh();
+  expect(await core.bridge.paymentProblem(id, null)).toContain('doesn’t allow you to make payments');
+  directory.removeMember(DEMO_PEOPLE.manager, AURELIA);
+  await core.bridge.companiesRefresh();
+  const error = expect.stringContaining('Your access to Aurelia Yachting Ltd was removed');
+  expect(await core.bridge.approvalDecide(id, recordId, 'approved')).toEqual({ ok: false, error });
+});
+
 test('an approval counts however many came before it, and a reading that breaks off takes none back', async () => {
   const { core, id, ownerSays } = await startAsked();
   const { records } = core.sandbox.network;

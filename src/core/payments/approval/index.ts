@@ -4,7 +4,7 @@ import { readFile, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { attempt, background } from '#core/base/background';
 import { sha256Hex } from '#core/base/hash';
-import { canAct, denyReason, hasRole, personModeFor, signedInAccount } from '#core/identity/access';
+import { canAct, denyReason, hasRole, personModeFor, roleRefusal, signedInAccount } from '#core/identity/access';
 import { currentPersonUid, loadSession, serverNow } from '#core/identity/session-store';
 import { signedCall } from '#core/network/company-calls';
 import { isCredentialGap } from '#core/network/errors';
@@ -24,6 +24,7 @@ import { parseStamp } from '#shared/stamps';
 import { clippedOrNull, isOneOf, type JsonRecord, parseJson, record, records, text, textOrNull } from '#shared/values';
 import { problemIn } from '../drafts';
 import { paidBefore } from '../earlier';
+import { asBilled } from '../earlier/billed';
 import { companyPaymentRows, newIdempotencyKey, payingBankName, paymentRow, recordIntent } from '../intents';
 import { askerOf } from '../payers';
 import { type PaidBefore, type PaymentRow, type Refused, refused } from '../records';
@@ -107,7 +108,7 @@ export function askOwner(
   }
   const refusal = denyReason(mcId, 'payments.draft') || problemIn(mcId, draft);
   if (refusal) return refused(refusal);
-  const verdict = paidBefore({ ...draft, mcId }, told);
+  const verdict = paidBefore(asBilled({ ...draft, mcId }), told);
   if (verdict)
     return 'refusal' in verdict ? refused(verdict.refusal) : { ...refused(verdict.earlier), paidBefore: verdict };
 
@@ -256,7 +257,7 @@ export async function decide(
   note: string | null,
   { version, proof }: { version?: string | null; proof?: RecordedProof } = {},
 ): Promise<Decided> {
-  if (!personModeFor(mcId)) return refused(SIGN_IN_TO_DECIDE);
+  if (!personModeFor(mcId)) return refused(roleRefusal(mcId, 'member') ?? SIGN_IN_TO_DECIDE);
   if (decision === 'approved' && version && !(await isAsShown(mcId, paymentRecordId, version))) {
     return { ...refused(CHANGED_SINCE_SHOWN), code: 'changed' };
   }

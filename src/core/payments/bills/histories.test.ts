@@ -45,40 +45,70 @@ type News = [what: string, arrive: () => void][];
 
 const { receive } = logOf(DEMO_COMPANIES.aurelia.uid);
 
+/** What share of a bill each payment makes. A yard often asks for two instalments of one size. */
+function partsOf(random: Random, way: string, deposit: number): number[] | undefined {
+  const isInstalment = random.oneIn(3);
+  const shares: Record<string, number[]> = {
+    app: [1],
+    hand: [1],
+    'less a credit': random.of([[0.8], [0.8], [0.2, 0.6], [0.2]]),
+    'less a deposit': random.of([[0.3], [0.3, 0.4]]),
+    'a part': isInstalment ? [0.3, 0.3] : [deposit],
+    parts: isInstalment ? [0.3, 0.3, 0.4] : [deposit, 1 - deposit],
+  };
+  return shares[way];
+}
+
 function makeBill(random: Random, mcId: number, id: string) {
   const way = random.of([
-    ...['app', 'hand', 'hand', 'parts', 'parts', 'a part', 'a part', 'less a credit', 'cash', 'card', 'not', 'denied'],
+    ...['app', 'hand', 'hand', 'parts', 'parts', 'a part', 'a part', 'less a credit', 'less a deposit'],
+    ...['cash', 'card', 'not', 'denied'],
   ]);
-  // A credit note may be taken off any invoice of its supplier.
   const isCredited = way === 'less a credit';
-  const [name, iban] = isCredited ? [`${sha256Hex(id).replaceAll(/\d/g, '')} Ltd`, `MT${id}`] : random.of(SUPPLIERS);
+  /** It asks only for what a deposit on its pro forma has left. */
+  const isLess = way === 'less a deposit';
+  // A credit note may be taken off any invoice of its supplier, and a deposit that nothing ties to one is asked about with each.
+  const isAlone = isCredited || (way === 'parts' && random.oneIn(2));
+  const [name, iban] = isAlone ? [`${sha256Hex(id).replaceAll(/\d/g, '')} Ltd`, `MT${id}`] : random.of(SUPPLIERS);
   // Of an uneven sum, what somebody else was paid is asked about, too.
   const cents = random.of([100_000, 100_000, 70_000]);
   const date = addDays('2026-03-01', random.below(60));
-  const money = { amount: `${cents}`, currency: 'EUR', invoice_number: `KM-2026-${id}`, issue_date: date };
+  const money = {
+    amount: `${isLess ? 0.7 * cents : cents}`,
+    currency: 'EUR',
+    invoice_number: `KM-2026-${id}`,
+    issue_date: date,
+  };
   const file = sha256Hex(id);
-  const deposit = random.of([0.4, 0.4, 0.5, 0.6]);
-  const parts = {
-    ...{ app: [1], hand: [1], 'less a credit': [0.8], 'a part': [deposit], parts: [deposit, 1 - deposit] },
-  }[way as string]?.map((part) => Math.round(part * cents));
+  const shares = partsOf(random, way, random.of([0.4, 0.4, 0.5, 0.6]));
+  const parts = shares?.map((part) => Math.round(part * cents));
   const isByApp = way === 'app' || (way !== 'hand' && random.oneIn(3));
-  /** Its last payment. */
-  const isBack = ['app', 'hand', 'parts', 'less a credit'].includes(way) && random.oneIn(3);
-  /** At the bank itself, where nobody matches it. */
+  const payable = { 'less a deposit': 0.7, 'less a credit': 0.8 }[way] ?? 1;
+  const isWhole =
+    ['cash', 'card'].includes(way) || Math.round(sumBy(shares ?? [], (share) => share) * 10) === payable * 10;
+  const isBack = parts !== undefined && way !== 'a part' && random.oneIn(3);
   const isAnew = isBack && random.oneIn(2);
-  const isToldPaid = !['a part', 'not', 'denied'].includes(way) && (way === 'card' || random.oneIn(2));
+  /** Otherwise at the bank itself, where nobody matches it. */
+  const isAnewByApp = isAnew && (!isWhole || random.oneIn(2));
+  const isBackTwice = isAnewByApp && random.oneIn(2);
+  const isToldPaid = isWhole && (way === 'card' || random.oneIn(2));
   /** Somebody corrects the bill to what its first payment or the credit has left of it. */
-  const isCorrected = ['a part', 'parts', 'less a credit'].includes(way) && random.oneIn(2);
-  const left = isCredited ? 0.8 : 1 - deposit;
-  const asked = { ...money, amount: `${isCorrected ? Math.round(left * cents) : cents}` };
-  const vat = random.oneIn(2) ? { lines: [{ base: `${cents - 10_000}`, vat: '10000' }] } : null;
+  const isCorrected =
+    (isCredited && !isWhole) || (['a part', 'parts', 'less a credit'].includes(way) && random.oneIn(2));
+  const left = isCredited ? 0.8 : 1 - (shares?.[0] ?? 0);
+  const asked = isCorrected ? { ...money, amount: `${Math.round(left * cents)}` } : money;
+  const vat = isLess || random.oneIn(2) ? { lines: [{ base: `${cents - 10_000}`, vat: '10000' }] } : null;
   /** Of two halves that were paid by hand, nobody could tell which the bill asks for. */
-  const isFiledLate = isCorrected && !isCredited && vat && (isByApp || deposit !== 0.5) && random.oneIn(2);
-  const back = isBack ? (parts?.at(-1) ?? 0) : 0;
-  const sent = way === 'cash' ? cents : sumBy(parts ?? [], (part) => part) - (isAnew ? 0 : back);
+  const isFiledLate = isCorrected && !isCredited && vat && (isByApp || shares?.[0] !== 0.5) && random.oneIn(2);
+  /** Nothing ties its deposit to it. */
+  const isLoose = way === 'parts' && isAlone && isToldPaid && !isCorrected;
+  const returned = isLoose || isCorrected || random.oneIn(2) ? (parts?.length ?? 0) - 1 : 0;
+  const back = isBack ? (parts?.[returned] ?? 0) : 0;
+  const sent = way === 'cash' ? cents : sumBy(parts ?? [], (part) => part) - (isAnew && !isBackTwice ? 0 : back);
 
   const invoice: DocumentColumns = {
-    ...{ vendor_name: name, invoice_number: money.invoice_number, total: cents / 100 },
+    ...{ vendor_name: name, invoice_number: money.invoice_number },
+    total: (random.oneIn(2) ? Number(money.amount) : cents) / 100,
     ...{ issue_date: date, due_date: addDays(date, 30) },
   };
   /** People tie payments to the first paper, also once it was folded into another. */
@@ -94,17 +124,17 @@ function makeBill(random: Random, mcId: number, id: string) {
     ['its file comes from a colleague', () => add(file, { source: 'network' })],
     ['its file comes from the bank', () => add(file, { source: 'bank_attachment', file_hash: `bankatt:${id}` })],
     // A corrected bill is no longer known by the sum on another scan.
-    ...(isCorrected ? [] : [['it is scanned', () => add(scan, {})] as News[number]]),
+    ...(isCorrected || isLess ? [] : [['it is scanned', () => add(scan, {})] as News[number]]),
   ];
   const docs = [{ sha256: file }];
   const approvalsOf = (told: typeof money) => [
-    { at: `${addDays(date, told === money ? 2 : 11)}T12:00:00Z`, covers: true },
+    { at: `${addDays(date, told === money ? 2 : isCredited ? 5 : 11)}T12:00:00Z`, covers: true },
   ];
   const state = (now: string, told = money): News[number] => [
     `${now}, ${told.amount}`,
     () => {
       const method = isByApp ? 'bank' : way === 'card' ? 'card' : 'outside';
-      const payment = now === 'paid' && { method, paid_at: `${addDays(date, 15)}T12:00:00Z` };
+      const payment = now === 'paid' && { method, paid_at: `${addDays(date, 20)}T12:00:00Z` };
       const body = { state: now, money: told, payee: { name, iban }, docs, budget: { category: REPAIRS } };
       receive('bill', `qz:bill:${id}`, { ...body, vat, approvals: approvalsOf(told), payment });
     },
@@ -119,26 +149,40 @@ function makeBill(random: Random, mcId: number, id: string) {
     const by = isByApp ? 'auto' : 'manual';
     for (const transfer of tied) linkDocument(documentId(), transfer, { by, force: true });
   };
-  const pay = (part: number, index: number, { length }: readonly number[]): News[number] => [
+  /** By the app, or by hand at the bank. `backOn` is the day on which the money came back. */
+  const transfer = (
+    key: string,
+    part: number,
+    date: string,
+    isOurs: boolean,
+    backOn: string | null,
+    narrative?: string,
+  ) => {
+    if (isOurs) {
+      insertRow('outgoing_payments', {
+        ...{ managed_client_id: mcId, source_invoice_id: documentId() || null, bill_id: id },
+        ...{ bank_transfer_id: key, idempotency_key: key, payment_type: 'sepa' },
+        ...{ amount: part / 100, currency: 'EUR', beneficiary_name: name, beneficiary_iban: iban },
+        ...{ status: backOn ? 'failed' : 'executed', error: backOn && 'The bank gave the money back.' },
+        ...{ created_at: `${date} 10:00:00`, executed_at: `${date} 10:00:05` },
+      });
+    }
+    line(key, -part, { date, narrative, bankReference: key, state: backOn ? 'RETURNED' : 'COMPLETED' });
+    if (backOn) line(`${key}-back`, part, { type: 'SEPA_INCOMING', bankReference: key, date: backOn });
+  };
+  const pay = (part: number, index: number): News[number] => [
     `${part} of it is paid`,
     () => {
-      const transfer = `${id}-${index}`;
-      const comesBack = isBack && index === length - 1;
-      const day = addDays(date, 9 + 5 * index);
-      if (isByApp) {
-        insertRow('outgoing_payments', {
-          ...{ managed_client_id: mcId, source_invoice_id: documentId() || null, bill_id: id },
-          ...{ bank_transfer_id: transfer, idempotency_key: transfer, payment_type: 'sepa' },
-          ...{ amount: part / 100, currency: 'EUR', beneficiary_name: name, beneficiary_iban: iban },
-          ...{ status: comesBack ? 'failed' : 'executed', error: comesBack ? 'The bank gave the money back.' : null },
-          ...{ created_at: `${day} 10:00:00`, executed_at: `${day} 10:00:05` },
-        });
+      const key = `${id}-${index}`;
+      const isTied = !isLoose || index > 0;
+      const comesBack = isBack && index === returned;
+      transfer(key, part, addDays(date, 9 + 5 * index), isByApp && isTied, comesBack ? addDays(date, 22) : null);
+      if (comesBack && isAnew) {
+        const backOn = isBackTwice ? addDays(date, 27) : null;
+        // Only the log, which tells nothing here, knows the day on which the app's own payment came back.
+        transfer(`${key}-anew`, part, addDays(date, isByApp ? 24 : 23), isAnewByApp, backOn, money.invoice_number);
       }
-      line(transfer, -part, { date: day, state: comesBack ? 'RETURNED' : 'COMPLETED' });
-      if (comesBack) line(`${transfer}-back`, part, { type: 'SEPA_INCOMING', date: addDays(date, 17) });
-      const anew = { narrative: money.invoice_number, date: addDays(date, 18) };
-      if (comesBack && isAnew) line(`${transfer}-anew`, -part, anew);
-      tied.push(transfer);
+      if (isTied) tied.push(key);
       tie();
     },
   ];
@@ -167,6 +211,16 @@ function makeBill(random: Random, mcId: number, id: string) {
     ...(isToldPaid ? [state('paid', asked)] : []),
   ];
 
+  /** Whoever sends an invoice twice makes two bills, of which people drop the second. */
+  const again = (now: string): News[number] => [
+    `it came twice, ${now}`,
+    () => {
+      const body = { state: now, money, payee: { name, iban }, docs: [{ sha256: sha256Hex(`${id} again`) }], vat };
+      receive('bill', `qz:bill:${id}-again`, { ...body, budget: { category: REPAIRS } });
+    },
+  ];
+  const copy = random.oneIn(3) ? [[again('to_review'), again(random.of(['duplicate', 'denied']))]] : [];
+
   /** What the screens say of it. */
   const told = async () => {
     const body = { money: asked, payee: { name, iban }, vat: vat ?? undefined };
@@ -187,24 +241,24 @@ function makeBill(random: Random, mcId: number, id: string) {
     return {
       toPay: { paid: givenBack, denied: 0, approved: restsOf(mcId, [bill]).get(id) ?? Number(asked.amount) }[last],
       offered: last === 'approved' ? (offered ?? Number(asked.amount)) : null,
-      asksInToPay: isAsked(documentOfBill(mcId, bill)),
-      asksInRecords: isAsked(documentId()),
+      asksInToPay: isLoose || isAsked(documentOfBill(mcId, bill)),
+      asksInRecords: isLoose || isAsked(documentId()),
       isDueAtHome: due.some((invoice) => invoice.id === documentId()),
     };
   };
   const isPaid = sent > 0 || way === 'card' || isCredited;
-  const toPay = way === 'denied' || way === 'card' ? 0 : cents - sent - (isCredited ? 0.2 * cents : 0);
-  const how = { isByApp, isCorrected, isFiledLate, isBack, isAnew, vat };
+  const toPay = way === 'denied' || way === 'card' ? 0 : Number(money.amount) - sent - (isCredited ? 0.2 * cents : 0);
+  const how = { isByApp, isCorrected, isFiledLate, isLoose, isBack, isAnew, isAnewByApp, isBackTwice, vat };
   const what = Object.entries(how).flatMap(([name, holds]) => (holds ? name : []));
   return {
     ...{ id, sent, told, what: `${id}: ${cents} ${way} ${what}` },
     truth: {
       ...{ toPay, offered: last === 'approved' ? toPay : null },
-      ...{ asksInToPay: isPaid, asksInRecords: isPaid, isDueAtHome: isBack && !isAnew },
+      ...{ asksInToPay: isPaid, asksInRecords: isPaid, isDueAtHome: isBack && toPay > 0 },
     },
     // What a card has paid is committed until its bank line comes.
     committed: way === 'card' ? cents : toPay,
-    news: [news, ...(isFiledLate ? [] : papers).filter(() => random.oneIn(3)).map((each) => [each])],
+    news: [news, ...copy, ...(isFiledLate ? [] : papers).filter(() => random.oneIn(3)).map((each) => [each])],
   };
 }
 

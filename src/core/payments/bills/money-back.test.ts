@@ -65,7 +65,7 @@ test('a bill whose money came back is owed again in To Pay and in the budget, un
   // By then it is no longer among the bills paid this month.
   await clock.jump(20 * DAY_MS);
   business.endPayment('reverted');
-  const back = expect.stringContaining('gave the money back');
+  const back = expect.stringContaining('gave the money back — €1,180.00 is owed again');
   const leftOut = expect.stringContaining('€1,180.00 to Gozo Market Ltd came back and is owed again.');
   expect(await standing()).toEqual({ paid_minor: 0, committed_minor: 118_000, open: [back], leftOut });
 
@@ -99,6 +99,36 @@ test('what came back by a line of its own counts once, though the app sent it an
   const payment = { method: 'outside', paid_at: '2026-06-15T12:00:00Z' };
   logOf(AURELIA).receive('bill', 'qz:bill:b1', { state: 'paid', payment });
   expect(billsGivenBack(mcId).get('b1')).toMatchObject({ amount: 680 });
+});
+
+test('a rest that came back twice is owed once, though nothing ties its deposit to the bill', async () => {
+  const { mcId } = await startSignedIn({ companies: ['aurelia'] });
+  const paper = addDocument(mcId, { source: 'bill', external_ref: 'b1', total: 1180 });
+  const payment = { method: 'outside', paid_at: '2026-06-05T12:00:00Z' };
+  logOf(AURELIA).receive('bill', 'qz:bill:b1', { state: 'paid', payment });
+  for (const [id, date, back] of [
+    ['first', '2026-06-04', '2026-06-08'],
+    ['anew', '2026-06-09', '2026-06-12'],
+  ] as const) {
+    linkDocument(paper, addPayment(mcId, id, 680, { bankReference: id, state: 'RETURNED', date }));
+    addPayment(mcId, `${id} back`, -680, { bankReference: id, date: back });
+    expect(billsGivenBack(mcId).get('b1')).toMatchObject({ amount: 680 });
+  }
+});
+
+test('an owner who pays nothing here sees, too, what is owed again', async () => {
+  const { bridge, clock, mcId, sandbox } = await startSignedIn({ companies: ['aurelia'], as: 'owner' });
+  const { bills } = sandbox.network;
+  const money = { amount: '118000', currency: 'EUR', invoice_number: 'KM-5144', issue_date: '2026-05-14' };
+  const payment = { method: 'outside', paid_at: '2026-05-20T12:00:00Z' };
+  const bill = bills.create(AURELIA, { source: { channel: 'upload' }, payee: PAYEE, money, payment }, null);
+  bills.move(bill, 'mark_paid', 'paid', null);
+  await clock.run(bridge.syncLogNow(null));
+  const paper = addDocument(mcId, { source: 'bill', external_ref: bill.id, total: 1180 });
+  linkDocument(paper, addPayment(mcId, 'paid', 1180, { bankReference: '7', state: 'RETURNED', date: '2026-05-20' }));
+  addPayment(mcId, 'back', -1180, { bankReference: '7', date: '2026-05-26' });
+  const moneyBack = expect.stringContaining('€1,180.00 is owed again');
+  expect((await clock.run(bridge.toPayView(mcId, true))).open).toMatchObject([{ bill: bill.id, moneyBack }]);
 });
 
 test('a bill that was marked as paid is owed again when its dollars come back', async () => {

@@ -15,14 +15,13 @@ import { indexBy, sumBy, uniqueBy } from '#shared/collections';
 import { addDays } from '#shared/days';
 import { appStatusOfBody } from '#shared/payment-states';
 import { isoUtc } from '#shared/stamps';
-import { joinWords } from '#shared/text';
+import { compareText, joinWords } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { isOneOf, text } from '#shared/values';
 import { inAnyCurrency } from '#shared/written-money';
 import { paidForBills } from '../earlier/find';
 import { asPayment, COLUMNS, type LedgerRow, returnedFor, withoutOwn } from '../earlier/ledger';
-import { restToPay, wholeOfBill } from '../earlier/rest';
-import { LISTED_WITHIN } from '../earlier/sources/marked';
+import { LISTED_WITHIN, restToPay, wholeOfBill } from '../earlier/rest';
 import { wentTo } from '../earlier/sources/to-payee';
 import { payingBankName } from '../intents';
 import { type PaymentRow, wasReturned } from '../records';
@@ -133,6 +132,8 @@ interface GivenBack {
   live: readonly Paid[];
 }
 
+const momentOf = ({ begunAt, day }: Paid) => text(begunAt ?? day);
+
 /**
  * How much of what came back nobody has paid anew. Of a bill that the service calls paid, no more is owed: what else had paid it, such as
  * a deposit or cash, may be tied to it by nothing here. What money in another currency had paid, only the payee knows.
@@ -143,11 +144,12 @@ function notPaidAnew({ paidAt, back, live }: GivenBack, currency: string): numbe
   const latest = addDays(paidOn, LISTED_WITHIN);
   const isSinceReturn = (day: string) =>
     day > paidOn && back.some(({ backAt }) => backAt && day >= backAt.slice(0, 10));
-  const anew = live.filter(({ begunAt, day }) =>
-    begunAt ? begunAt > paidAt : text(day) > latest || isSinceReturn(text(day)),
-  );
+  const isAnew = ({ begunAt, day }: Paid) =>
+    begunAt ? begunAt > paidAt : text(day) > latest || isSinceReturn(text(day));
+  const [, ...later] = back.toSorted((one, other) => compareText(momentOf(one), momentOf(other)));
   const cameBack = sumBy(back, ({ amount }) => amount);
-  return restToPay(cameBack, currency, anew);
+  // What was paid anew may have come back, too.
+  return restToPay(cameBack, currency, [...live, ...later].filter(isAnew));
 }
 
 function openOf(primary: number, given: GivenBack): Open {
@@ -233,7 +235,9 @@ export function leftOutOfCash(primary: number): string | null {
 export function moneyBackReader(primary: number): (bill: Pick<BillDetail, 'bill' | 'state'>) => string | null {
   const returned = indexBy(owedAgain(primary), ({ bill }) => bill);
   return ({ bill, state }) => {
-    const bank = isOneOf(state, ['paid', 'filed']) && returned.get(bill)?.mcId;
-    return bank ? `${payingBankName(bank) ?? 'The bank'} gave the money back — it is owed again` : null;
+    const owed = isOneOf(state, ['paid', 'filed']) ? returned.get(bill) : null;
+    if (!owed) return null;
+    const sum = inAnyCurrency(owed.amount, owed.currency);
+    return `${payingBankName(owed.mcId) ?? 'The bank'} gave the money back — ${sum} is owed again`;
   };
 }

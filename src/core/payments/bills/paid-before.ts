@@ -11,10 +11,9 @@ import { DAY_MS } from '#shared/days';
 import { parseStamp } from '#shared/stamps';
 import { isOneOf, text } from '#shared/values';
 import { cancelledBefore, paidBefore, paidSoFar } from '../earlier';
+import { wholeSum } from '../earlier/billed';
 import { declinedRefusal } from '../earlier/declined';
-import { paidForBills } from '../earlier/find';
 import type { Owed } from '../earlier/owed';
-import { wholeOfBill } from '../earlier/rest';
 import { moneyWords } from '../earlier/words';
 import type { PaidBefore } from '../records';
 import { type Failure, failed } from './client/transport';
@@ -56,13 +55,8 @@ function whyRestWaits({ state, trust, approvals, updatedAt }: BillDetail): strin
 
 /** Its sum may have been corrected since its file was read. */
 function paperOf(bill: BillDetail, documentId: number | null): Pick<Owed, 'paper' | 'asked'> {
-  const known = paidForBills(new Map([[bill.bill, documentId ? [documentId] : []]])).get(bill.bill) ?? [];
-  const asked = sumOfBill(bill, documentRow(documentId ?? 0));
-  const total = wholeOfBill(
-    asked,
-    known.filter(({ standing }) => standing === 'paid'),
-  );
-  return { paper: { ...invoiceOf(bill), document_type: paperTypeOf(bill), total }, asked };
+  const asked = wholeSum(bill.bill, documentId, sumOfBill(bill, documentRow(documentId ?? 0)));
+  return { paper: { ...invoiceOf(bill), document_type: paperTypeOf(bill), total: asked.amount }, asked };
 }
 
 /** The service orders a bill only once and as a whole, so what is owed beyond that is paid from Banking. */

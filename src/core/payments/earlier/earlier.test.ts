@@ -7,6 +7,7 @@ import { linkDocument } from '#core/documents/links';
 import { listInvoicesCompany } from '#core/documents/lists';
 import { documentRow } from '#core/documents/rows';
 import { sql } from '#core/store/db';
+import * as managed from '#core/store/managed-clients';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { SUPPLIERS } from '#sandbox/model/samples/parties';
 import type { SampleFacts } from '#sandbox/model/samples/reading';
@@ -22,7 +23,7 @@ import { EUR_ACCOUNT } from '#testing/fixtures/portal';
 import { addCompanyBusiness, connectRevolut, REVOLUT_IBAN } from '#testing/fixtures/revolut';
 import { sampleFile } from '#testing/fixtures/sample-files';
 import { startSignedIn } from '#testing/sign-in';
-import { companyPaymentRows, markExecuted, markReleased, recordIntent } from '../intents';
+import { companyPaymentRows, markExecuted, markReleased, noteBegunAt, recordIntent } from '../intents';
 
 const BY_OPERATOR = { actor: `qz:person:${DEMO_PEOPLE.operator.uid}` };
 
@@ -161,6 +162,18 @@ describe('an invoice that was paid', () => {
     });
     expect(await pay(core, core, id, invoice, undefined, toldOf(asked))).toMatchObject({ status: 'executed' });
     expect(sent()).toEqual([1250.5]);
+  });
+
+  test('from here by another company is told of once', async () => {
+    const { core, id } = await startPaying({ companies: ['aurelia', 'boreas'] });
+    const boreas = core.mcIdOf('boreas');
+    const facts = { invoice_number: 'RB-2026/17', total: 1250.5 };
+    recordIntent(boreas, { ...FUEL_PAYMENT, sourceInvoiceId: addDocument(boreas, facts) }, 'theirs');
+    sql("UPDATE outgoing_payments SET status = 'executed', bank_transfer_id = '4711'").run();
+    const { beneficiaryName: partnerName, beneficiaryIban: partnerAccount } = FUEL_PAYMENT;
+    addPayment(boreas, '4711', 1250.5, { partnerName, partnerAccount, narrative: 'RB-2026/17', date: '2026-06-12' });
+    const invoice = { ...FUEL_PAYMENT, sourceInvoiceId: addDocument(id, facts) };
+    expect((await core.bridge.paymentEarlier(id, invoice))?.match(/Boreas Marine Ltd/g)).toHaveLength(1);
   });
 
   test('from the account of another company by mistake is paid only on purpose', async () => {
@@ -332,6 +345,59 @@ test('the next bill over the same sum can be paid while an earlier one waits', a
   for (const draft of [policy, next]) recordIntent(id, draft, draft.sourceInvoiceId.toString());
   const ready = (await core.bridge.paymentList(id)).filter(({ status }) => status === 'pending');
   expect(ready.map(({ rival }) => rival)).toEqual([null, null]);
+});
+
+test('an invoice to another of the person’s companies is paid only on purpose', async () => {
+  const { core, id, sent } = await startPaying({ companies: ['aurelia', 'boreas'] });
+  const addressedTo = (name: string, paper = {}) => {
+    const parsed_json = JSON.stringify({ buyer: { name } });
+    return { ...FUEL_PAYMENT, sourceInvoiceId: addDocument(id, { parsed_json, ...paper }) };
+  };
+  const theirs = addressedTo('BOREAS MARINE LIMITED');
+  const asked = await pay(core, core, id, theirs);
+  expect(asked).toMatchObject({
+    earlier: 'The invoice is addressed to Boreas Marine Ltd, and Aurelia Yachting Ltd would pay it.',
+  });
+  expect(sent()).toEqual([]);
+  expect(await pay(core, core, id, theirs, undefined, toldOf(asked))).toMatchObject({ status: 'executed' });
+  const own = { ...addressedTo('Aurelia Yachting Ltd, c/o Boreas Marine Ltd'), amount: 90, reference: 'Ours' };
+  expect(await pay(core, core, id, own)).toMatchObject({ status: 'executed' });
+  const payslip = addressedTo('Boreas Marine Ltd', { source: 'payslip', document_type: 'payslip' });
+  expect(await pay(core, core, id, { ...payslip, amount: 80, reference: 'Salary' })).toMatchObject({
+    status: 'executed',
+  });
+});
+
+test('whom an invoice is addressed to is asked only where another of the companies is meant', async () => {
+  const { core, id } = await startPaying({ companies: ['aurelia', 'boreas', 'holding'] });
+  const [, boreas, owner] = managed.list();
+  managed.update(id, { vat_number: 'MT11111111' });
+  managed.update(boreas?.id ?? 0, { vat_number: 'MT22222222' });
+  managed.update(owner?.id ?? 0, { label: 'Aurelia Ltd', vat_number: 'MT33333333' });
+  const addressee = async (buyer: object, { type = 'invoice', vendor = 'Harbour Supplies Ltd' } = {}) => {
+    const parsed_json = JSON.stringify({ buyer, vendor: { name: vendor } });
+    const sourceInvoiceId = addDocument(id, { parsed_json, document_type: type });
+    const words = await core.bridge.paymentEarlier(id, { ...FUEL_PAYMENT, sourceInvoiceId });
+    return words && /addressed to (.+), and/.exec(words)?.[1];
+  };
+  const manager = 'c/o Boreas Marine Ltd';
+  expect(await addressee({ name: 'M/Y Serenade', address: `${manager}, 12 Quay, Valletta` })).toBeNull();
+  expect(await addressee({ name: `M/Y Serenade ${manager}` })).toBeNull();
+  expect(await addressee({ name: 'M/Y Aurelia' })).toBeNull();
+  expect(await addressee({ name: 'Aurelia Yachting Ltd', vatId: 'MT22222222' })).toBeNull();
+  const credited = { type: 'credit_note', vendor: 'Aurelia Yachting Ltd' };
+  expect(await addressee({ name: 'Boreas Marine Ltd' }, credited)).toBeNull();
+
+  expect(await addressee({ name: 'M/Y Serenade, Boreas Marine Ltd' })).toBe('Boreas Marine Ltd');
+  expect(await addressee({ name: 'Serenade Charter', vatId: 'MT22222222' })).toBe('Boreas Marine Ltd');
+  expect(await addressee({ name: 'Aurelia Ltd', vatId: 'MT33333333' })).toBe('Aurelia Ltd');
+  // Of one VAT group.
+  managed.update(boreas?.id ?? 0, { vat_number: 'MT11111111' });
+  expect(await addressee({ name: 'Aurelia Yachting Ltd', vatId: 'MT11111111' })).toBeNull();
+  expect(await addressee({ name: 'Boreas Marine Ltd', vatId: 'MT11111111' })).toBe('Boreas Marine Ltd');
+  managed.update(id, { label: 'Aurelia', vat_number: null });
+  managed.update(owner?.id ?? 0, { label: 'Aurelia Charter Ltd' });
+  expect(await addressee({ name: 'Aurelia Charter Ltd', vatId: 'MT33333333' })).toBe('Aurelia Charter Ltd');
 });
 
 test('a refund that may have left already is sent again only on purpose, also under other words', async () => {
@@ -512,17 +578,17 @@ test.each([
 });
 
 describe('a bill that was corrected after its file was read', () => {
-  async function corrected(total: number, amount: string) {
+  async function corrected(total: number, amount: string, currency = 'EUR') {
     const paying = await startPaying();
     const { core, id } = paying;
     const { id: billId, invoiceId } = await approvedBill(core, { total });
     const { bills } = core.sandbox.network;
     const bill = bills.find(DEMO_COMPANIES.aurelia.uid, billId) ?? expect.unreachable();
-    bill.body.money.amount = amount;
+    Object.assign(bill.body.money, { amount, currency });
     bills.move(bill, 'edit', 'to_review', DEMO_PEOPLE.manager);
     await core.bridge.billAct(core.mcId, billId, 'decide', { decision: 'approve' });
     const shown = async () => (await core.clock.run(core.bridge.toPayView(id, true))).open[0]?.restMinor;
-    return { id, invoiceId, shown, press: () => core.clock.run(core.bridge.billPay(id, billId, FROM_BANK)) };
+    return { core, id, invoiceId, shown, press: () => core.clock.run(core.bridge.billPay(id, billId, FROM_BANK)) };
   }
 
   test('offers only what is left of it', async () => {
@@ -609,11 +675,41 @@ describe('a bill that was corrected after its file was read', () => {
     const { name: beneficiaryName, iban: beneficiaryIban } = SUPPLIERS.chandler;
     const reference = documentRow(invoiceId)?.invoice_number;
     const part = { ...FUEL_PAYMENT, amount: 400, reference, beneficiaryName, beneficiaryIban };
-    markExecuted(recordIntent(id, part, 'part').id, 'part');
+    const paid = recordIntent(id, part, 'part');
+    noteBegunAt(paid.id, '2026-06-11T10:00:00Z');
+    markExecuted(paid.id, 'part');
     expect(await press()).toMatchObject({
       error: expect.stringContaining('€600.00 of €1,000.00 is still owed'),
       part: { amount: 600 },
     });
+  });
+
+  test('is owed only in part once just what it was lowered by was paid from here', async () => {
+    const { id, invoiceId: sourceInvoiceId, shown, press } = await corrected(1000, '70000');
+    markExecuted(recordIntent(id, { ...FUEL_PAYMENT, amount: 300, sourceInvoiceId }, 'part').id, 'part');
+    expect(await shown()).toBe(40_000);
+    expect(await press()).toMatchObject({ rest: { amount: 400 } });
+  });
+
+  test.each([
+    ['asks for 700, of which 200 were paid', 200, 500, '€500.00 of €700.00'],
+    ['asks for the 700 that a deposit has left', 300, 700, '€700.00 of €1,000.00'],
+  ])('is paid by its document as To Pay says: one that %s', async (_, paid, left, words) => {
+    const { core, id, invoiceId } = await corrected(1000, '70000');
+    linkDocument(invoiceId, addPayment(id, 'part', paid, { date: '2026-06-11' }));
+    await core.clock.run(core.bridge.syncLogNow(id));
+    const draft = await core.bridge.paymentDraftFromInvoice(id, invoiceId);
+    expect(draft.amount).toBe(left);
+    expect(await core.bridge.paymentEarlier(id, draft)).toContain(`${words} is still owed`);
+    const complete = { ...draft, fromAccount: EUR_ACCOUNT.number, beneficiaryIban: SUPPLIERS.chandler.iban };
+    expect(await core.bridge.paymentAskOwner(id, complete)).toMatchObject({ paidBefore: { rest: left } });
+  });
+
+  test('to another currency is paid in that by its document, too', async () => {
+    const { core, id, invoiceId } = await corrected(1000, '90000', 'USD');
+    await core.clock.run(core.bridge.syncLogNow(id));
+    const draft = await core.bridge.paymentDraftFromInvoice(id, invoiceId);
+    expect(draft).toMatchObject({ amount: 900, currency: 'USD' });
   });
 
   test('is still owed where its deposit was paid in dollars', async () => {

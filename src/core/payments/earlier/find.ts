@@ -17,7 +17,7 @@ import { isSameSum } from './same-invoice';
 import { type Sent, toldSince } from './sent';
 import { type Credit, creditedBy, creditsWith, creditTakenOff, ofCredit } from './sources/credits';
 import { alikeLines, matchedLines } from './sources/lines';
-import { loggedFor } from './sources/logged';
+import { loggedFor, unmadeTransfers } from './sources/logged';
 import { isCancelled, isDeclined, isLive, isUndone, type Recorded, recordedFor } from './sources/own-payments';
 import { sentTo } from './sources/to-payee';
 import { otherwisePaid, paidInCash, spentInCash } from './sources/without-transfer';
@@ -133,13 +133,22 @@ function ownForDocuments(documents: readonly Pick<DocumentRow, 'id' | 'managed_c
   return (id: number) => unique([...(ofPaper.get(id) ?? []), ...(ofBill.get(bills.get(id) ?? '') ?? [])]);
 }
 
+/** A document is matched to its payment as soon as that is prepared, and the link can come here long before the payment. */
+function matchedByDocument(documentIds: readonly number[]) {
+  const matched = matchedPayments(documentIds);
+  const banks = unique(matched.flatMap(({ isHere, mcId }) => (isHere ? [] : mcId)));
+  const unmade = new Map(banks.map((bank) => [bank, unmadeTransfers(bank)]));
+  const made = matched.filter(({ isHere, mcId, key }) => isHere || !unmade.get(mcId)?.has(key));
+  return Map.groupBy(made, ({ documentId }) => documentId);
+}
+
 /** What is certain of that, for each of many documents. */
 export function paidForDocuments(documentIds: readonly number[]): Map<number, readonly EarlierPayment[]> {
   const documents = sql<Pick<DocumentRow, 'id' | 'managed_client_id' | 'total' | 'currency' | 'vendor_name'>>(
     'SELECT id, managed_client_id, total, currency, vendor_name FROM parsed_invoices WHERE id IN (SELECT value FROM json_each(?))',
   ).all(JSON.stringify(documentIds));
   const ownOf = ownForDocuments(documents);
-  const matchedOf = Map.groupBy(matchedPayments(documentIds), ({ documentId }) => documentId);
+  const matchedOf = matchedByDocument(documentIds);
   const creditsOf = Map.groupBy(creditsWith(documentIds), ({ documentId }) => documentId);
   const cashOf = paidInCash(documents);
   return new Map(

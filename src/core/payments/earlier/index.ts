@@ -15,6 +15,7 @@ import { joinPresent } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import { paymentRowOfKey } from '../intents';
 import { type PaidBefore, type PaymentRow, toOutgoing } from '../records';
+import { asBilled } from './billed';
 import { fatesOf } from './cancelled';
 import { earlierPayments } from './find';
 import { accountNews, newsFor, withNews } from './news';
@@ -54,7 +55,7 @@ export function accountWords(row: PaymentRow): string | null {
 /** What of the same stops a payment in the list. Null for one that nothing like it stops. */
 export function rivalWords(row: PaymentRow): string | null {
   const { managed_client_id: mcId, idempotency_key: key } = row;
-  const owed = { ...toOutgoing(row), mcId, key };
+  const owed = asBilled({ ...toOutgoing(row), mcId, key });
   const rival = rivalsAmong(earlierPayments(owed).earlier, owed).find(({ standing }) => standing === 'open');
   return rival ? stoppedWords(row, rival) : null;
 }

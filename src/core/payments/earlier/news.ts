@@ -1,7 +1,9 @@
 /** What else whoever pays has to know, although it says nothing of an earlier payment. */
+import { documentRow } from '#core/documents/rows';
 import { doubtsOfPay } from '#core/payroll/sent/doubts';
 import { paidElsewhere } from '#core/payroll/sent/pay';
-import { primaryOf } from '#core/store/companies';
+import { companyNameOf, primaryOf } from '#core/store/companies';
+import { otherAddressee } from '#core/vat/company-identity';
 import { addDays, utcDay } from '#shared/days';
 import { groupIban } from '#shared/iban';
 import { joinPresent } from '#shared/text';
@@ -61,6 +63,17 @@ function billNews({ mcId, billId, paper, beneficiaryIban }: Owed, itself: Paymen
   return { id: `bill ${bill} ${why}`, words: `The bill ${why} in To Pay. Look at it there first` };
 }
 
+/** Whoever works for many companies easily pays one's invoice from another's account. The service looks at a bill's itself. */
+function addresseeNews({ mcId, billId, sourceInvoiceId }: Owed, itself: PaymentRow | null): News | null {
+  const invoice = documentRow(itself?.source_invoice_id ?? sourceInvoiceId ?? 0);
+  // A payslip names the employer, who may be another company than the one that pays the crew.
+  if (!invoice || invoice.document_type === 'payslip' || (itself?.bill_id ?? billId)) return null;
+  const addressee = otherAddressee(invoice);
+  if (!addressee) return null;
+  const words = `The invoice is addressed to ${addressee}, and ${companyNameOf(mcId)} would pay it`;
+  return { id: `addressee ${invoice.id} ${addressee}`, words };
+}
+
 /** All that the person doesn't know yet. */
 export function newsFor(
   owed: Owed,
@@ -73,6 +86,7 @@ export function newsFor(
     accountNews(owed, itself),
     ...doubtsOfPay(owed.mcId, owed).map((words) => ({ id: words, words })),
     billNews(owed, itself),
+    addresseeNews(owed, itself),
     declinedNews(owed, itself, declined),
   ];
   return news.filter(isPresent).filter(({ id }) => !told.includes(id));

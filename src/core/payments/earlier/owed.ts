@@ -27,7 +27,7 @@ export interface Owed extends Paying {
   ordered?: string | null;
   /** What a bill says that may have no document yet. */
   paper?: InvoiceFacts | null;
-  /** By the bill, perhaps less than its paper comes to. */
+  /** By its bill, with what that comes to. */
   asked?: BillSum;
   /** Of the payment itself, which is no earlier one. */
   key?: string | null;
@@ -55,13 +55,10 @@ export interface Wanted extends Owed {
   paperType: string | null | undefined;
 }
 
-/**
- * What its paper comes to, of which it may be a part. Null where none says so: somebody may have typed the whole or the rest. A
- * bill may have been corrected since its document was filed.
- */
-export function totalOnPaper({ sourceInvoiceId, paper, currency }: Owed): number | null {
-  const papers = [paper, sourceInvoiceId ? documentRow(sourceInvoiceId) : null];
-  return papers.find((each) => each?.total && each.currency === currency)?.total ?? null;
+/** What its bill or document comes to, of which it may be a part. Null where none says so: somebody may have typed the whole or the rest. */
+export function totalOnPaper({ asked, sourceInvoiceId, currency }: Owed): number | null {
+  const document = sourceInvoiceId ? documentRow(sourceInvoiceId) : null;
+  return asked?.amount || (document?.currency === currency && document.total) || null;
 }
 
 export function wholeOf(owed: Owed): number {

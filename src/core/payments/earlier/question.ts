@@ -21,8 +21,7 @@ function doubtOf(payments: readonly EarlierPayment[]): string | false {
 
 /** A bill may ask only for what these have left of it. */
 function wholeBeside(owed: Owed, payments: readonly EarlierPayment[]): number {
-  const amount = wholeOf(owed);
-  return owed.asked ? wholeOfBill({ ...owed.asked, amount }, payments) : amount;
+  return owed.asked ? wholeOfBill(owed.asked, payments) : wholeOf(owed);
 }
 
 /** Only of a sum that is on paper: somebody may have typed the whole or the rest. */

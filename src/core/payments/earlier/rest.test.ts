@@ -17,6 +17,18 @@ test.each([
 });
 
 test.each([
+  ['from here since', byApp(SINCE), 700],
+  ['by hand a week later', byHand('2026-06-22'), 700],
+  ['by hand on that day, and listed later', byHand('2026-06-17'), 1000],
+])(
+  'of a bill that asks for less than its paper, a first part of just the difference that was paid %s',
+  (_, payment, whole) => {
+    const asked = { amount: 700, currency: 'EUR', printed: 1000, approvedAt: '2026-06-15T12:00:00Z' };
+    expect(wholeOfBill(asked, [{ ...payment, amount: 300 }])).toBe(whole);
+  },
+);
+
+test.each([
   ['by hand', { ...byHand('2026-06-15'), amount: 400 }, { ...byApp(SINCE), amount: 200 }],
   ['from here', { ...byApp(BEFORE), amount: 400 }, { ...byHand('2026-06-15'), amount: 200 }],
 ])('a deposit that was paid %s comes before a part of the rest that was paid on the same day', (_, deposit, part) => {

@@ -1,6 +1,7 @@
 /** What is left to pay of a sum. */
 import { totalAsPaid } from '#core/documents/as-paid';
 import { sumBy } from '#shared/collections';
+import { addDays } from '#shared/days';
 import { roundMoney } from '#shared/money';
 import { compareText } from '#shared/text';
 import { numberOr, text } from '#shared/values';
@@ -8,6 +9,9 @@ import type { EarlierPayment } from './payment';
 
 /** What a cash discount or a bank's fee may have left unpaid. */
 export const NEGLIGIBLE_REST = 0.03;
+
+/** Days. Banks list some payments later than people mark their bills. */
+export const LISTED_WITHIN = 3;
 
 /**
  * How much of it was paid by money in another currency, only the payee knows. So there may be "some" left, where that came to less
@@ -68,28 +72,34 @@ export interface BillSum extends Pick<Paid, 'amount' | 'currency'> {
 }
 
 /**
- * What a bill comes to. It may ask for just what its first payments or credits have left of its paper: then these are taken off already.
- * But where all that was paid is just what it asks, what was paid since it has asked for that is its own. This app only pays what was
- * approved, and what was paid by hand on the day of the approval had led to the correction.
+ * Whether it was surely paid of what the bill asks now: this app only pays what was approved, and banks list within days what people have
+ * paid by hand.
  */
-export function wholeOfBill(
-  { amount: asked, currency, printed, approvedAt, askedSince }: BillSum,
-  payments: readonly Paid[],
-): number {
+function isOwn({ approvedAt }: BillSum, { isCredit, begunAt, day }: Paid): boolean {
+  if (!approvedAt || isCredit) return false;
+  return begunAt ? begunAt >= approvedAt : text(day) > addDays(approvedAt.slice(0, 10), LISTED_WITHIN);
+}
+
+/**
+ * What a bill comes to. It may ask for just what its first payments or credits have left of its paper: then these are taken off already.
+ * But where all that was paid is just what it asks, what people have paid by hand since it has asked for that is its own.
+ */
+export function wholeOfBill(bill: BillSum, payments: readonly Paid[]): number {
+  const { amount: asked, currency, printed, approvedAt, askedSince } = bill;
   const read = numberOr(printed, 0);
   if (read <= asked) return asked;
   const placeOf = ({ isCredit, day, begunAt }: Paid) =>
     `${isCredit ? 1 : 0} ${text(day)} ${text(begunAt ?? approvedAt)}`;
-  const inOrder = payments.toSorted((one, other) => compareText(placeOf(one), placeOf(other)));
-  const isSince = ({ begunAt, day }: Paid) => {
-    const since = begunAt ? approvedAt : (askedSince ?? approvedAt);
-    return Boolean(since) && text(begunAt ?? day) >= text(since);
-  };
+  const inOrder = payments
+    .filter((each) => !isOwn(bill, each))
+    .sort((one, other) => compareText(placeOf(one), placeOf(other)));
+  const since = askedSince ?? approvedAt;
+  const mayBeOwn = ({ begunAt, day }: Paid) => Boolean(since) && !begunAt && text(day) >= text(since);
   const isPaid = comeTo(asked, currency, payments);
   const firstOf = (paid: readonly Paid[]) => paid.map((_, index) => paid.slice(0, index + 1));
   const credits = inOrder.filter(({ isCredit }) => isCredit);
   const isRest = [...firstOf(inOrder), ...firstOf(credits)].some(
-    (first) => comeTo(read - asked, currency, first) && !(isPaid && first.some(isSince)),
+    (first) => comeTo(read - asked, currency, first) && !(isPaid && first.some(mayBeOwn)),
   );
   return isRest ? read : asked;
 }

@@ -11,6 +11,7 @@ import { inKeychain, setUpPaymentKey } from '#testing/addon';
 import { connectBank } from '#testing/fixtures/bank';
 import { logPlan } from '#testing/fixtures/budget';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
+import { logOf } from '#testing/fixtures/log';
 import { FUEL_PAYMENT } from '#testing/fixtures/payments';
 import { EUR_ACCOUNT } from '#testing/fixtures/portal';
 import { startProvisioning, succeeded } from '#testing/fixtures/provisioning';
@@ -125,6 +126,21 @@ describe('the view', () => {
     expect(shown.map((bill) => bill?.restMinor)).toEqual([79_800, 79_800, 0, 0, null, null, null]);
     // What was paid is on the budget line already.
     expect(shown[0]?.check?.addsMinor).toBe(79_800);
+  });
+
+  test('says nothing is paid of a bill whose payment a colleague has only begun at the bank', async () => {
+    const core = await startProvisioning('manager');
+    const { id } = receive(core);
+    // The link comes by the log at once, and the payment's row later or, if they have left the company, never.
+    linkDocument(addDocument(core.mcId, { source: 'bill', external_ref: id, total: 1298 }), '4711');
+    const shown = async () => (await core.clock.run(core.bridge.toPayView(core.mcId, true))).open[0]?.restMinor;
+    const begun = { amount: 1298, currency: 'EUR', idempotency_key: 'theirs', bank_transfer_id: '4711' };
+    const { receive: hear } = logOf(AURELIA);
+    const byOperator = { actor: `qz:person:${DEMO_PEOPLE.operator.uid}` };
+    hear('pay', 'qz:pay:theirs', { ...begun, state: 'approved' }, byOperator);
+    expect(await shown()).toBeNull();
+    hear('pay', 'qz:pay:theirs', { ...begun, state: 'sent' }, byOperator);
+    expect(await shown()).toBe(0);
   });
 
   test('does not wait for one bill before it asks for the next', async () => {
@@ -355,7 +371,7 @@ describe('the view', () => {
     expect(await offered(last)).toEqual([]);
   });
 
-  test('warns of what the AI review stopped, and of a bill that may be paid already', async () => {
+  test('warns of what the AI review stopped, and of a bill that may be paid already or another company’s', async () => {
     const core = await startProvisioning('manager');
     const reviewed = async (check: string, verdict: 'check' | 'stop') => {
       const bill = receive(core);
@@ -364,6 +380,7 @@ describe('the view', () => {
     };
     expect(await reviewed('iban_changed', 'stop')).toBe('iban_changed!');
     expect(await reviewed('duplicate', 'check')).toBe('duplicate!');
+    expect(await reviewed('addressed', 'check')).toBe('addressed!');
     expect(await reviewed('due', 'check')).toBeNull();
   });
 

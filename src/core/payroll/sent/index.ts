@@ -17,7 +17,7 @@ import { clamp, text } from '#shared/values';
 import { ownMoneyFirst } from '../left-to-pay';
 import { payAdvances } from './advances';
 import { payByLikeness, perhapsPay, unmatchedWages } from './by-likeness';
-import { askedOf, isWith, lineCents, moneyOfLines } from './money';
+import { askedOf, isWith, lineCents, type MoneyOfLines, moneyOfLines } from './money';
 import { type Pay, payOf, type SentPay } from './pay';
 
 export type { SentPay } from './pay';
@@ -82,19 +82,29 @@ function isOfMonthBefore(first: Pay | undefined, period: string, { day }: Ledger
   return period === first?.period && `${period}-01` <= text(day) && text(day) < `${period}-16`;
 }
 
+function unpaid(pay: Pay): SentPay {
+  return { ...pay, owed: pay.cents, open: pay.cents, byHand: 0, isPaid: false, lines: [], advances: [] };
+}
+
+function keepPaid(pay: SentPay, money: MoneyOfLines): void {
+  const { cents, transferId } = pay;
+  if (transferId) money.use(transferId, cents);
+  const lines = transferId ? ledgerIdsOf(transferId).map((transfer) => ({ transfer, cents })) : [];
+  Object.assign(pay, { owed: 0, open: 0, isPaid: true, lines });
+}
+
+/** What these leave open is only perhaps paid by all that comes after them. */
+function payCertain(pay: SentPay, certain: readonly Match[], money: MoneyOfLines): void {
+  for (const match of certain) money.pay(pay, match);
+  const isByHand = (line: string) => certain.some(({ key, isOwn }) => key === line && !isOwn);
+  pay.open = pay.owed;
+  pay.byHand = sumBy(pay.lines, ({ transfer, cents }) => (isByHand(transfer) ? cents : 0));
+  pay.isPaid = pay.owed === 0 || pay.isRestDropped === 1;
+}
+
 /** `isAsking` also takes for somebody's pay what rather was that of a month which is not here. */
 export function sentPay(mcId: number, isAsking = false): SentPay[] {
-  const all = payOf(mcId).map(
-    (each): SentPay => ({
-      ...each,
-      owed: each.cents,
-      open: each.cents,
-      byHand: 0,
-      isPaid: false,
-      lines: [],
-      advances: [],
-    }),
-  );
+  const all = payOf(mcId).map(unpaid);
   const sentFor = documentsOf(mcId);
   const matches = matchesOf(
     all.filter(({ isGiven }) => !isGiven),
@@ -106,21 +116,12 @@ export function sentPay(mcId: number, isAsking = false): SentPay[] {
 
   const fixed = new Set(all.filter((each) => isFixed(each, matchesTo(each))));
   const open = all.filter((each) => !fixed.has(each));
-  for (const each of fixed) {
-    const { cents, transferId } = each;
-    const lines = transferId ? ledgerIdsOf(transferId).map((transfer) => ({ transfer, cents })) : [];
-    if (transferId) money.use(transferId, cents);
-    Object.assign(each, { owed: 0, open: 0, isPaid: true, lines });
-  }
+  for (const each of fixed) keepPaid(each, money);
   const tiedTo = (each: Pay) => matchesTo(each).filter((match) => match.isHere && !isSentFor(each, match));
   payAdvances(mcId, all, tiedTo, money, (line) => sentFor(line).length > 0);
   for (const each of open) {
     const certain = matchesTo(each).filter((match) => isCertain(each, match, joint));
-    for (const match of certain) money.pay(each, match);
-    const isByHand = (line: string) => certain.some(({ key, isOwn }) => key === line && !isOwn);
-    each.open = each.owed;
-    each.byHand = sumBy(each.lines, ({ transfer, cents }) => (isByHand(transfer) ? cents : 0));
-    each.isPaid = each.owed === 0 || each.isRestDropped === 1;
+    payCertain(each, certain, money);
   }
   const isOther = (period: string, line: LedgerPayment) => !isAsking && isOfMonthBefore(all[0], period, line);
   const payTied = (mayPay: (each: Pay, match: Match) => boolean) => {

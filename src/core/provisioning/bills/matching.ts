@@ -7,7 +7,7 @@ import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import { type StoredRules, tolerance } from '#shared/budget/rules/approvals';
 import { indexBy, sumBy } from '#shared/collections';
 import { daysBetween, isDay } from '#shared/days';
-import { asksWholeAgain, billedInPart } from '#shared/provisioning/order/budget-money';
+import { asksWholeAgain, billedInPart } from '#shared/provisioning/order/billed';
 import { orderDayOnBoard } from '#shared/provisioning/order/check';
 import { currencyOf, hasPriceToConfirm } from '#shared/provisioning/order/rules';
 import { APPROVED_STATES, ORDER_ENDS, stateWords, UNBILLED } from '#shared/provisioning/order/states';

@@ -7,9 +7,8 @@ import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import { sortLines } from '#shared/budget/plan/bodies';
 import { uniqueBy } from '#shared/collections';
 import { bareBill } from '#shared/provisioning/ids';
+import { type Billed, billedInPart } from '#shared/provisioning/order/billed';
 import {
-  type Billed,
-  billedInPart,
   isPaidDirectly,
   isPaidInCash,
   orderForDate,

@@ -64,18 +64,20 @@ export function typeAgain(ctx: CompanyContext, { object, evt, body }: LogEntry):
   // Two devices that have folded the same papers tell the same of them, and would answer each other for ever.
   if (isTypedHere && differences(figuresIn(mine.out), figures).length === 0) return;
   const document = docRowOf(ctx, sha);
-  if (!document) {
-    const keeper = opened && keeperOf(ctx, sha);
-    if (!keeper) return;
-    joinFolded(keeper, sha, opened, figures);
+  const invoice = document ?? keeperOf(ctx, sha);
+  if (!invoice) return;
+  if (!document && !isTypedHere) {
+    joinFolded(invoice, sha, seen, figures);
     noteSeen(ctx, mine, figures);
     return;
   }
+  // What was typed here of a folded paper was typed of the invoice, which may say more by now.
+  const typed = document ? (typedHere(ctx, mine) ?? figures) : figuresIn(readingOfRow(invoice));
   try {
-    setFigures(document.id, { ...(typedHere(ctx, mine) ?? figures), opened }, figures);
+    setFigures(invoice.id, { ...typed, opened }, figures);
     noteSeen(ctx, mine, figures);
   } catch (error) {
-    log.warn(`[sync] document ${document.id}: the figures typed here were not joined — ${errorText(error, 200)}`);
+    log.warn(`[sync] document ${invoice.id}: the figures typed here were not joined — ${errorText(error, 200)}`);
   }
 }
 

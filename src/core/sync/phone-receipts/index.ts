@@ -1,5 +1,6 @@
 /** Works the receipt queue: stores each receipt as a document and links it to its payment, now or when that arrives. */
 import { emit } from '#bridge/events';
+import { TYPED_VERSION } from '#core/ai/reading/version';
 import { scheduleDocHostFlush } from '#core/archive/hosting';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
@@ -7,7 +8,7 @@ import { eachInSteps, inTurns, type Steps } from '#core/base/steps';
 import { scheduleConsolidate } from '#core/documents/consolidate';
 import { linkDocument } from '#core/documents/links';
 import { otherPrimaryOn } from '#core/documents/links/lists';
-import { updateDocument } from '#core/documents/rows';
+import { documentRow, updateDocument } from '#core/documents/rows';
 import { getStoredOne } from '#core/ledger/transaction-lists';
 import { AMOUNT_EPS, DATE_WINDOW_DAYS, dayGap, matchSpecFor, planReceiptLink } from '#core/reconcile/receipt-match';
 import { normalizeReceiptPayload, type PhoneReceipt } from '#core/reconcile/receipt-match/payload';
@@ -17,7 +18,7 @@ import { databaseNow, fromSnapshot, sql } from '#core/store/db';
 import { addDays } from '#shared/days';
 import { parseTxnKey, txnKey } from '#shared/txn-key';
 import { parseJson, record } from '#shared/values';
-import { filedOnServer, handOverQueued } from '../consumers/filed-receipts';
+import { filedOnServer, handOverQueued, takeAsReceipt } from '../consumers/filed-receipts';
 import {
   dueReceipts,
   type FinalState,
@@ -117,9 +118,21 @@ async function processOne(row: ReceiptRow): Promise<FinalState> {
   const receipt = receiptOf(row);
   if ('error' in receipt) return { status: 'failed', last_error: receipt.error };
   const stored = await storeReceipt(row, receipt);
-  if (typeof stored !== 'number') return stored;
+  if (typeof stored !== 'number') {
+    if (stored.invoice_id) takeAsReceipt(stored.invoice_id, receipt, record(parseJson(row.payload)));
+    return stored;
+  }
   scheduleDocHostFlush();
   return { status: 'imported', invoice_id: stored, ...matchAndLink(row.managed_client_id, stored, receipt) };
+}
+
+/** What a person has corrected of the receipt since, such as a mistyped sum, holds for its payment too. */
+function asCorrected(receipt: PhoneReceipt, invoiceId: number): PhoneReceipt {
+  const document = documentRow(invoiceId);
+  if (document?.reader_version !== TYPED_VERSION) return receipt;
+  const { total, currency, issue_date: issueDate, vendor_name: supplierName } = document;
+  const paid = total === receipt.total ? receipt.paid : { ...receipt.paid, amount: null };
+  return { ...receipt, total, currency, issueDate, supplierName, paid };
 }
 
 /** Answers how many receipts have now found their payment. */
@@ -131,7 +144,7 @@ async function rematch(mcId: number): Promise<number> {
   for (const row of receiptsAwaitingPayment(mcId)) {
     const receipt = receiptOf(row);
     if ('error' in receipt || filedOnServer(record(parseJson(row.payload)))) continue;
-    const match = matchAndLink(mcId, row.invoice_id, receipt);
+    const match = matchAndLink(mcId, row.invoice_id, asCorrected(receipt, row.invoice_id));
     if (match.match_code !== 'no-match') markMatch(row, match);
     if (match.match_status === 'linked') linked++;
   }

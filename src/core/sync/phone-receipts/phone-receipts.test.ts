@@ -1,7 +1,10 @@
 import { beforeEach, expect, test } from 'vitest';
+import { dueDocuments } from '#core/ai-jobs/reread/documents';
 import { mergeDocumentInto } from '#core/documents/consolidate/fold';
+import { setFigures } from '#core/documents/ingest/by-hand';
 import { linkDocument } from '#core/documents/links';
 import { listLinksForTransfer } from '#core/documents/links/lists';
+import { documentRow } from '#core/documents/rows';
 import { applyEvent } from '#core/reconcile/events';
 import { sql } from '#core/store/db';
 import { NETWORK_DOMAIN } from '#shared/addresses';
@@ -41,6 +44,18 @@ test('a receipt that comes before its payment is stored once and links itself la
   expect(companiesWithReceiptWork()).toEqual([]);
 });
 
+test('a receipt whose sum a person has corrected waits for a payment of that sum', async () => {
+  enqueueReceiptsVisibly(mcId, [core.sandbox.network.phoneReceipts.send({ ...FUEL, paid: { amount: 1204.5 } })]);
+  await processExternalReceipts(mcId);
+  const figures = { vendor: 'Harbour Supplies', issueDate: '2026-06-09', total: 120.45, currency: 'EUR' };
+  setFigures(queued()[0]?.invoice_id ?? 0, figures);
+  addPayment(mcId, 'another', 1204.5);
+  expect((await processExternalReceipts(mcId)).relinked).toBe(0);
+  addPayment(mcId, 'fuel', 120.45);
+  expect((await processExternalReceipts(mcId)).relinked).toBe(1);
+  expect(listLinksForTransfer(mcId, 'fuel')).toHaveLength(1);
+});
+
 test('a photo of a receipt that the company has already becomes one document with it', async () => {
   const facts = { invoice_number: 'F-118', issue_date: '2026-06-09', total: 1204.5 };
   addDocument(mcId, facts);
@@ -48,6 +63,34 @@ test('a photo of a receipt that the company has already becomes one document wit
   await processExternalReceipts(mcId);
   await core.clock.advance(10 * SECOND_MS);
   expect(sql('SELECT invoice_number FROM parsed_invoices').all()).toHaveLength(1);
+});
+
+test('a receipt that a colleague’s Mac has filed keeps the figures of the phone, unless it has none', async () => {
+  const { send } = core.sandbox.network.phoneReceipts;
+  const events = [send(FUEL), send({}), send({ ...FUEL, currency: null })];
+  const ids = events.map(({ payload }) =>
+    addDocument(mcId, { file_hash: payload.file.sha256, source: 'network', parsed_json: '{}', vision_parsed_at: null }),
+  );
+  enqueueReceiptsVisibly(mcId, events);
+  expect(await processExternalReceipts(mcId)).toMatchObject({ duplicates: 3 });
+  expect(ids.map(documentRow)).toMatchObject([
+    { source: 'varnholt', vendor_name: 'Harbour Supplies', total: 1204.5 },
+    { source: 'network' },
+    { source: 'network' },
+  ]);
+  // The reader takes only the others.
+  expect(dueDocuments(mcId, 9).map(({ id }) => id)).toEqual([ids[2], ids[1]]);
+});
+
+test('an invoice into which a colleague’s Mac has folded the crew’s photo of it does not become that photo', async () => {
+  const event = core.sandbox.network.phoneReceipts.send(FUEL);
+  const [invoice, photo] = [{}, { file_hash: event.payload.file.sha256 }].map((columns) =>
+    addDocument(mcId, { ...columns, source: 'network', parsed_json: '{}', vision_parsed_at: null }),
+  );
+  mergeDocumentInto(invoice ?? 0, photo ?? 0, 'the same invoice');
+  enqueueReceiptsVisibly(mcId, [event]);
+  expect(await processExternalReceipts(mcId)).toMatchObject({ duplicates: 1 });
+  expect(documentRow(invoice ?? 0)).toMatchObject({ source: 'network', vision_parsed_at: null });
 });
 
 test('a receipt that a person has linked no longer waits for its payment', async () => {

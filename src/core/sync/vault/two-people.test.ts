@@ -1,6 +1,8 @@
 /** Two people change one row on two devices, and neither's work is lost or goes untold. */
 import { describe, expect, test } from 'vitest';
+import { backgroundIdle } from '#core/base/background';
 import { applyFacts, setCompanyField } from '#core/company/profile/facts';
+import { documentRow } from '#core/documents/rows';
 import { addBankConnection } from '#core/store/companies/connections';
 import { sql } from '#core/store/db';
 import { nowIso } from '#shared/clock';
@@ -8,6 +10,7 @@ import { range } from '#shared/collections';
 import { MINUTE_MS } from '#shared/days';
 import type { ContractInput } from '#shared/payroll/records';
 import { addDocument } from '#testing/fixtures/documents';
+import { logOf } from '#testing/fixtures/log';
 import { CREW_AGENCY, MATE } from '#testing/fixtures/payroll';
 import { column, insertRow } from '#testing/fixtures/store';
 import { startVaultDevices } from '#testing/vault';
@@ -268,6 +271,35 @@ test('what people said of a document’s VAT holds though it is deleted on one M
   on('B');
   await pull();
   expect(said()).toEqual([0]);
+});
+
+test('a document that is deleted and at once added again is still the one that colleagues have, with all that was said of it', async () => {
+  const { core, mcId, uid, on, push, pull } = await startVaultDevices();
+  const add = (vault_uid: string | null) => addDocument(mcId, { bytes: 'a private dinner', vault_uid });
+  const said = () => column('SELECT deductible_pct FROM vat_doc_overrides JOIN parsed_invoices ON id = invoice_id');
+  on('B');
+  const theirs = add('dinner');
+  await push();
+  on('A');
+  const id = add('dinner');
+  const sha256 = documentRow(id)?.file_hash;
+  logOf(uid).receive('doc', `qz:doc:${sha256}`, { sha256, vault_uid: 'dinner' });
+  insertRow('document_aliases', { managed_client_id: mcId, ref: 'qz:doc:photo', invoice_id: id });
+  await push();
+  await core.bridge.vatDocOverrideSet(id, { deductiblePct: 0 });
+  await core.bridge.invoiceDelete(id);
+  add(null);
+  await backgroundIdle();
+  expect(said()).toEqual([0]);
+  await push();
+  on('B');
+  await pull();
+  expect([...said(), ...column('SELECT ref FROM document_aliases')]).toEqual([0, 'qz:doc:photo']);
+  await core.bridge.vatDocOverrideSet(theirs, { deductiblePct: 50 });
+  await push();
+  on('A');
+  await pull();
+  expect(said()).toEqual([50]);
 });
 
 test('of two edits that undo a deletion, each takes only what it changed', async () => {

@@ -1,27 +1,34 @@
 /** Rows that say something of a document which is not here. They wait for it, and every version written here carries them on. */
-import type { VaultContext } from '#core/network/vault/state';
+import { documentRow } from '#core/documents/rows';
+import { vaultCtx } from '#core/network/vault/state';
 import { sql } from '#core/store/db';
-import { parseJson, record } from '#shared/values';
+import { type JsonRecord, textOrNull } from '#shared/values';
+import { toPortable, withExtras } from './build/portable';
+import { Maps } from './maps';
 import { partName } from './parts';
-import { DEL, type ShadowEntry, setAside } from './shadow';
-import { specOf } from './tables';
+import { setAside, shadowOf } from './shadow';
+import { vaultCarries } from './tables';
+import { BANK, SPECS } from './tables/specs';
 
 export const DOCUMENT_MISSING = 'reference not on this Mac';
 
 /**
- * A document that was deleted here stays on other devices. What people said of its VAT holds there, and here once it is back. Call it
- * before each merge and build, as it would count as taken back.
+ * A document that is deleted here stays on other devices. What people said of it, such as of its VAT, holds there, and here once it
+ * is back. Call it while its rows are here: they would else count as taken back.
  */
-export function keepSaidOfDeleted(ctx: VaultContext): void {
-  const spec = specOf('vat_doc_overrides');
-  if (!spec) return;
-  const said = sql<ShadowEntry>(`
-    SELECT * FROM vault_shadow AS agreed WHERE company_uid = ? AND tbl = ? AND hash <> ? AND state NOTNULL
-      AND NOT EXISTS (SELECT 1 FROM parsed_invoices WHERE vault_uid = agreed.rkey)
-      AND NOT EXISTS (SELECT 1 FROM vault_foreign WHERE (company_uid, tbl, rkey) = (agreed.company_uid, agreed.tbl, agreed.rkey))
-  `);
-  for (const { tbl, rkey, bank, state } of said.all(ctx.uid, spec.table, DEL)) {
-    const part = partName({ ...spec, bank }, 'all');
-    setAside(ctx.uid, { tbl, rkey, part, row: record(parseJson(state)), reason: DOCUMENT_MISSING });
+export function keepSaidOf(documentId: number): void {
+  const document = documentRow(documentId);
+  const ctx = document && vaultCtx(document.managed_client_id, false);
+  if (!ctx) return;
+  const maps = new Maps(ctx);
+  for (const spec of SPECS.filter(({ needsDocument, table }) => needsDocument && vaultCarries(table))) {
+    const { table: tbl } = spec;
+    for (const said of sql<JsonRecord>(`SELECT * FROM ${tbl} WHERE invoice_id = ?`).all(documentId)) {
+      const portable = toPortable(spec, said, ctx, maps);
+      if (!portable) continue;
+      const { key: rkey, row } = withExtras(spec, portable, shadowOf(ctx.uid, tbl, portable.key)?.extras);
+      const part = partName({ ...spec, bank: textOrNull(row[BANK]) }, 'all');
+      setAside(ctx.uid, { tbl, rkey, part, row, reason: DOCUMENT_MISSING });
+    }
   }
 }

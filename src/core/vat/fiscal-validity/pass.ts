@@ -18,7 +18,8 @@ const judgedFor = (managedClientId: number) => textSetting(`fiscal_company:${man
 
 /** A row that comes out as before stays untouched, or every device would share it anew. */
 function judge(row: DocumentRow, company: CompanyIdentity): void {
-  const context = { read: Boolean(row.vision_parsed_at), company, viesOf: viesAnswer };
+  const isRead = Boolean(row.vision_parsed_at) || row.document_type === 'photo';
+  const context = { read: isRead, company, viesOf: viesAnswer };
   const { verdict, flags, checks, rulesVersion } = assessFiscalInvoice(fiscalDocOf(row), context);
   const found = JSON.stringify(checks);
   if (row.fiscal_checked_at && row.fiscal_rules_version === rulesVersion && row.fiscal_checks === found) return;

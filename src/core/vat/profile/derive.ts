@@ -20,6 +20,8 @@ interface FoundNumber {
   source: string;
 }
 
+const MOST_PRINTED = 10;
+
 const ACTIVITY_BY_VESSEL_USE = {
   Commercial: 'commercial_charter',
   Private: 'private_use',
@@ -41,22 +43,40 @@ function foundNumber(
   return normalized && country ? { vatNumber: normalized, country: vatCountryOf(country) ?? country, source } : null;
 }
 
-/** One invoice may carry a misprint; two that agree are believed. */
-function numbersOnInvoices(mcId: number): (FoundNumber | null)[] {
+interface PrintedNumber {
+  vatId: string | number;
+  country: unknown;
+  documents: number;
+}
+
+/** The customer's numbers on the invoices that are addressed to the company, the most frequent first. */
+function printedNumbers(mcId: number): PrintedNumber[] {
   const scope = scopeSql(mcId);
-  const printed = sql<{ vatId: string | number; country: unknown; documents: number }>(`
+  return sql<PrintedNumber>(`
     SELECT json_extract(parsed_json, '$.buyer.vatId') AS vatId, json_extract(parsed_json, '$.buyer.countryCode') AS country,
       COUNT(*) AS documents
     FROM parsed_invoices
     WHERE ${scope.sql} AND instr(fiscal_checks, '"code":"customer-is-company","ok":true')
       AND CASE WHEN json_valid(parsed_json) THEN json_extract(parsed_json, '$.buyer.vatId') <> '' END
-    GROUP BY vatId, country HAVING documents >= 2 ORDER BY documents DESC, vatId LIMIT 10
+    GROUP BY vatId, country ORDER BY documents DESC, vatId
   `).all(...scope.args);
-  return printed.map(({ vatId, country, documents }) => {
+}
+
+/** One invoice may carry a misprint; two that agree are believed. */
+function numbersOnInvoices(mcId: number): (FoundNumber | null)[] {
+  const believed = printedNumbers(mcId).filter(({ documents }) => documents >= 2);
+  return believed.slice(0, MOST_PRINTED).map(({ vatId, country, documents }) => {
     const source = `printed as the customer’s VAT number on ${documents} supplier invoices addressed to the company`;
     const [raw, hint] = [String(vatId), textOrNull(country)];
     return checkTaxId(raw, hint).valid ? foundNumber(raw, hint, source) : null;
   });
+}
+
+/** `vatNumber` in its canonical form. */
+export function isPrintedOnInvoices(mcId: number, vatNumber: string): boolean {
+  return printedNumbers(mcId).some(
+    ({ vatId, country }) => checkTaxId(String(vatId), textOrNull(country)).normalized === vatNumber,
+  );
 }
 
 function numbersOf(mcId: number, banks: ManagedClient[]): FoundNumber[] {

@@ -274,8 +274,9 @@ function refundableLines({ invoiceId, status, currency, date, lines }: VatDeterm
 }
 
 /** One for each country, route, currency and year. */
-function refundClaims(documents: VatDetermination[], profile: VatProfile, { from }: Period): RefundClaim[] {
-  const refundable = documents.flatMap((document) => refundableLines(document, from));
+function refundClaims(documents: VatDetermination[], profile: VatProfile, period: Period): RefundClaim[] {
+  const refundable = documents.flatMap((document) => refundableLines(document, period.from));
+  const isOfYear = isReturnPeriod('annual', period);
   return groupsOf(refundable, ({ country, route, currency, day }) => [country, route, currency, day.slice(0, 4)])
     .map((lines) => {
       const [{ country, route, currency }] = lines;
@@ -284,11 +285,11 @@ function refundClaims(documents: VatDetermination[], profile: VatProfile, { from
         sumBy(lines, (line) => line.recoverable),
         currency,
       );
-      const minimum = terms.minimumPeriod ?? terms.minimumAnnual;
+      const { minimumPeriod, minimumAnnual } = terms;
+      const minimum = isOfYear ? minimumAnnual : (minimumPeriod ?? minimumAnnual);
       const belowMinimum = minimum?.currency === currency && vat < minimum.amount;
-      const shortfall = belowMinimum
-        ? ` Below the minimum of ${minimum.amount} ${currency} for a period claim — it can be claimed with the year.`
-        : '';
+      const claimed = isOfYear ? 'a year’s claim' : 'a period claim — it can be claimed with the year';
+      const shortfall = belowMinimum ? ` Below the minimum of ${minimum.amount} ${currency} for ${claimed}.` : '';
       // A claim year need not be the calendar year: the British one ends in June.
       const [deadline = null] = lines.flatMap(({ day }) => terms.deadlineFor(day) ?? []).sort();
       const conditions = terms.conditions + shortfall;
@@ -300,6 +301,7 @@ function refundClaims(documents: VatDetermination[], profile: VatProfile, { from
         documents: documentIds(lines),
         deadline,
         belowMinimum,
+        ...(isOfYear && { isOfYear }),
         conditions,
         cite: terms.citation,
       };

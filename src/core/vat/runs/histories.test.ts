@@ -13,7 +13,8 @@ import { Random } from '#testing/simulation/random';
 import { freezeVatRun } from '../frozen-runs';
 import { prepareVatRun } from '.';
 
-const HISTORIES = 15;
+const FIRST = Number(process.env.FIRST ?? 0);
+const HISTORIES = Number(process.env.N ?? 15);
 const QUARTERS = [
   ['2026-01-01', '2026-03-31'],
   ['2026-04-01', '2026-06-30'],
@@ -184,28 +185,32 @@ class History {
   }
 }
 
-test('the returns of a year come to what is owed, whatever came late, was corrected or was removed', async () => {
-  const core = await startOfflineCore({ now: '2027-01-10T10:00:00Z' });
-  const mcId = addBank();
-  await core.bridge.vatProfileSave(mcId, MALTESE_CHARTER);
+test(
+  'the returns of a year come to what is owed, whatever came late, was corrected or was removed',
+  async () => {
+    const core = await startOfflineCore({ now: '2027-01-10T10:00:00Z' });
+    const mcId = addBank();
+    await core.bridge.vatProfileSave(mcId, MALTESE_CHARTER);
 
-  for (const seed of range(HISTORIES)) {
-    for (const table of TABLES) sql(`DELETE FROM ${table}`).run();
-    const random = new Random(seed);
-    const history = new History(random, core, mcId);
-    for (const quarter of QUARTERS.keys()) {
-      for (const _change of range(3 + random.below(4))) await history.change(quarter);
-      if (random.oneIn(4)) await history.keepLook(quarter);
-      // Some keep a quarter without a look at what it says, and do it all in the next.
-      if (quarter === QUARTERS.length - 1 || !random.oneIn(3)) {
-        const run = await history.settle(quarter);
-        const { filed, owed } = history.compare(quarter, run);
-        expect({ filed, told: toldOf(run) }, [`history ${seed}`, ...history.heard].join('\n')).toEqual({
-          filed: owed,
-          told: [],
-        });
+    for (const seed of range(HISTORIES).map((each) => FIRST + each)) {
+      for (const table of TABLES) sql(`DELETE FROM ${table}`).run();
+      const random = new Random(seed);
+      const history = new History(random, core, mcId);
+      for (const quarter of QUARTERS.keys()) {
+        for (const _change of range(3 + random.below(4))) await history.change(quarter);
+        if (random.oneIn(4)) await history.keepLook(quarter);
+        // Some keep a quarter without a look at what it says, and do it all in the next.
+        if (quarter === QUARTERS.length - 1 || !random.oneIn(3)) {
+          const run = await history.settle(quarter);
+          const { filed, owed } = history.compare(quarter, run);
+          expect({ filed, told: toldOf(run) }, [`history ${seed}`, ...history.heard].join('\n')).toEqual({
+            filed: owed,
+            told: [],
+          });
+        }
+        await history.keep(quarter);
       }
-      await history.keep(quarter);
     }
-  }
-}, 60_000);
+  },
+  HISTORIES * 4000,
+);

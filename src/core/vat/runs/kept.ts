@@ -5,8 +5,8 @@ import { normInvoiceNo } from '#core/documents/invoice-numbers';
 import { CORRECTED_WITHIN } from '#core/documents/repeated-papers';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
-import { getOrCreate, minBy, sumBy, uniqueBy } from '#shared/collections';
-import { daysBetween } from '#shared/days';
+import { getOrCreate, minBy, sumBy, unique, uniqueBy } from '#shared/collections';
+import { daysBetween, endOfMonth } from '#shared/days';
 import { round2 } from '#shared/money';
 import { isOneOf } from '#shared/values';
 import { type FrozenRunSummary, getVatRun, listVatRuns } from '../frozen-runs';
@@ -21,6 +21,8 @@ import {
 
 export interface KeptRun extends Period {
   runId: string;
+  /** 1 where the company's states take no return for these days. Null where it has nothing to file. */
+  isNoReturn?: number | null;
 }
 
 export interface KeptDocument extends RunDocument {
@@ -33,7 +35,10 @@ export interface KeptDocument extends RunDocument {
 /** The newest first, and of each period only that. */
 export function keptRuns(primary: number): KeptRun[] {
   const runs = sql<KeptRun>(`
-    SELECT run_id AS runId, period_from AS "from", period_to AS "to" FROM vat_runs WHERE managed_client_id = ?
+    SELECT run_id AS runId, period_from AS "from", period_to AS "to", (
+      SELECT min(value ->> 'otherFiling' IS NOT NULL) FROM json_each(iif(json_valid(summary), summary, '{}'), '$.returns')
+    ) AS isNoReturn
+    FROM vat_runs WHERE managed_client_id = ?
     ORDER BY created_at DESC, rowid DESC
   `).all(primary);
   return uniqueBy(runs, ({ from, to }) => `${from} ${to}`);
@@ -49,20 +54,34 @@ const ALIKE_WITHIN = 3;
 export function otherReturns(period: Period, runs: readonly KeptRun[]): KeptRun[] {
   const length = ({ from, to }: Period) => daysBetween(from, to);
   const unlike = (run: Period, other = period) => Math.abs(length(run) - length(other));
-  const beside = runs.filter((run) => run.from <= period.to && run.to >= period.from && unlike(run) > ALIKE_WITHIN);
-  const likeliest = runs.toSorted((one, other) => unlike(one) - unlike(other));
+  // What was kept up to some day within a month is only a look, though it may be as long as a quarter.
+  const isLook = ({ to }: KeptRun) => to !== endOfMonth(to);
+  const shared = runs.filter((run) => run.from <= period.to && run.to >= period.from);
+  const beside = shared.filter((run) => !isLook(run) && unlike(run) > ALIKE_WITHIN);
+  // A run of the whole year sums up its quarters, unless the year is the return and they were looks.
+  const isSum = (run: KeptRun) => {
+    const parts = runs.filter((part) => part !== run && run.from <= part.from && part.to <= run.to);
+    const filed = parts.filter(({ isNoReturn }) => isNoReturn !== null);
+    const isReturn = !run.isNoReturn && filed.length > 0 && filed.every(({ isNoReturn }) => isNoReturn);
+    return beside.length === 0 && parts.length > 0 && !isReturn;
+  };
+  const likeliest = runs.toSorted(
+    (one, other) => Number(isSum(one)) - Number(isSum(other)) || unlike(one) - unlike(other),
+  );
   const ofItsKind = likeliest.filter((run) => !beside.some((other) => unlike(run, other) <= ALIKE_WITHIN));
   const nearest = (among: readonly KeptRun[], daysTo: (run: KeptRun) => number) =>
     minBy(
       among.filter((run) => daysTo(run) > 0),
       daysTo,
     );
-  const before = (day: string) => {
-    const daysTo = ({ to }: KeptRun) => daysBetween(to, day);
-    // The first month that is filed by itself follows a quarter.
-    return nearest(ofItsKind, daysTo) ?? nearest(likeliest, daysTo);
+  // The first month that is filed by itself follows a quarter.
+  const before = (day: string) => nearest(unique([...ofItsKind, ...likeliest]), ({ to }) => daysBetween(to, day));
+  // So does the first year that is filed at once.
+  const longer = likeliest.filter((run) => !isLook(run) && length(run) > length(period));
+  const after = (day: string) => {
+    const daysTo = ({ from }: KeptRun) => daysBetween(day, from);
+    return nearest(ofItsKind, daysTo) ?? nearest(longer, daysTo);
   };
-  const after = (day: string) => nearest(ofItsKind, ({ from }) => daysBetween(day, from));
   const returns: KeptRun[] = [];
   for (let run = before(period.from); run; run = before(run.from)) returns.push(run);
   for (let run = after(period.to); run; run = after(run.to)) returns.push(run);

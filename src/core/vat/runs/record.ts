@@ -109,6 +109,8 @@ export interface RefundClaim {
   /** The earliest of its documents' deadlines. */
   deadline: string | null;
   belowMinimum: boolean;
+  /** Of a whole year less VAT is enough than of a part of it. */
+  isOfYear?: boolean;
   conditions: string;
   cite: string;
 }

@@ -74,7 +74,7 @@ test('a run holds the return, the refund claim and what is still open', async ()
         netDue: 0,
       },
     ],
-    refunds: [{ country: 'HR', vat: 250, deadline: '2027-09-30', belowMinimum: true, documents: [berth] }],
+    refunds: [{ country: 'HR', vat: 250, deadline: '2027-09-30', belowMinimum: false, documents: [berth] }],
     review: [{ invoiceId: wronglyTaxed }, { invoiceId: toNobody }],
     gaps: [
       expect.stringMatching(/^2 documents need a decision/),
@@ -229,6 +229,34 @@ test('a late purchase is deducted in the next quarter, though a run of the year 
   await core.clock.jump(60 * SECOND_MS);
   const { runId } = await freezeVatRun(mcId, await prepareVatRun(mcId, ...quarter), 'Ana');
   expect(await core.bridge.vatRunPrepare(mcId, ...quarter)).toMatchObject({ kept: { runId } });
+});
+
+test('a look at the year so far that is about as long as a quarter hides no return from the first quarter', async () => {
+  for (const [from, to] of [
+    ['2025-01-01', '2025-03-31'],
+    ['2025-10-01', '2025-12-31'],
+    ['2026-01-01', '2026-04-05'],
+  ] as const)
+    await freezeVatRun(mcId, await prepareVatRun(mcId, from, to), 'Ana');
+  const vendor = { name: 'Sliema Marine', countryCode: 'MT', vatId: 'MT15121333' };
+  addReadInvoice(mcId, { vendor, line: 'Repairs', rate: 18, issueDate: '2025-12-20' });
+  expect((await prepareVatRun(mcId, '2026-01-01', '2026-03-31')).summary.returns).toMatchObject([{ netDue: -180 }]);
+});
+
+test('a late purchase that a yearly return has isn’t deducted again, though the quarters of that year were kept as looks', async () => {
+  const registrations = [{ country: 'MT', filing: 'annual', vatNumber: CHARTER_COMPANY.vatId, primary: true }] as const;
+  await core.bridge.vatProfileSave(mcId, { ...MALTESE_CHARTER, registrations: [...registrations] });
+  const vendor = { name: 'Sliema Marine', countryCode: 'MT', vatId: 'MT15121333' };
+  for (const [from, to] of [
+    ['2025-07-01', '2025-09-30'],
+    ['2025-10-01', '2025-12-31'],
+    ['2025-01-01', '2025-12-31'],
+  ] as const) {
+    await core.clock.jump(60 * SECOND_MS);
+    addReadInvoice(mcId, { vendor, line: 'Repairs', rate: 18, issueDate: '2025-12-20', invoiceNumber: to + from });
+    await freezeVatRun(mcId, await prepareVatRun(mcId, from, to), 'Ana');
+  }
+  expect((await summaryOfYear()).returns).toEqual([]);
 });
 
 test('beside monthly returns, a quarter deducts what came late, though the month after it has that, too', async () => {
@@ -815,6 +843,20 @@ test('of two papers of one purchase under reverse charge, the one that a person 
   await say(first, 0);
   await say(correction, 100);
   expect(await filed()).toMatchObject([{ lines: [{ vat: 162 }, { vat: 162 }], netDue: 0 }]);
+});
+
+test('what a quarter has too little of can be claimed with the year', async () => {
+  const claimOf = async (to: string) => (await prepareVatRun(mcId, '2026-01-01', to)).summary.refunds;
+  addReadInvoice(mcId, { issueDate: '2026-02-01', net: 160 });
+  expect(await claimOf('2026-03-31')).toMatchObject([{ vat: 40, belowMinimum: true }]);
+  expect(await claimOf('2026-12-31')).toMatchObject([
+    { belowMinimum: true, conditions: expect.stringMatching(/Below the minimum of 50 EUR for a year’s claim\.$/) },
+  ]);
+  addReadInvoice(mcId, { issueDate: '2026-03-01', net: 160, invoiceNumber: '2' });
+  expect(await claimOf('2026-03-31')).toMatchObject([
+    { vat: 80, belowMinimum: true, conditions: expect.stringMatching(/it can be claimed with the year\.$/) },
+  ]);
+  expect(await claimOf('2026-12-31')).toMatchObject([{ vat: 80, belowMinimum: false }]);
 });
 
 test('a claim is due by the earliest deadline of its documents, and holds those of one currency', async () => {

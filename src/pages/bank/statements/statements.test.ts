@@ -74,6 +74,7 @@ test('an issued record without a label is named by its type and its period, if i
   expect(issuedTitle(issued({}))).toBe('Bank statement · 1 January 2026 – 31 March 2026');
   expect(issuedTitle(issued({ docType: 'account_card' }))).toBe('Account card');
   expect(issuedByline(issued({ files: ['a.pdf', 'a.XLSX', 'b.pdf'] }), TODAY)).toBe('2 Apr · PDF · Excel');
+  expect(issuedByline(issued({}), '2027-04-05')).toMatch(/^2 Apr 2026 · /);
 });
 
 test('a draft opens answered on its last question, and cannot be signed from an earlier one', () => {

@@ -3,7 +3,7 @@
 import { dayParts, hasDayShape, isDay, localDay, localTime, monthOf } from '#shared/days';
 import { parseStamp } from '#shared/stamps';
 import { pluralWord } from '#shared/text';
-import { dayAndMonth, longDayText } from '#shared/written-days';
+import { longDayText, nearDayText } from '#shared/written-days';
 import { formatCount } from '#shared/written-money';
 import type { Period } from './periods';
 
@@ -18,11 +18,11 @@ export function dayWords(dayOrTime: string): string {
   return longDayText(dayOf(dayOrTime));
 }
 
-/** "19 Oct" for a day; "19 Oct 14:05" or "Today 14:05" for a time. */
+/** "19 Oct" for a day; "19 Oct 14:05" or "Today 14:05" for a time. With the year when it is not this one. */
 export function shortDay(dayOrTime: string, today = localDay()): string {
   const day = dayOf(dayOrTime);
   if (!isDay(day)) return dayOrTime;
-  const words = dayAndMonth(day);
+  const words = nearDayText(day, today);
   if (hasDayShape(dayOrTime)) return words;
   return `${day === today ? 'Today' : words} ${localTime(parseStamp(dayOrTime))}`;
 }

@@ -57,6 +57,7 @@ export function rulesSheet({ yacht, cash, apaNames, operatingName, reserve, canE
         ? `Charter income is paid into ${operating}`
         : 'Charter income is kept out of the operating account',
     reserve: reserveRows(reserve, ccy),
+    reserveHint: canEdit ? 'It is set, changed and ended in Settings.' : null,
     history: 'Each change is kept in the yacht’s history with who made it and when.',
     acts,
   };

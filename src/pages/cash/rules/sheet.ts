@@ -122,7 +122,11 @@ export async function openRules(ctx: BudgetContext, held: Held): Promise<void> {
     title: model.title,
     note: model.intro,
     width: 560,
-    body: [controls, part('Reserve', kvRows(model.reserve)), note(model.history)],
+    body: [
+      controls,
+      part('Reserve', kvRows(model.reserve), model.reserveHint && note(model.reserveHint)),
+      note(model.history),
+    ],
     focus: canEdit ? inputs.floor_minor : 'cancel',
     why: whyNot,
     onSubmit: save,

@@ -24,11 +24,8 @@ export function renderCompanyCardInto(host: HTMLElement, mcId: number, alive: ()
 
   const screen = companyCardScreen(mcId, { context: 'company', alive });
   fill(host, page({}, screen.el, companyQrCard(mcId, alive), renewals));
-  until(
-    life.signal,
-    screen.dispose,
-    bridge.onCompanyCardChanged(debounced(life.signal, REPAINT_AFTER_MS, paintRenewals)),
-  );
+  const repaint = debounced(life.signal, REPAINT_AFTER_MS, paintRenewals);
+  until(life.signal, screen.dispose, bridge.onCompanyCardChanged(repaint), bridge.onVesselChanged(repaint));
   void paintRenewals();
   return () => life.abort();
 }

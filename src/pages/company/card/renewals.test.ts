@@ -11,6 +11,7 @@ test('renewals come soonest first, each with its status', () => {
     paper('Far', '2026-08-15'),
     paper('Near', '2026-08-14'),
     paper('Gone', '2026-06-14'),
+    paper('Far', '2025-08-15'),
   ];
   const crew = [{ who: 'Sofia', name: 'ENG1', type: 'medical', number: null, issuedOn: null, expiresOn: '2026-06-16' }];
   const rows = renewalRows(papers, crew, '2026-06-15');

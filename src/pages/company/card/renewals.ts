@@ -52,13 +52,21 @@ function daysUntil(expiry: string | null, today: string): number | null {
   return isDay(day) ? daysBetween(today, day) : null;
 }
 
+/** By a paper of its type and name that ends later, as for the reminders on the homes. Those without a name may be others. */
+function isRenewed({ docType, name, expiryDate }: CompanyDocument, documents: readonly CompanyDocument[]): boolean {
+  const isLater = (day: string | null) => Boolean(expiryDate && day && day > expiryDate);
+  return documents.some(
+    (other) => name && other.name === name && other.docType === docType && isLater(other.expiryDate),
+  );
+}
+
 export function renewalRows(
   documents: readonly CompanyDocument[],
   crew: readonly CrewRenewal[],
   today: string,
 ): RenewalRow[] {
   const papers = documents
-    .filter(({ docType }) => docType !== 'vessel_photo')
+    .filter((paper) => paper.docType !== 'vessel_photo' && !isRenewed(paper, documents))
     .map((paper) => ({ ...paper, name: paper.name || typeWord(paper.docType), type: typeWord(paper.docType) }));
   const certificates = crew.map(({ who, name, type, number, issuedOn, expiresOn }) => ({
     name: `${name || certLabel(type)} · ${who}`,

@@ -4,7 +4,7 @@ import { type ChipWords, chip, wordsChip } from '#pages/kit/chip';
 import type { Content } from '#pages/kit/el';
 import { ipcErrorText } from '#pages/kit/format';
 import { row } from '#pages/kit/layout';
-import { promptText } from '#pages/kit/sheets/ask';
+import { promptText } from '#pages/kit/sheets/prompt';
 import { muted } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import type { ProfileColumn } from '#shared/company/card/paths';

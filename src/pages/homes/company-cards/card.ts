@@ -17,7 +17,7 @@ import {
   icon,
   opening,
 } from '../blocks/pieces';
-import { weekly } from '../rules/cash';
+import { keptApart, weekly } from '../rules/cash';
 import { isToday } from '../rules/words';
 import { type PlaceWords, positionWords } from './position';
 
@@ -78,7 +78,7 @@ export function fleetRow(input: FleetCardInput): HTMLElement {
       el('span', { class: 'k-muted' }, joinPresent([words.row, accounts > 1 && `${accounts} banks`])),
     ),
     placeWords(input),
-    el('div', { class: 'hc-amount' }, cashFigure(input)),
+    el('div', { class: 'hc-amount' }, cashFigure(input), besideWords(input)),
     el('div', {}, chip(status.text, status.tone, status.tone !== 'none')),
     el('div', { class: 'hc-action' }, action && cardButton(action, name)),
   );
@@ -125,7 +125,15 @@ function cashWords(input: FleetCardInput): HTMLElement {
       el('div', { class: 'k-figure-value' }, cashFigure(input)),
       weeksLine(input, values, known),
     ),
+    besideWords(input),
   );
+}
+
+/** What it holds in other currencies, which may be most of its money. */
+function besideWords({ cash, main }: FleetCardInput): Child {
+  const others = keptApart(cash?.byCurrency ?? {}, main);
+  const amounts = others.map((code) => shortMoney(cash?.byCurrency[code] ?? 0, code));
+  return amounts.length > 0 && el('div', { class: 'k-muted' }, `and ${amounts.join(' · ')}`);
 }
 
 function cashFigure({ cash, main }: FleetCardInput): string {

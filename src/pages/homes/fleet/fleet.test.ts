@@ -69,6 +69,7 @@ test('the banks answered today, or when the stalest did', () => {
   expect(words(noon, morning)).toBe('the banks answered at 09:05');
   expect(words(noon, yesterday, null)).toBe('the banks answered at 11:30 · 2 not read today');
   expect(words(yesterday)).toBe('the banks answered at 18:00 on 16 Jun');
+  expect(words(yesterday?.replace('2026', '2025'))).toBe('the banks answered at 18:00 on 16 Jun 2025');
   expect(words(null)).toBeNull();
 });
 

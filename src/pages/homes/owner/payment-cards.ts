@@ -12,7 +12,7 @@ import { payeeWords } from '#pages/payments/approval-cards/words';
 import { DAY_MS, localDay, localTime } from '#shared/days';
 import { isoUtc } from '#shared/stamps';
 import { capitalize, joinPresent } from '#shared/text';
-import { dayAndMonth, shortWeekdayName } from '#shared/written-days';
+import { nearDayText, shortWeekdayName } from '#shared/written-days';
 import { card, chip } from '../blocks/pieces';
 import { bankWaitChip, destinationWords } from './words/decide';
 
@@ -98,6 +98,6 @@ function clockOrDay(at: string | null, now: number): string | null {
   const time = Date.parse(utc);
   const day = localDay(time);
   if (day === localDay(now)) return localTime(time);
-  if (now - time >= 6 * DAY_MS) return dayAndMonth(day);
+  if (now - time >= 6 * DAY_MS) return nearDayText(day, localDay(now));
   return `${shortWeekdayName(day)} ${localTime(time)}`;
 }

@@ -2,9 +2,10 @@
 import type { HomeCash, HomeExtra } from '#core/homes/records';
 import type { Balances } from '#shared/balances';
 import { sumBy } from '#shared/collections';
+import { localDay } from '#shared/days';
 import { compareText, joinPresent } from '#shared/text';
 import { isPresent } from '#shared/values';
-import { dayAndMonth } from '#shared/written-days';
+import { nearDayText } from '#shared/written-days';
 import { type CashState, cashState, cashTotals, leftNote, mainCurrency, mergeSeries } from './cash';
 import { clockOf, dayOf, isToday, wholeSums } from './words';
 
@@ -59,7 +60,9 @@ export function answeredWords(times: readonly (string | null)[], banks: string, 
     const stale = times.length - today.length;
     return joinPresent([`${banks} answered at ${clockOf(today[0])}`, stale > 0 && `${stale} not read today`]);
   }
-  return oldest ? `${banks} answered at ${clockOf(oldest)} on ${dayAndMonth(dayOf(oldest) ?? '')}` : null;
+  return oldest
+    ? `${banks} answered at ${clockOf(oldest)} on ${nearDayText(dayOf(oldest) ?? '', localDay(now))}`
+    : null;
 }
 
 /** How many payments went out, and their sums in every currency; null for none. */

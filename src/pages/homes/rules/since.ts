@@ -6,7 +6,7 @@ import { maxBy, sumBy } from '#shared/collections';
 import { DAY_MS, localDay, localTime } from '#shared/days';
 import { plural } from '#shared/text';
 import { isPresent } from '#shared/values';
-import { dayAndMonth, weekdayName } from '#shared/written-days';
+import { nearDayText, weekdayName } from '#shared/written-days';
 import { isNothing } from './cash';
 
 /** The empty text stands for "never looked before". */
@@ -33,12 +33,12 @@ export function seenSince(
   return { since, store: now, thisRun: since ?? '' };
 }
 
-/** "today at 09:30", "Monday at 09:30", "5 Mar". */
+/** "today at 09:30", "Monday at 09:30", "5 Mar", with the year when it is not this one. */
 export function seenWhen(since: string, now: number): string {
   const time = Date.parse(since);
   const day = localDay(time);
   if (day === localDay(now)) return `today at ${localTime(time)}`;
-  return now - time < 6 * DAY_MS ? `${weekdayName(day)} at ${localTime(time)}` : dayAndMonth(day);
+  return now - time < 6 * DAY_MS ? `${weekdayName(day)} at ${localTime(time)}` : nearDayText(day, localDay(now));
 }
 
 export function sinceParts(list: readonly (SinceSummary | null | undefined)[], main: string | null): SincePart[] {

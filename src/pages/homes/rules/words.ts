@@ -7,7 +7,7 @@ import { sumBy } from '#shared/collections';
 import { daysBetween, localDay, localTime } from '#shared/days';
 import { parseStamp } from '#shared/stamps';
 import { joinPresent } from '#shared/text';
-import { dayAndMonth, weekdayName } from '#shared/written-days';
+import { nearDayText, weekdayName } from '#shared/written-days';
 
 type Stamp = string | null | undefined;
 
@@ -30,17 +30,17 @@ export function clockOf(stamp: Stamp): string | null {
   return Number.isNaN(time) ? null : localTime(time);
 }
 
-/** "today", "yesterday", "on Monday" within the week, else "on 5 Mar". */
+/** "today", "yesterday", "on Monday" within the week, else "on 5 Mar". With the year when it is not this one. */
 export function relativeDay(stamp: string, now: number): string {
   const day = dayOf(stamp);
   if (day === null) return 'at an unknown time';
   const days = daysBetween(day, localDay(now));
   if (days === 0) return 'today';
   if (days === 1) return 'yesterday';
-  return days > 1 && days < 7 ? `on ${weekdayName(day)}` : `on ${dayAndMonth(day)}`;
+  return days > 1 && days < 7 ? `on ${weekdayName(day)}` : `on ${nearDayText(day, localDay(now))}`;
 }
 
-/** "today", "yesterday", "Monday" within the week, else "5 Mar". */
+/** "today", "yesterday", "Monday" within the week, else "5 Mar". With the year when it is not this one. */
 export function shortWhen(stamp: string, now: number): string {
   return relativeDay(stamp, now).replace(/^on /, '');
 }

@@ -3,7 +3,7 @@ import type { BudgetLineUse, FleetCompanyFacts, HomeExtra, PayrollGlance, VatGla
 import { maxBy, sumBy } from '#shared/collections';
 import { daysBetween, localDay } from '#shared/days';
 import { capitalize } from '#shared/text';
-import { dayAndMonth } from '#shared/written-days';
+import { dayAndMonth, nearDayText } from '#shared/written-days';
 import { MINUS } from '#shared/written-money';
 import type { MatrixCell } from '../blocks/matrix';
 import { budgetOver, isEarly, percentOver } from '../rules/budget';
@@ -45,7 +45,7 @@ function bankCell({ bankAt, cash }: GlanceCompany, now: number): MatrixCell {
       : { tone: 'warn', word: 'Not read yet', sub: 'open its bank' };
   }
   const days = daysBetween(day, localDay(now));
-  if (days > 1) return { tone: 'warn', word: `${days} days ago`, sub: dayAndMonth(day) };
+  if (days > 1) return { tone: 'warn', word: `${days} days ago`, sub: nearDayText(day, localDay(now)) };
   return { tone: 'ok', word: days === 1 ? 'Yesterday' : 'Today', sub: clockOf(bankAt) ?? '' };
 }
 

@@ -52,6 +52,14 @@ test('a list that is not whole says so, and nothing is due on a cancelled invoic
   expect(texts('vessel', null)).not.toMatch(/due \w+ \d/);
 });
 
+test('an invoice of another year is listed with it', () => {
+  const items = [salesInvoice({ issue_date: '2024-12-09', due_date: '2025-01-08' })];
+  for (const kind of ['vessel', 'supplier'] as const) {
+    const texts = textsIn(listScreen(invoicing({ kind }), { ...DATA, list: { ...listOf(items), kind } })).join('\n');
+    expect(texts).toMatch(/Mon 9 Dec 2024[\s\S]*due Wed 8 Jan 2025/);
+  }
+});
+
 test('without a list the failure shows, and who may not issue is told who does', () => {
   const captain = { ...invoicing(), readAt: null, role: 'captain', can: { ...invoicing().can, issue: false } };
   const { body, actions, status } = listScreen(captain, { ...DATA, list: null, error: 'No connection' });

@@ -4,7 +4,7 @@ import { uniqueBy } from '#shared/collections';
 import { orderToInvoice } from '#shared/invoicing/order-amounts';
 import type { InvoiceOrder, SalesInvoice } from '#shared/invoicing/records';
 import { compareText, joinPresent, plural } from '#shared/text';
-import { dayLong, dayTime } from '#shared/written-days';
+import { dayLong, dayTime, nearDayLong } from '#shared/written-days';
 import { money2 } from '#shared/written-money';
 import { dayOf } from '#shared/zones';
 import { canIssue, type InvoiceContext, type InvoiceNode, type InvoiceNodes } from '../context';
@@ -69,8 +69,8 @@ function clientCell(invoice: SalesInvoice): InvoiceNodes {
   return [span(clientName(invoice), 'nm'), client?.tolvik_uid && linkedChip()];
 }
 
-function issuedWhen({ tz }: InvoiceContext, { state, issue_date }: SalesInvoice): string {
-  return state === 'draft' ? 'not yet' : dayLong(issue_date, tz);
+function issuedWhen({ tz, now }: InvoiceContext, { state, issue_date }: SalesInvoice): string {
+  return state === 'draft' ? 'not yet' : nearDayLong(issue_date, tz, now);
 }
 
 /** For each client on the service, the pay references of its invoices. */

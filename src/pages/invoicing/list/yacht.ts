@@ -4,7 +4,7 @@ import { groupsOf, sumBy, unique } from '#shared/collections';
 import { daysBetween } from '#shared/days';
 import type { InvoiceList, SalesInvoice } from '#shared/invoicing/records';
 import { compareText, joinPresent } from '#shared/text';
-import { dateLong, dayLong, dayTime } from '#shared/written-days';
+import { dateLong, dayTime, nearDayLong } from '#shared/written-days';
 import { money2 } from '#shared/written-money';
 import { dayOf, zoneCity } from '#shared/zones';
 import type { InvoiceContext, InvoiceNode, InvoiceNodes } from '../context';
@@ -142,16 +142,16 @@ function draftWords(ctx: InvoiceContext, { id, issue_date, due_date }: SalesInvo
 
 function issuedWords(ctx: InvoiceContext, invoice: SalesInvoice, detail: SalesInvoice | undefined) {
   const { id, state, issue_date, due_date, source, request } = invoice;
-  const { tz } = ctx;
+  const { tz, now } = ctx;
   const sent = firstAct(ctx, id, 'sent');
   const sentTime = sent && dayOf(sent.at, tz) === issue_date ? timeOf(sent.at, tz) : '';
-  const due = due_date === issue_date ? 'due on issue' : due_date && `due ${dayLong(due_date, tz)}`;
+  const due = due_date === issue_date ? 'due on issue' : due_date && `due ${nearDayLong(due_date, tz, now)}`;
   const paidOn = state === 'paid' && detail ? lastPaidOn(detail) : undefined;
   const isMatched = source?.type === 'apa_topup' && detail && isPaidByRequest(detail);
   return [
-    joinPresent([`issued ${dayLong(issue_date, tz)}`, sentTime], ' '),
+    joinPresent([`issued ${nearDayLong(issue_date, tz, now)}`, sentTime], ' '),
     state !== 'canceled' && due,
-    paidOn && `paid ${dayLong(paidOn, tz)}${isMatched ? ', matched' : ''}`,
+    paidOn && `paid ${nearDayLong(paidOn, tz, now)}${isMatched ? ', matched' : ''}`,
     request?.qz_ref,
   ];
 }

@@ -3,6 +3,7 @@ import { button, markBusy } from '../button';
 import { type Content, el } from '../el';
 import { markInvalid } from '../field';
 import { ipcErrorText } from '../format';
+import { leavingAsks } from './ask';
 import { errorLine, type SheetCardOptions, sheetCard } from './card';
 import { openSheet, type SheetHandle } from './index';
 
@@ -44,7 +45,7 @@ interface FormSheet extends SheetHandle {
 
 /**
  * A sheet with fields, Cancel and one confirming button. Enter in an input submits. While it
- * submits it cannot be dismissed or submitted again, and an objection loses nothing that was typed.
+ * submits it cannot be dismissed or submitted again. Neither an objection nor Escape loses what was typed.
  */
 export function formSheet(options: FormOptions): FormSheet {
   const { confirmLabel = 'Save', cancelLabel = 'Cancel', busyLabel = 'Saving…', danger, aside } = options;
@@ -59,7 +60,8 @@ export function formSheet(options: FormOptions): FormSheet {
   const footer = [aside ? el('div', { class: 'k-footer-aside' }, aside) : null, reason, cancel, confirm];
   const card = sheetCard({ ...options, body: [options.body, error].flat(), footer });
   const focus = typeof options.focus === 'string' ? { cancel, confirm }[options.focus] : options.focus;
-  const sheet = openSheet({ card, focus, onDismiss: () => sheet.close() });
+  const mayLeave = leavingAsks(card);
+  const sheet = openSheet({ card, focus, onDismiss: async () => (await mayLeave()) && sheet.close() });
   sheet.signal.addEventListener('abort', () => resolve(false));
 
   function check(): void {

@@ -8,7 +8,7 @@ import { READING_NOT_SET_UP } from '#shared/errors';
 import { exceedsPayment } from './allocation';
 import { differences } from './belongs';
 import { amountLine, hosting, looseLinks, placeholderWords, railNodes, statusTitle } from './chain/model';
-import { doubleCheckedWords, kindToShow, matchAll, recordRowWords } from './library/model';
+import { doubleCheckedWords, handedIn, kindToShow, matchAll, recordRowWords } from './library/model';
 import { type DocumentFacts, docCounts, docDay, docNeed, docRef, groupRecords, recordNeed } from './needs';
 import { confidenceMark, signalTier } from './review/model';
 
@@ -91,6 +91,7 @@ describe('what a document needs', () => {
     [{ linkedTransferId: null, documentType: 'other' }, undefined],
     [{ linkedTransferId: null, documentType: 'other', total: null }, 'the amount could not be read'],
     [{ linkedTransferId: null, documentType: 'delivery_note', total: null }, undefined],
+    [{ linkedTransferId: null, documentType: 'photo', total: null }, undefined],
   ])('the first rule that applies wins: %j', (changes, reason) => {
     expect(docNeed(facts(changes))?.reason).toBe(reason);
   });
@@ -110,6 +111,8 @@ describe('what a document needs', () => {
     });
     const sale = facts({ vatDirection: 'sale', linkedTransferId: null });
     expect(recordRowWords(sale).line).toBe('Invoice A-1 · Money in · not matched to a payment in yet');
+    expect(handedIn(recordRowWords(sale)).chip.text).toBe('Handed in');
+    expect(handedIn(recordRowWords(facts({}))).chip.text).toBe('Matched');
     expect(kindToShow(groupRecords([sale]), 'bank')).toBe('sales');
   });
 

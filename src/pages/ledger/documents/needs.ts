@@ -48,6 +48,7 @@ const TYPE: Record<string, string> = {
   contract: 'Contract',
   statement: 'Statement',
   payslip: 'Payslip',
+  photo: 'Photo',
   other: 'Document',
   unknown: 'Document',
 };

@@ -3,7 +3,7 @@ import type { InboxDecision } from '#core/payments/inbox/decide';
 import { firstName } from '#pages/budget/words/people';
 import { orRefusal, refusalWords, wasCanceled } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
-import { promptText } from '#pages/kit/sheets/ask';
+import { promptText } from '#pages/kit/sheets/prompt';
 import { toast } from '#pages/kit/toast';
 import { navigate, type RouteParams } from '#pages/navigation/routes';
 import { approveUnlessPaid } from '#pages/payments/to-pay/bill-payments';

@@ -45,8 +45,9 @@ const IN_DOUBT =
   'Status unknown — the payment may have gone through. Check the bank before retrying (a retry is safe — it won’t double-pay).';
 
 /** A deposit on a pro forma may have been the rest of its invoice. */
-function isForRest({ rest, mayBePart }: Pick<PaidBefore, 'rest' | 'mayBePart'>, { amount }: SheetDraft): boolean {
-  return mayBePart && rest >= amount;
+function goWord({ rest, mayBePart }: Pick<PaidBefore, 'rest' | 'mayBePart'>, { amount }: SheetDraft): string {
+  if (!mayBePart || rest < amount) return 'Pay it all the same';
+  return rest > amount ? 'Pay this part' : 'Pay the rest';
 }
 
 function documentWarningOf({ documentAttached, documentError }: CodeOutcome): string | null {
@@ -64,6 +65,8 @@ export class Sending {
   /** The earlier payments of which the person knows, and pays `draft` all the same. */
   #told: { ids: string[]; draft: SheetDraft };
   #mustConfirm: boolean;
+  /** For the owner. It outlives a request that was refused, or did not get through. */
+  #note = '';
   #documentWarning: string | null = null;
 
   constructor(form: PaymentForm, view: SendView) {
@@ -109,8 +112,9 @@ export class Sending {
     const { payMc } = this.#opening;
     const draft = this.#form.collect();
     if (this.#asksForMore(draft)) return;
-    const note = await askOwnerInPanel(this.#view.card, factsOf(draft, this.#opening));
+    const note = await askOwnerInPanel(this.#view.card, factsOf(draft, this.#opening), this.#note);
     if (note === null) return;
+    this.#note = note;
     this.#setBusy(true);
     try {
       const ask = () => bridge.paymentAskOwner(payMc, draft, note || null, this.#toldOf(draft));
@@ -130,12 +134,15 @@ export class Sending {
     }
   }
 
-  /** Nobody types the amount, only to learn that the account is in another currency or the bank's session has ended. */
+  /**
+   * Nobody types the amount, only to learn that the account is in another currency or the bank's session has ended. Nor does
+   * anybody sign in to the bank whose role no longer pays.
+   */
   async #isReady(draft: SheetDraft): Promise<boolean> {
     const { payMc } = this.#opening;
     this.isBusy = true;
     try {
-      const problem = this.holdsKey ? null : await bridge.paymentProblem(payMc, draft);
+      const problem = await bridge.paymentProblem(payMc, this.holdsKey ? null : draft);
       if (problem) this.#showProblem(problem);
       return !problem && (await (await import('#pages/bank/connect/sign-in')).ensureBankSession(payMc));
     } catch (error) {
@@ -193,8 +200,8 @@ export class Sending {
       case 'invalid':
         return this.#showProblem(outcome.problems.join(' '));
       case 'paid_before': {
-        const go = isForRest(outcome, draft) ? 'Pay the rest' : 'Pay it all the same';
-        if (await this.#paysAgain(outcome, draft, go)) await this.#handle(await this.#execute(draft), draft);
+        if (await this.#paysAgain(outcome, draft, goWord(outcome, draft)))
+          await this.#handle(await this.#execute(draft), draft);
         return;
       }
       case 'failed':

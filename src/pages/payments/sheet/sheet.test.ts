@@ -88,7 +88,7 @@ test.each([
   );
 });
 
-test('the review names no IBAN to which the money does not go', () => {
+test('the review says whose money it is, and names no IBAN to which it does not go', () => {
   const draft = {
     ...DRAFT,
     type: 'internal',
@@ -96,10 +96,11 @@ test('the review names no IBAN to which the money does not go', () => {
     toAccount: '77',
     beneficiaryIban: 'DE89',
   } as const;
-  expect(factsOf(draft, { source: undefined, accounts: [EUR, USD], isSentInBankApp: false })).toMatchObject({
+  const bankOf = { company: 'Aurelia Ltd', source: undefined, accounts: [EUR, USD], isSentInBankApp: false };
+  expect(factsOf(draft, bankOf)).toMatchObject({
     to: 'Account 77',
     account: null,
-    from: 'Tolvik USD ···· 0001 · US$50.00 now',
+    from: 'Aurelia Ltd · Tolvik USD ···· 0001 · US$50.00 now',
   });
 });
 

@@ -5,8 +5,9 @@ import { field, fieldGrid, select } from '#pages/kit/field';
 import { stack } from '#pages/kit/layout';
 import { bullets, muted } from '#pages/kit/text';
 import { SERVICE_NAME } from '#shared/addresses';
+import { compactIban } from '#shared/iban';
 import { employeeNamed } from '#shared/payroll/people';
-import type { Contract, ContractExtraction, ContractInput } from '#shared/payroll/records';
+import type { Contract, ContractExtraction, ContractInput, Employee } from '#shared/payroll/records';
 import { oneLine } from '#shared/text';
 import { idOrNull } from '#shared/values';
 import { figureFields } from '../panel/figures';
@@ -18,6 +19,16 @@ import { alsoPaid, confMark, employeeChoice, type GateTerms, providerNamed } fro
 const PROFILE_NOTE = `A new profile is created from these details, matched by IBAN or name, and synced to ${SERVICE_NAME}.`;
 const PAID_NOTE =
   'Direct: one SEPA per employee. Via a payroll company: everyone on that company consolidates into one settlement payment a month; payslips still issue per person.';
+
+/** What a profile tells of its person, by the contract's field. */
+const DETAILS = [
+  ['employeeName', 'fullName'],
+  ['role', 'role'],
+  ['employeeIban', 'iban'],
+  ['employeeAddress', 'address'],
+  ['nationality', 'nationality'],
+  ['residenceCountry', 'residenceCountry'],
+] as const satisfies [keyof Contract, keyof Employee][];
 
 function inputsOf(start: Partial<Contract>) {
   return {
@@ -86,6 +97,8 @@ export class ContractFields {
   readonly #deductions: ReturnType<typeof lineList>;
   readonly #paramsGrid = fieldGrid(2);
   #figures = figureFields({});
+  /** What the chosen profile has filled in. */
+  readonly #filledIn = new Map<HTMLInputElement, string>();
 
   constructor(payroll: Payroll, existing: Contract | null, extraction: Reading | null, onLines: () => void) {
     const start = existing ?? extraction?.fields ?? {};
@@ -98,6 +111,8 @@ export class ContractFields {
     this.#pickers = pickersOf(payroll, existing, extraction);
     this.#allowances = lines('Recurring allowances', start.allowances, true);
     this.#deductions = lines('Recurring deductions from net', start.deductions);
+    this.#pickers.employee.addEventListener('change', () => this.#takeDetails());
+    this.inputs.employeeIban.addEventListener('input', () => this.#takeBic());
     this.#pickers.pack.addEventListener('change', () => this.#paintParams());
     this.#pickers.provider.addEventListener('change', () => this.#takeProvidersPack());
     this.#paintParams();
@@ -109,6 +124,31 @@ export class ContractFields {
 
   get #provider() {
     return providerById(this.#payroll, idOrNull(this.#pickers.provider.value));
+  }
+
+  get #profile() {
+    const chosen = idOrNull(this.#pickers.employee.value);
+    return this.#payroll.employees.find(({ id }) => id === chosen);
+  }
+
+  /** Another person's details go with the choice of them. */
+  #takeDetails(): void {
+    for (const [name, detail] of DETAILS) this.#fillIn(name, this.#profile?.[detail]);
+    this.#takeBic();
+  }
+
+  /** With another account it would lead the pay to the wrong bank. */
+  #takeBic(): void {
+    const { iban, bic } = this.#profile ?? {};
+    this.#fillIn('employeeBic', compactIban(this.inputs.employeeIban.value) === compactIban(iban) ? bic : null);
+  }
+
+  /** What was typed or read stays. */
+  #fillIn(name: keyof ContractFields['inputs'], known: string | null | undefined): void {
+    const input = this.inputs[name];
+    if (!(input instanceof HTMLInputElement) || input.value !== (this.#filledIn.get(input) ?? '')) return;
+    input.value = oneLine(known ?? '');
+    this.#filledIn.set(input, input.value);
   }
 
   #takeProvidersPack(): void {

@@ -11,6 +11,7 @@ import { confirmSheet } from '#pages/kit/sheets/ask';
 import { emptyState } from '#pages/kit/states';
 import { table } from '#pages/kit/table';
 import { muted, truncated } from '#pages/kit/text';
+import { contractStatus } from '#shared/payroll/people';
 import type { Contract } from '#shared/payroll/records';
 import { CONTRACT_STATUS, fmt, isUnverified, type Payroll, packById, packTitle, providerById } from '../panel/model';
 import { type Panel, rowActions, tabHead, withDetail } from '../panel/parts';
@@ -61,6 +62,7 @@ function periodCell({ startDate, endDate }: Contract): HTMLElement {
   return withDetail(dayWord(startDate), ` → ${endDate ? dayWord(endDate) : 'open'}`);
 }
 
+/** One whose last day has passed may still be to pay, so nobody is led to delete it before having ended it. */
 function actionsCell(panel: Panel, contract: Contract): HTMLElement {
   const { status } = contract;
   const size = 'small';
@@ -82,7 +84,7 @@ function contractsTable(panel: Panel): HTMLElement {
     label: 'Contracts',
     rows: state.contracts,
     columns: [
-      { title: 'Status', cell: ({ status }) => wordsChip(CONTRACT_STATUS[status]) },
+      { title: 'Status', cell: (contract) => wordsChip(CONTRACT_STATUS[contractStatus(contract)]) },
       { title: 'Employee', grow: true, cell: employeeCell },
       { title: 'Role', wrap: true, cell: ({ role }) => role || '—' },
       { title: 'Monthly pay', numeric: true, cell: pay },

@@ -10,11 +10,12 @@ import { dayWord } from '#pages/kit/format';
 import { keyValues } from '#pages/kit/key-values';
 import { grid, row } from '#pages/kit/layout';
 import { list, listRow } from '#pages/kit/list';
-import { promptText } from '#pages/kit/sheets/ask';
+import { promptText } from '#pages/kit/sheets/prompt';
 import { emptyState, loadInto, loadingState } from '#pages/kit/states';
 import { eyebrow, muted } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import { type ContractSummary, type PayslipSummary, tolvikId } from '#shared/crew';
+import { contractStatus } from '#shared/payroll/people';
 import { periodLabel } from '#shared/payroll/periods';
 import { joinPresent } from '#shared/text';
 import { formatNumber } from '#shared/written-money';
@@ -115,11 +116,11 @@ function earlierLine({ role, startDate, endDate, monthlyAmount, currency }: Cont
 }
 
 function contractTile(contracts: readonly ContractSummary[], actions: Content): HTMLElement {
-  const current = contracts.find(({ status }) => status === 'active') ?? contracts[0];
+  const current = contracts.find((contract) => contractStatus(contract) === 'active') ?? contracts[0];
   if (!current) return card({ title: 'Contract', actions }, muted('No contract on file yet.'));
   const earlier = contracts.filter((contract) => contract !== current);
   return card(
-    { title: 'Contract', chips: wordsChip(CONTRACT_STATUS[current.status]), actions },
+    { title: 'Contract', chips: wordsChip(CONTRACT_STATUS[contractStatus(current)]), actions },
     keyValues([
       ['Role', current.role],
       ['From', dayWord(current.startDate)],

@@ -2,6 +2,7 @@
 import type { ListedPayment } from '#core/payments/records';
 import type { ChipWords } from '#pages/kit/chip';
 import { fmtMoney } from '#pages/kit/format';
+import { contractStatus } from '#shared/payroll/people';
 import { periodLabel } from '#shared/payroll/periods';
 import type {
   Contract,
@@ -66,7 +67,7 @@ export function usesOfPack({ contracts }: Payroll, { id }: RulePackInfo): number
 }
 
 export function activeContracts({ contracts }: Payroll): number {
-  return contracts.filter(({ status }) => status === 'active').length;
+  return contracts.filter((contract) => contractStatus(contract) === 'active').length;
 }
 
 export function tabsOf(payroll: Payroll, seesPay: boolean): { value: TabId; label: string; count?: number }[] {

@@ -5,7 +5,7 @@ import { fill } from '#pages/kit/el';
 import { field, textInput } from '#pages/kit/field';
 import { formSheet } from '#pages/kit/sheets/form';
 import { muted } from '#pages/kit/text';
-import { ROLES } from '#shared/abilities';
+import { ROLES, roleDefaults } from '#shared/abilities';
 import { withArticle } from '#shared/activity-words';
 import { roleWord } from '#shared/role-words';
 import { joinPresent, plural } from '#shared/text';
@@ -13,7 +13,7 @@ import { type PeopleContext, peopleCall } from '../context';
 import type { Member } from '../members';
 import { iconNote } from '../parts';
 import { assignableRoles, differing, roleLabel, roleSummary } from '../roles';
-import { namesOf, recordedNote, settle, whoRestores } from './change';
+import { cashToHandOver, namesOf, recordedNote, settle, whoRestores } from './change';
 
 export function openChangeRole(context: PeopleContext, member: Member): void {
   const { name, first } = namesOf(member);
@@ -24,12 +24,16 @@ export function openChangeRole(context: PeopleContext, member: Member): void {
     return { value, label: roleLabel(value), hint: roleSummary(value), disabled, end };
   });
   let role = member.role;
-  const wayBack = muted();
+  const notes = muted();
   const choose = async (chosen: string) => {
     role = chosen;
-    fill(wayBack);
-    const givers = await whoRestores(context, member, chosen);
-    if (givers && role === chosen) fill(wayBack, `Only ${givers} can make ${first} ${formerly} again.`);
+    fill(notes);
+    const [givers, handOver] = await Promise.all([
+      whoRestores(context, member, chosen),
+      roleDefaults(chosen).includes('cash.keep') ? '' : cashToHandOver(context, member),
+    ]);
+    const wayBack = givers && `Only ${givers} can make ${first} ${formerly} again.`;
+    if (role === chosen) fill(notes, joinPresent([wayBack, handOver], ' '));
   };
   const formerly = withArticle(roleWord(member.role).toLowerCase());
   const roles = radioGroup<string>(choices, { label: 'Role', value: role, onChange: choose });
@@ -42,7 +46,7 @@ export function openChangeRole(context: PeopleContext, member: Member): void {
     title: `Change ${first}’s role`,
     note: joinPresent([`${name} on ${context.company}`, `now ${roleLabel(member.role)}`, member.title]),
     width: 540,
-    body: [roles, wayBack, field('Title', titleInput), switches > 0 && iconNote(Info, staying)],
+    body: [roles, notes, field('Title', titleInput), switches > 0 && iconNote(Info, staying)],
     aside: recordedNote(),
     onSubmit: async () => {
       const title = titleInput.value.trim() || null;

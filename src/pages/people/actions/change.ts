@@ -1,5 +1,8 @@
 /** What the sheets that change a person share. */
 import type { PeopleResult } from '#core/identity/people';
+import { orNull } from '#pages/kit/answers';
+import { bridge } from '#pages/kit/bridge';
+import { el, fill } from '#pages/kit/el';
 import { muted } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import { type PeopleContext, peopleCall } from '../context';
@@ -26,6 +29,22 @@ export async function whoRestores(
   if (restorersOf(member, chosen, changer, []) === null) return null;
   const answer = await peopleCall('list', companyUid);
   return answer.ok ? restorersOf(member, chosen, changer, peopleListOf(answer.data).members) : null;
+}
+
+/** Nobody on board can write in a box whose keeper may no longer do so. Empty where the person keeps none. */
+export async function cashToHandOver({ mcId }: PeopleContext, member: Member): Promise<string> {
+  const { uid } = member.person;
+  const read = uid ? await orNull(bridge.cashBook(mcId)) : null;
+  const kept = read?.ok ? read.book.boxes.filter(({ status, keeper }) => status === 'open' && keeper === uid) : [];
+  const boxes = kept.map(({ name }) => `“${name}”`).join(' and ');
+  return boxes && `${namesOf(member).first} still keeps the cash in ${boxes}: hand it over first.`;
+}
+
+/** What a question adds as soon as it is known. On a slow line it is asked before. */
+export function whenKnown(facts: Promise<string>): HTMLElement {
+  const words = el('span');
+  void facts.then((known) => fill(words, known && ` ${known}`));
+  return words;
 }
 
 /** Says that a change is done and reads the list again, or answers the sentence with which it was refused. */

@@ -2,6 +2,7 @@ import { Check, Clock } from 'lucide';
 import type { AccessRecord } from '#core/identity/access';
 import { chip } from '#pages/kit/chip';
 import { radioGroup } from '#pages/kit/choice';
+import { fill } from '#pages/kit/el';
 import { part, stack } from '#pages/kit/layout';
 import { formSheet } from '#pages/kit/sheets/form';
 import { muted } from '#pages/kit/text';
@@ -12,7 +13,7 @@ import type { Member } from '../members';
 import { iconNote } from '../parts';
 import { differing, roleLabel } from '../roles';
 import { dayLabel } from '../words';
-import { namesOf, settle } from './change';
+import { cashToHandOver, namesOf, settle } from './change';
 
 const KIND_WORDS = new Map([
   ['yacht_spv', 'Vessel'],
@@ -53,6 +54,9 @@ export function openMove(context: PeopleContext, member: Member): void {
       ? radioGroup(targets.map(choiceOf), { label: 'Move to', onChange })
       : muted('No other company on this Mac to move to.');
 
+  const cash = muted();
+  void cashToHandOver(context, member).then((words) => fill(cash, words));
+
   const sheet = formSheet({
     eyebrow: `Move · ${name}`,
     title: `Move ${first} to another company`,
@@ -69,6 +73,7 @@ export function openMove(context: PeopleContext, member: Member): void {
           `History is kept: ${company} (${dayLabel(member.since)} → ${dayLabel(nowIso())}), then the new company from today. You can move people between companies you manage.`,
         ),
       ),
+      cash,
     ],
     aside: muted('Recorded on both companies’ access registers'),
     confirmLabel: `Move ${first}`,

@@ -4,7 +4,7 @@ import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import type { Content } from '#pages/kit/el';
 import { type MenuItem, moreButton } from '#pages/kit/menu';
-import { promptText } from '#pages/kit/sheets/ask';
+import { promptText } from '#pages/kit/sheets/prompt';
 import { RECEIVED, UNDELIVERED } from '#shared/provisioning/order/states';
 import { joinPresent } from '#shared/text';
 import { isOneOf } from '#shared/values';

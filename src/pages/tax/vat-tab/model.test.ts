@@ -14,7 +14,9 @@ function listed(
 
 test('in January both quarters are last year’s, and a range must be in order', () => {
   expect(periods('2026-01-31').map(({ label }) => label)).toEqual(['Q4 2025', 'Q3 2025', '2026 so far']);
-  expect(customPeriod('2026-03-01', '2026-04-02')?.label).toBe('1 Mar – 2 Apr');
+  const labelOf = (from: string, to: string) => customPeriod(from, to, '2026-01-31')?.label;
+  expect(labelOf('2026-03-01', '2026-04-02')).toBe('1 Mar – 2 Apr');
+  expect(labelOf('2025-01-01', '2025-12-31')).toBe('1 Jan – 31 Dec 2025');
   expect(customPeriod('2026-03-02', '2026-03-01')).toBeNull();
 });
 
@@ -42,10 +44,19 @@ test('five items at most, with gaps shortened and none said twice', () => {
   ]);
 });
 
+test('a run isn’t ready while it deducts another share than its kept one, though the advice names the profile', () => {
+  expect(
+    listed(['1 purchase deducts another share than in the kept run — set that of the time in its profile.']),
+  ).toEqual(['1 purchase deducts another share than in the kept run', 'Every EU number checked with VIES']);
+});
+
 test('a refund claim whose last day has passed says so', () => {
   const terms = { deadline: '2027-09-30', route: 'refund-8th', belowMinimum: false, cite: 'art. 15' } as const;
   const claim = { ...terms, country: 'HR', vat: 250, currency: 'EUR', documents: [1], conditions: '' };
   expect(refundNote(claim, 'MT', '2027-09-30')).toBe('By 30 Sep 2027 · through the Malta portal (art. 15).');
+  expect(refundNote({ ...claim, belowMinimum: true, isOfYear: true }, 'MT', '2027-09-30')).toMatch(
+    / · below the year’s minimum \(/,
+  );
   expect(refundNote(claim, 'MT', '2027-10-01')).toMatch(/^Its deadline was 30 Sep 2027 ·/);
 });
 

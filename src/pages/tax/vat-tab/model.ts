@@ -6,7 +6,8 @@ import { type DatePreset, quarterOf } from '#pages/kit/surfaces/presets';
 import { dayParts, localDay, localTime, makeDay } from '#shared/days';
 import { joinPresent, plural } from '#shared/text';
 import type { VatType } from '#shared/vat-words';
-import { billsToPayText, countryName, money, shortDay } from '../words';
+import { nearDayText } from '#shared/written-days';
+import { billsToPayText, countryName, money } from '../words';
 
 const ITEMS_MAX = 5;
 const ITEMS_WITH_GAPS_MAX = 4;
@@ -54,8 +55,9 @@ export function periods(today: string): [TabPeriod, ...TabPeriod[]] {
 }
 
 /** Null unless both days are given, in order. */
-export function customPeriod(from: string, to: string): TabPeriod | null {
-  return from && to && from <= to ? { label: `${shortDay(from)} – ${shortDay(to)}`, from, to, kind: 'custom' } : null;
+export function customPeriod(from: string, to: string, today = localDay()): TabPeriod | null {
+  const label = `${nearDayText(from, to)} – ${nearDayText(to, today)}`;
+  return from && to && from <= to ? { label, from, to, kind: 'custom' } : null;
 }
 
 export function countSupplierNumbers({ items }: ShownVatRun): number {
@@ -84,8 +86,11 @@ interface OpenPoints {
   billsToPay?: number;
 }
 
+/** What is wrong, without what to do about it. */
+const leadOf = (gap: string) => gap.replace(/( — |: ).*$/s, '').trimEnd();
+
 function shortGap(gap: string): string {
-  const lead = gap.replace(/( — |: ).*$/s, '').trimEnd();
+  const lead = leadOf(gap);
   return lead.length > GAP_MAX ? `${lead.slice(0, GAP_CUT)}…` : lead;
 }
 
@@ -100,7 +105,7 @@ export function readiness(
   if (byStatus.review > 0) warn(`${plural(byStatus.review, 'document')} to check`, 'toCheck');
   if (transactions.toType > 0) warn(`${plural(transactions.toType, 'movement')} to type`, 'movements');
   for (const gap of gaps) {
-    if (items.length < ITEMS_WITH_GAPS_MAX && !NAMED_ELSEWHERE.test(gap)) warn(shortGap(gap));
+    if (items.length < ITEMS_WITH_GAPS_MAX && !NAMED_ELSEWHERE.test(leadOf(gap))) warn(shortGap(gap));
   }
   if (!profileConfirmed) warn('The VAT profile is not confirmed', 'profile');
   // Asking is not enough: VIES may not have answered.
@@ -113,14 +118,15 @@ export function readiness(
 }
 
 export function refundNote(
-  { deadline, route, belowMinimum, cite }: RefundClaim,
+  { deadline, route, belowMinimum, isOfYear, cite }: RefundClaim,
   homeCountry: string | undefined,
   today = localDay(),
 ): string {
   const steps = joinPresent([
     deadline && `${deadline < today ? 'Its deadline was' : 'By'} ${dayWord(deadline)}`,
     route === 'refund-8th' && `through the ${countryName(homeCountry)} portal`,
-    belowMinimum && 'below the period minimum — it goes with the year’s claim',
+    belowMinimum &&
+      (isOfYear ? 'below the year’s minimum' : 'below the period minimum — it goes with the year’s claim'),
   ]);
   return `${joinPresent([steps, cite && `(${cite})`], ' ')}.`;
 }

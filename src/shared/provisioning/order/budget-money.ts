@@ -1,16 +1,13 @@
 /** An order as the budget sees it: which lines of the plan it lies on, with how much, and from which day. */
-import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import { spreadBy } from '#shared/budget/engine/spreads';
-import type { Settled } from '#shared/budget/report/counting';
 import type { MoneyItem, OrderPart } from '#shared/budget/report/records';
-import { getOrCreate, maxBy, sum, sumBy, uniqueBy } from '#shared/collections';
+import { getOrCreate, maxBy, sumBy, uniqueBy } from '#shared/collections';
 import { utcDay } from '#shared/days';
 import { joinPresent } from '#shared/text';
 import { isOneOf, isPresent } from '#shared/values';
-import { type Delivered, type ReceivedFigures, type ReceivedLine, receivedFigures } from '../receiving';
+import type { ReceivedFigures, ReceivedLine } from '../receiving';
 import type { OrderBody, OrderLine } from '../records';
-import { currencyOf } from './rules';
-import { COUNTING, DELIVERED, RECEIVED, UNDELIVERED } from './states';
+import { COUNTING, DELIVERED } from './states';
 
 export interface PlanLookups {
   inPlan?(line: string): boolean;
@@ -47,9 +44,6 @@ export interface OrderGroup {
 }
 
 type Share = { group: OrderGroup; received: number; open: number };
-
-/** What of an order stands for all of it. */
-const NEARLY_ALL = 0.9;
 
 const GUEST_OR_CREW_FOOD = 'O03|P12';
 const JOB_OR_REPAIR = 'P09|O08';
@@ -158,110 +152,6 @@ function sharesOf(body: OrderBody, context: OrderContext): Share[] {
     groups.push({ line: null, head: null, why: 'unbudgeted', est_minor: body.est_minor, ns: [] });
   if (!isOneOf(body.state, DELIVERED)) return groups.map((group) => ({ group, received: 0, open: group.est_minor }));
   return context.figures ? sharesByReceipts(groups, body, context.figures) : sharesByEstimate(groups, body);
-}
-
-export interface Billed {
-  amount_minor: number | null;
-  currency: string | null;
-  is_proforma?: boolean;
-  /** The day on which cash from a box paid it, without a bill. */
-  cash_on?: string;
-}
-
-/** Hundredths in another currency, at the rate of a day; null without a rate. */
-export type Exchange = (minor: number, from: string, to: string, day: string) => number | null;
-
-/** What the bills for an order's goods should come to: once all has come, what came. */
-export function fullCostOf({ state, est_minor, received_minor }: OrderBody): number {
-  return (isOneOf(state, RECEIVED) && received_minor) || est_minor;
-}
-
-/** Whether bills ask only for what came before a later delivery: the sum that they lack is mostly what came since. */
-function areForEarlier(order: OrderBody, billed: number, deliveries: readonly Delivered[]): boolean {
-  const receivedBy = (count: number) => receivedFigures(order, deliveries.slice(0, count)).received_minor;
-  const missing = receivedBy(deliveries.length) - billed;
-  return deliveries.some((_, count) => count > 0 && Math.abs(billed - receivedBy(count)) * 2 < missing);
-}
-
-/**
- * What an order's bills come to while they are only for a part of it: a deposit, or a first delivery. Null once they stand
- * for the whole order. Many an order costs less than was estimated, and then no further bill would end the wait. So once all of
- * it has come, more than the usual deposit is enough, unless that is the bill of an earlier delivery. For cash that is enough
- * at once, as it mostly changes hands with the goods.
- * A bill in another currency is taken for the whole; cash may come from any box, and counts with what it is worth.
- */
-export function billedInPart(
-  order: OrderBody,
-  bills: readonly Billed[],
-  deliveries: readonly Delivered[],
-  exchange: Exchange = () => null,
-): number | null {
-  const { state, est_minor } = order;
-  const received = order.received_minor ?? est_minor;
-  const wanted = order.currency.toUpperCase();
-  const worth = bills.map(({ amount_minor, currency: own, cash_on }) => {
-    // A credit note takes nothing back of what was billed.
-    const minor = Math.max(0, amount_minor ?? 0);
-    if (own?.toUpperCase() === wanted) return minor;
-    return own && cash_on ? exchange(minor, own.toUpperCase(), wanted, cash_on) : null;
-  });
-  if (!worth.every(isPresent)) return null;
-  const ahead = sum(worth.filter((_, index) => bills[index]?.is_proforma));
-  const asked = sum(worth) - ahead;
-  const billed = ahead + asked - askedTwice(fullCostOf(order), ahead, asked);
-  const cash = sum(worth.filter((_, index) => bills[index]?.cash_on));
-  const awaitsLast =
-    state === 'received' && cash === 0 && billed < received * NEARLY_ALL && areForEarlier(order, billed, deliveries);
-  const isWhole = isOneOf(state, [...UNDELIVERED, 'part_received'])
-    ? billed >= est_minor * NEARLY_ALL || cash >= est_minor * 0.6
-    : billed >= received * 0.6 && !awaitsLast;
-  return billed > 0 && !isWhole ? billed : null;
-}
-
-/** Whether what is asked after a pro forma is the whole once more. Its invoice may also ask only for the rest. */
-export function asksWholeAgain(whole: number, ahead: number, asked: number): boolean {
-  return Math.abs(asked - whole) < Math.abs(asked - (whole - ahead));
-}
-
-/** What invoices ask that was asked ahead. Once that was the whole, those for single deliveries ask nothing new either. */
-export function askedTwice(whole: number, ahead: number, asked: number): number {
-  const isAgain = ahead >= whole * NEARLY_ALL || asksWholeAgain(whole, ahead, asked);
-  return isAgain ? Math.min(ahead, asked) : 0;
-}
-
-/**
- * What a pro forma and its invoices both ask counts once, and so does what cash has paid and a bill asks all the same. It is taken
- * from what nobody has paid, of the invoices first: either may be what is paid. The bills are those of the order's goods, and are
- * changed. Of `billed`, only the cash is read.
- */
-export function countAheadOnce(
-  order: OrderBody,
-  bills: readonly MoneyItem[],
-  { toPlan, dayOf, today }: OrderContext,
-  paid: Settled,
-  billed: readonly Billed[] = [],
-): void {
-  const whole = toPlan?.(fullCostOf(order), currencyOf(order), orderDay(order, dayOf, today)) ?? null;
-  if (whole === null) return;
-  const counted = bills.filter(({ state, unconverted }) => COUNTED_BILLS.has(state) && !unconverted);
-  const invoices = counted.filter((bill) => !bill.is_proforma);
-  const proformas = counted.filter((bill) => bill.is_proforma);
-  const askedBy = (some: readonly MoneyItem[]) => sumBy(some, (bill) => bill.amount_minor);
-
-  const takeOff = (ahead: number, asked: number) => {
-    let twice = askedTwice(whole, ahead, asked);
-    for (const bill of [...invoices, ...proformas]) {
-      const unpaid = Math.max(0, bill.amount_minor - (paid.get(bill.target) ?? 0));
-      const known = Math.min(twice, unpaid);
-      bill.amount_minor -= known;
-      twice -= known;
-    }
-  };
-  takeOff(askedBy(proformas), askedBy(invoices));
-  const cash = sumBy(billed, ({ amount_minor, currency, cash_on }) =>
-    cash_on && currency ? (toPlan?.(amount_minor ?? 0, currency, cash_on) ?? 0) : 0,
-  );
-  takeOff(cash, askedBy(counted));
 }
 
 /** The bill lies on the same lines, by the same weights. */

@@ -88,6 +88,7 @@ function transfer(api: RevolutApi, intent: Intent, source: Account, index: Accou
     throw refusedPayment('Internal transfers must stay within one currency (no conversion).', 'FX_NOT_SUPPORTED');
   }
   const accounts = { source_account_id: source.id, target_account_id: target.id };
+  assertInTime(intent);
   return api.call(intent.mcId, 'POST', '/transfer', { ...orderOf(intent), ...accounts });
 }
 

@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
 import { paymentRow } from '#core/payments/intents';
 import { updateConnectorSecrets } from '#core/store/secret-files';
+import { now } from '#shared/clock';
 import { range } from '#shared/collections';
-import { DAY_MS } from '#shared/days';
+import { DAY_MS, MINUTE_MS } from '#shared/days';
 import type { PaymentDraft } from '#shared/payment-draft';
 import { text } from '#shared/values';
 import { bankOrder, FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
@@ -104,6 +105,8 @@ test('what Revolut is sent, and what is refused', async () => {
     receiver: { counterparty_id: known.id },
   });
   await submit({ type: 'internal', toAccount: reserve.id, amount: 20, reference: '' });
+  const slept = bankOrder({ ...PAYMENT, type: 'internal', toAccount: reserve.id }, { askedAt: now() - 30 * MINUTE_MS });
+  await expect(core.clock.run(submitPayment(id, slept))).rejects.toThrow('slept');
   expect(reserve.balance).toBe(20);
 
   await expect(submit({ amount: 99_999 })).rejects.toThrow('Revolut declined the payment (insufficient_funds).');

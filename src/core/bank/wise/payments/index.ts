@@ -67,6 +67,7 @@ async function moveBetweenBalances(api: WiseApi, order: Order, held: Balance[]):
   const amount = { value: roundMoney(draft.amount, source.currency), currency: source.currency };
   const movement = { sourceBalanceId: source.raw.id, targetBalanceId: target.raw.id, amount };
   const path = `/v2/profiles/${profile}/balance-movements`;
+  assertInTime(order);
   const answer = await api.call(mcId, 'POST', path, movement, { 'X-idempotence-uuid': idempotencyKey });
   return sent(`BALANCE-${idOf(record(answer))}`);
 }

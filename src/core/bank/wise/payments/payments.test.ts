@@ -4,6 +4,7 @@ import { listLinksForInvoice } from '#core/documents/links/lists';
 import { getStoredOne } from '#core/ledger/transaction-lists';
 import { paymentRow } from '#core/payments/intents';
 import { updateConnectorSecrets } from '#core/store/secret-files';
+import { now } from '#shared/clock';
 import { MINUTE_MS } from '#shared/days';
 import type { PaymentDraft } from '#shared/payment-draft';
 import { addDocument } from '#testing/fixtures/documents';
@@ -137,11 +138,13 @@ test('a recipient is reused only under the same name', async () => {
 });
 
 test('a move between balances is made once, and what cannot be paid is refused', async () => {
-  const { euros, jar, dollars, submit } = await connected('bank_app');
+  const { core, id, euros, jar, dollars, submit } = await connected('bank_app');
   const move = { type: 'internal', toAccount: `WISE-${jar.id}`, amount: 100 } as const;
   const key = randomUUID();
   expect(await submit(move, key)).toEqual(await submit(move, key));
   expect([euros.value, jar.value]).toEqual([9_900, 100]);
+  const slept = submitPayment(id, bankOrder({ ...PAYMENT, ...move }, { askedAt: now() - 30 * MINUTE_MS }));
+  await expect(core.clock.run(slept)).rejects.toThrow('slept');
 
   const refusals: [Partial<PaymentDraft>, string][] = [
     [{ ...move, toAccount: WISE_IBAN }, 'Target balance not found on Wise.'],

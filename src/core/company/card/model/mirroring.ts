@@ -1,5 +1,7 @@
 /** How the card's facts reach this Mac's other records, and how those fill the card's gaps. */
 
+import { vatCountryOf } from '#core/vat/law/territories';
+import { checkTaxId } from '#core/vat/tax-numbers';
 import { unique } from '#shared/collections';
 import {
   isLocked,
@@ -47,50 +49,81 @@ export function foldTaxNumber(value: unknown): string {
 
 const NEVER_CHECKED = { viesValid: null, viesCheckedAt: null, viesConsultation: null };
 
-/** The VAT numbers of the registrations that somebody has taken off the card. */
-function numbersTakenOff(card: CompanyCard, before: CompanyCard | null): string[] {
-  const listed = card.tax.registrations;
-  const gone = before?.tax.registrations.filter(({ ref }) => !listed.some((each) => each.ref === ref)) ?? [];
-  return gone.map(({ vat_number }) => foldTaxNumber(vat_number));
+/** The state whose VAT applies: Monaco's numbers are French. */
+const stateOf = (country: unknown) => vatCountryOf(text(country)) ?? upper(country);
+
+/** The form in which two numbers are compared. Some are written without their country. */
+function vatNumberOf(number: unknown, country: unknown): string {
+  return checkTaxId(text(number), text(country)).normalized ?? foldTaxNumber(number);
+}
+
+const heldNumber = ({ vatNumber, country }: JsonRecord) => vatNumberOf(vatNumber, country);
+
+function vatNumbersOn(card: CompanyCard | null): Set<string> {
+  return new Set(card?.tax.registrations.map((each) => vatNumberOf(each.vat_number, each.country)));
+}
+
+/** Null where the card doesn't say. After a new number was typed over an old one, the day may still be that one's. */
+function validFromOn(card: CompanyCard, before: CompanyCard | null): string | null {
+  const now = primaryRegistration(card);
+  const then = before?.tax.registrations.find(({ ref }) => ref === now?.ref);
+  const isOfOldNumber = then && then.vat_number !== now?.vat_number && then.valid_from === now?.valid_from;
+  return isOfOldNumber ? null : (now?.valid_from ?? null);
+}
+
+interface CardChange {
+  before: CompanyCard | null;
+  /** When the card was changed. */
+  day: string;
+  /** Whether invoices that are addressed to the company bear the VAT number. */
+  isOnInvoices(vatNumber: string): boolean;
 }
 
 /**
- * The stored VAT profile with the card's VAT number as its one primary registration; null when nothing changes. A number that
- * the card still lists beside a new one keeps its own: it is that of the returns before.
+ * The stored VAT profile with the card's VAT number as its one primary registration; null when nothing changes. Another number
+ * of that state stays if the card still lists it or invoices bear it: it is that of other years. Any other was a mistake.
  */
 export function vatProfileMirror(
   body: JsonRecord | null,
   card: CompanyCard,
-  before: CompanyCard | null,
+  { before, day, isOnInvoices }: CardChange,
 ): JsonRecord | null {
   if (!body || body.rulesOnly) return null;
   const primary = primaryRegistration(card);
-  const vatNumber = foldTaxNumber(primary?.vat_number ?? card.tax.vat_number);
-  const country = upper(primary?.country ?? card.tax.tax_country);
-  if (!vatNumber || country.length !== 2) return null;
+  const written = foldTaxNumber(primary?.vat_number ?? card.tax.vat_number);
+  const country = stateOf(primary?.country ?? card.tax.tax_country);
+  if (!written || country.length !== 2) return null;
 
   const held = records(body.registrations);
-  const former = held.find((each) => each.primary && upper(each.country) === country);
-  const formerNumber = foldTaxNumber(former?.vatNumber);
-  const hasSuccessor =
-    former !== undefined && card.tax.registrations.some((each) => foldTaxNumber(each.vat_number) === formerNumber);
-  const target = held.find((each) => foldTaxNumber(each.vatNumber) === vatNumber) ??
-    (hasSuccessor ? null : former) ?? {
-      kind: upper(body.establishment) === country ? 'established' : 'non_established',
-      validFrom: hasSuccessor ? (primary?.valid_from ?? null) : null,
+  const listed = vatNumbersOn(card);
+  const vatNumber = vatNumberOf(written, country);
+  const isOfState = (each: JsonRecord) => stateOf(each.country) === country;
+  const same = held.find((each) => heldNumber(each) === vatNumber);
+  const former = held.find((each) => each.primary && isOfState(each));
+  const formerNumber = former ? heldNumber(former) : '';
+  const isSucceeded = !same && formerNumber !== '' && (listed.has(formerNumber) || isOnInvoices(formerNumber));
+  const target = same ??
+    (isSucceeded ? null : former) ?? {
+      kind: stateOf(body.establishment) === country ? 'established' : 'non_established',
+      validFrom: validFromOn(card, before) ?? (isSucceeded ? day : null),
       validTo: null,
       filing: former?.filing ?? null,
     };
-  // One that was added by mistake goes when the number before it is the company's again.
-  const isMistake = !hasSuccessor && numbersTakenOff(card, before).includes(formerNumber);
-  const kept = held.filter((each) => each === target || each !== former || !isMistake);
+  // One that was to follow this number, and is off the card again. A company that leaves a VAT group had the group's for years.
+  const takenOff = vatNumbersOn(before).difference(listed);
+  const isMistake = (each: JsonRecord) =>
+    isOfState(each) &&
+    text(each.validFrom) > text(target.validFrom) &&
+    takenOff.has(heldNumber(each)) &&
+    !isOnInvoices(heldNumber(each));
+  const kept = held.filter((each) => !isMistake(each));
   // Of two in one country that are valid on a day, the first counts.
-  const hasRival = kept.some((each) => each !== target && upper(each.country) === country);
+  const hasRival = kept.some((each) => each !== target && isOfState(each));
   const all = unique(hasRival ? [target, ...kept] : [...kept, target]);
   // What VIES said of one number is no proof of another.
-  const vies = foldTaxNumber(target.vatNumber) === vatNumber ? {} : NEVER_CHECKED;
+  const news = target === same ? { country } : { ...NEVER_CHECKED, vatNumber, country };
   const registrations = all.map((each) =>
-    each === target ? { ...each, ...vies, vatNumber, country, primary: true } : { ...each, primary: false },
+    each === target ? { ...each, ...news, primary: true } : { ...each, primary: false },
   );
   return stableStringify(registrations) === stableStringify(held) ? null : { ...body, registrations };
 }

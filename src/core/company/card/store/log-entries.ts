@@ -4,6 +4,7 @@ import { signals } from '#core/base/signals';
 import type { LogEntry } from '#core/network/entry';
 import type { CompanyContext } from '#core/sharing/context';
 import { cardFromEntry } from '#shared/company/card/reading';
+import { localDay } from '#shared/days';
 import type { JsonRecord } from '#shared/values';
 import { takeCard } from './mirror';
 import { mayReadCard, refreshCard } from './reading';
@@ -26,7 +27,11 @@ export function entityEntryArrived({ primaryId }: CompanyContext, entry: LogEntr
   const card = cardFromEntry(held, state);
   if (!card) return 'not a company card';
   markPresent();
-  takeCard(company, { ...card, rev: entry.rev }, { etag: null, full: false });
+  takeCard(
+    company,
+    { ...card, rev: entry.rev },
+    { etag: null, full: false, changedOn: localDay(Date.parse(entry.at)) },
+  );
   defer('[company-card] following a new revision', () => followArrival(company));
   return `the company card (rev ${entry.rev})`;
 }

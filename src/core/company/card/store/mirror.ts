@@ -6,12 +6,14 @@ import { companyBanks, lite, primaryIdForUid } from '#core/store/companies';
 import { transaction } from '#core/store/db';
 import { update } from '#core/store/managed-clients';
 import { reviseVatProfile } from '#core/vat/profile';
+import { isPrintedOnInvoices } from '#core/vat/profile/derive';
 import { SERVICE_NAME } from '#shared/addresses';
 import { nowIso } from '#shared/clock';
 import { opPaths } from '#shared/company/card/changes';
 import { isLocked, PROFILE_COLUMNS, PROFILE_PATH, sameValue } from '#shared/company/card/paths';
 import { normalizeCard } from '#shared/company/card/reading';
 import type { CompanyCard } from '#shared/company/card/records';
+import { localDay } from '#shared/days';
 import type { ManagedClient } from '#shared/managed-client';
 import { factsOf, getCompanyProfile, overwriteFacts } from '../../profile/facts';
 import { gapFillOps, profileMirror, renamedLabel, vatProfileMirror } from '../model/mirroring';
@@ -57,7 +59,12 @@ function mirrorFacts(bank: ManagedClient, card: CompanyCard, before: CompanyCard
 }
 
 /** Writes only what differs, or the sync passes would never rest. Labels follow the name only when `before` is known. */
-export function mirrorCard(primary: number, next: CompanyCard, before: CompanyCard | null): void {
+export function mirrorCard(
+  primary: number,
+  next: CompanyCard,
+  before: CompanyCard | null,
+  changedOn = localDay(),
+): void {
   const [oldName, newName] = [before?.identity.display_name ?? null, next.identity.display_name];
   transaction(() => {
     mirrorProfile(primary, next);
@@ -65,7 +72,8 @@ export function mirrorCard(primary: number, next: CompanyCard, before: CompanyCa
       mirrorFacts(bank, next, before);
       if (relabel(bank, renamedLabel(bank.label, oldName, newName))) markKeyringDirtyLazy('roster');
     }
-    reviseVatProfile(primary, (body) => vatProfileMirror(body, next, before));
+    const isOnInvoices = (vatNumber: string) => isPrintedOnInvoices(primary, vatNumber);
+    reviseVatProfile(primary, (body) => vatProfileMirror(body, next, { before, day: changedOn, isOnInvoices }));
   });
 }
 
@@ -118,7 +126,7 @@ function restRemovedPapers(before: CompanyCard, card: CompanyCard): void {
 export function takeCard(
   company: CardCompany,
   card: CompanyCard,
-  origin: { etag: string | null; full: boolean },
+  { changedOn, ...origin }: { etag: string | null; full: boolean; changedOn?: string },
 ): void {
   const { primary, uid } = company;
   transaction(() => {
@@ -126,7 +134,7 @@ export function takeCard(
     storeCard(company, card, origin);
     if (before) restRemovedPapers(before, card);
     else adoptLocalFacts(company, card);
-    mirrorCard(primary, withQueuedOps(uid, card), before);
+    mirrorCard(primary, withQueuedOps(uid, card), before, changedOn);
   });
 }
 

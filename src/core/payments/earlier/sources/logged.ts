@@ -6,7 +6,7 @@ import { machineStateOfBody } from '#shared/payment-states';
 import { isKeyOf, isOneOf, type JsonRecord, numberOr, text, textOrNull } from '#shared/values';
 import { paymentRowOfKey } from '../../intents';
 import { isAwaited, isMereWord } from '../../payers';
-import { bankIdsOf, matchedTo } from '../ledger';
+import { type BankIds, bankIdsOf, matchedTo } from '../ledger';
 import type { Wanted } from '../owed';
 import { type EarlierPayment, ELSEWHERE, readySinceOf } from '../payment';
 import { isLikelyPayee, type Paying } from '../same-invoice';
@@ -35,6 +35,18 @@ function payingIn(state: JsonRecord): Paying {
   };
 }
 
+function bankIdsIn(state: JsonRecord): BankIds {
+  return { bank_transfer_id: textOrNull(state.bank_transfer_id), bank_ref: textOrNull(state.bank_ref) };
+}
+
+/** By their ids at the bank, the payments of which the log has not told yet that the bank has made them. */
+export function unmadeTransfers(mcId: number): ReadonlySet<string> {
+  const unmade = keptStates(companyUidOf(mcId), 'pay').filter(
+    ({ state }) => !isOneOf(machineStateOfBody(state), ['sent', 'posted']),
+  );
+  return new Set(unmade.flatMap(({ state }) => bankIdsOf(bankIdsIn(state))));
+}
+
 /** The log tells of another device's payment at once, but its row comes minutes later, by the vault. */
 export function loggedFor(owed: Wanted): Sent[] {
   const companyUid = companyUidOf(owed.mcId);
@@ -50,7 +62,7 @@ export function loggedFor(owed: Wanted): Sent[] {
     const { amount, currency } = says;
     // What still keeps others from paying a salary says so itself.
     const isLostPay = isForPay(state) && !isAwaited(companyUid, object);
-    const atBank = { bank_transfer_id: textOrNull(state.bank_transfer_id), bank_ref: textOrNull(state.bank_ref) };
+    const atBank = bankIdsIn(state);
     const ids = bankIdsOf(atBank);
     const paper = matched.find((line) => ids.includes(line.key))?.documentId;
     // The service doesn't say when it has begun the payment of a bill.

@@ -6,12 +6,9 @@ import { text } from '#shared/values';
 import { billsOfDocuments, billsPaidOutside } from '../../bills/filing/papers';
 import { matchedTo } from '../ledger';
 import type { Wanted } from '../owed';
-import { restToPay } from '../rest';
+import { LISTED_WITHIN, restToPay } from '../rest';
 import { isLikelyPayee, isOfOneNumber, isSameSum } from '../same-invoice';
 import type { Sent } from '../sent';
-
-/** Days. Banks list some payments later than people mark their bills. */
-export const LISTED_WITHIN = 3;
 
 /** What the bill asked for. One for a pro forma leaves the invoice after it open. */
 export type MarkedBill = 'invoice' | 'proforma';

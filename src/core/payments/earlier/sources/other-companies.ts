@@ -28,19 +28,28 @@ export function paidByOthers(owed: Owed): EarlierPayment[] {
   };
 
   const numbered = sql<DocumentRow>('SELECT * FROM parsed_invoices WHERE managed_client_id = ? AND invoice_number = ?');
-  const alike = others.flatMap(scopeIds).flatMap((id) => numbered.all(id, number));
-  const papers = alike.filter((paper) => areOneInvoice(paper, invoice));
-  const paymentsOf = paidForDocuments(papers.map(({ id }) => id));
-  const matched = papers.flatMap((paper) => {
-    const known = (paymentsOf.get(paper.id) ?? []).filter(({ standing }) => standing !== 'asked');
-    const payments = known.length > 0 ? known : otherwisePaid(paper);
-    return payments.map((payment) => told(payment, paper.managed_client_id, number));
+  const matchedBy = (company: number) => {
+    const alike = scopeIds(company).flatMap((id) => numbered.all(id, number));
+    const papers = alike.filter((paper) => areOneInvoice(paper, invoice));
+    const paymentsOf = paidForDocuments(papers.map(({ id }) => id));
+    return papers.flatMap((paper) => {
+      const known = (paymentsOf.get(paper.id) ?? []).filter(({ standing }) => standing !== 'asked');
+      const payments = known.length > 0 ? known : otherwisePaid(paper);
+      return payments.map((payment) => told(payment, company, number));
+    });
+  };
+  const namedBy = (company: number) => {
+    // Before the invoice's day, its number is another's, such as a policy's for the month before.
+    const lines = paymentsWhere(company, OF_SUM, currency, -amount, invoice.issue_date ?? toldSince());
+    return lines.flatMap((line) => {
+      const words = text(payingOf(line).reference);
+      return wentTo(owed, line) && namesNumber(words, number) ? told(ofLedger(line), company, words) : [];
+    });
+  };
+  const payments = others.flatMap((company) => {
+    // The payment of its own paper mostly names the number, too.
+    const matched = matchedBy(company);
+    return matched.length > 0 ? matched : namedBy(company);
   });
-  // Before the invoice's day, its number is another's, such as a policy's for the month before.
-  const lines = others.flatMap((id) => paymentsWhere(id, OF_SUM, currency, -amount, invoice.issue_date ?? toldSince()));
-  const named = lines.flatMap((line) => {
-    const words = text(payingOf(line).reference);
-    return wentTo(owed, line) && namesNumber(words, number) ? told(ofLedger(line), line.mcId, words) : [];
-  });
-  return uniqueBy([...matched, ...named], ({ id }) => id);
+  return uniqueBy(payments, ({ id }) => id);
 }

@@ -26,8 +26,8 @@ const COUNTRIES: Partial<Record<string, string>> = {
   PT: 'Portugal',
 };
 
-/** The checks whose doubt may mean that the bill would be paid twice. */
-const PAID_TWICE = ['duplicate', 'already_paid'];
+/** The checks whose doubt may mean that the bill would be paid twice, or for another company. */
+const NOT_OWED = ['addressed', 'duplicate', 'already_paid'];
 
 export interface FactsOfBill {
   nameOf(person: string): string | null;
@@ -112,7 +112,7 @@ function vatExemptOf({ vat }: BillDetail): string | null {
 
 export function warningOf({ ai }: BillDetail): string | null {
   const isDoubt = ({ check, verdict }: BillCheck) =>
-    verdict === 'stop' || (verdict === 'check' && isOneOf(check, PAID_TWICE));
+    verdict === 'stop' || (verdict === 'check' && isOneOf(check, NOT_OWED));
   const doubts = ai?.checks.filter(isDoubt) ?? [];
   if (ai?.verdict !== 'stop' && doubts.length === 0) return null;
   const notes = doubts.map(({ note }) => note);

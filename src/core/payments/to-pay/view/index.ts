@@ -119,8 +119,8 @@ async function readView(primary: number, viewer: string): Promise<Result<{ view:
   // A bill that was paid between the two answers stands in both.
   const rows = indexBy([...open.bills, ...(paid?.bills ?? [])], ({ bill }) => bill);
   // The money of a bill that was paid in an earlier month may have come back since.
-  const returned = canPay ? [...billsGivenBack(primary).keys()] : [];
-  const wanted = new Map([...returned.map((id) => [id, null] as const), ...rows]);
+  const returned = [...billsGivenBack(primary).keys()].map((id) => [id, null] as const);
+  const wanted = new Map([...returned, ...rows]);
   const readDetails = detailsOf(primary, viewer, wanted);
   // The service works out a whole report for it, and a listed bill says by itself whether its period is locked.
   const lock = [...wanted.values()].every((row) => row?.locked !== undefined) ? null : lockKnown(primary);

@@ -3,7 +3,7 @@
  * link to its payment then arrive through the log, in any order. Nothing is downloaded or matched here.
  */
 
-import { type DocumentRow, updateDocument } from '#core/documents/rows';
+import { type DocumentRow, documentRow, updateDocument } from '#core/documents/rows';
 import type { LogEntry } from '#core/network/entry';
 import {
   normalizeReceiptPayload,
@@ -13,6 +13,7 @@ import {
 } from '#core/reconcile/receipt-match/payload';
 import type { CompanyContext } from '#core/sharing/context';
 import { withoutHooks } from '#core/sharing/outbox/hooks';
+import { docKeyOf } from '#core/sharing/outbox/hooks/documents';
 import { entityOf } from '#core/store/companies';
 import { sql, transaction } from '#core/store/db';
 import { docQzid } from '#shared/doc-qzid';
@@ -72,6 +73,18 @@ function fillReading(document: DocumentRow, receipt: PhoneReceipt, payload: Json
   if ((!reference || reference.startsWith('sync:')) && !hasExternalRef(mcId, receipt.externalRef)) {
     updateDocument(id, { external_ref: receipt.externalRef });
   }
+}
+
+/**
+ * A colleague's device was quicker to make the document, which the log brings without the figures of the phone. The reader would
+ * take them from the photo, and so from everybody. What the phone could not read is left to it, and so is an invoice into which
+ * the photo was folded.
+ */
+export function takeAsReceipt(invoiceId: number, receipt: PhoneReceipt, payload: JsonRecord): void {
+  const document = documentRow(invoiceId);
+  const isPhoto = document?.source === 'network' && docKeyOf(document) === receipt.file.sha256;
+  if (!isPhoto || receipt.total === null || receipt.currency === null) return;
+  withoutHooks(() => transaction(() => fillReading(document, receipt, payload)));
 }
 
 /** "waiting": its document is not here yet. Null: the entry is no phone receipt. */

@@ -13,7 +13,7 @@ import { columnsOf, DOCUMENTS, specOf, vaultCarries, vaultColumnsOf } from '../t
 import { BANK, SPECS, type TableSpec } from '../tables/specs';
 import { settleSent } from '../unanswered';
 import { isFiledSince, isOfUnfiled } from '../unfiled';
-import { DOCUMENT_MISSING, keepSaidOfDeleted } from '../without-document';
+import { DOCUMENT_MISSING } from '../without-document';
 import { newlyClosed } from './closed-pay';
 import { mergeRow, mergeTombstone } from './entries';
 import { type ApplyReport, type Merge, originOf, originOfForeign, startMerge } from './merge';
@@ -59,7 +59,6 @@ function resolveForwardRefs({ maps, report }: Merge): void {
 /** One transaction. With `logOwns` documents come through the log, and only their readings are taken from here. */
 export function applyParts(ctx: VaultContext, parts: readonly IncomingPart[], { logOwns = false } = {}): ApplyReport {
   ensureVaultUids(ctx);
-  keepSaidOfDeleted(ctx);
   settleSent(
     ctx.uid,
     parts.map(({ body }) => body),

@@ -1,7 +1,4 @@
-/**
- * Turns a company's rows into parts. A build changes nothing but missing vault uids, the cache of file hashes, and which rows wait
- * for their documents.
- */
+/** Turns a company's rows into parts. A build changes nothing but missing vault uids and the cache of file hashes. */
 
 import { sha256, sha256Hex } from '#core/base/hash';
 import { PackedList } from '#core/base/packed-list';
@@ -22,7 +19,6 @@ import { readingShadow } from '../readings';
 import { DEL, foreignRows, type Shadow, type ShadowEntry, shadowsOf } from '../shadow';
 import { columnsOf, DOCUMENTS } from '../tables';
 import { BANK, SPECS, type TableSpec } from '../tables/specs';
-import { keepSaidOfDeleted } from '../without-document';
 import { filesNamedBy, type Portable, toPortable, withExtras } from './portable';
 import { selectRows } from './select';
 
@@ -186,7 +182,6 @@ export async function buildVersion(
   { tables }: { tables?: (table: string) => boolean } = {},
 ): Promise<BuiltVersion> {
   ensureVaultUids(ctx);
-  keepSaidOfDeleted(ctx);
   const specs = SPECS.filter(
     ({ area, table }) => ctx.areas.has(area) && (tables?.(table) ?? true) && columnsOf(table).size > 0,
   );

@@ -2,6 +2,7 @@
 
 import type { FormSignIn } from '#core/bank/local-login';
 import type { SavedSignIn } from '#core/bank/saved-logins/sign-in';
+import { accessFor } from '#pages/companies/access';
 import { orNull, orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { ipcErrorText } from '#pages/kit/format';
@@ -27,8 +28,8 @@ class BankLogin {
   readonly #view: LoginView;
   readonly #sheet: SheetHandle;
   #state = FIRST_STATE;
-  /** The core holds a half-done sign-in, which it must drop when the sheet goes. */
-  #savedStarted = false;
+  /** The core holds a half-done sign-in, and the bank for it, which it must drop when the sheet goes. */
+  #isBegun = false;
   /** What a takeover of the bank goes on with. */
   #retry = (): Promise<void> => this.#submit();
 
@@ -39,7 +40,8 @@ class BankLogin {
     private readonly resolve: (connected: boolean) => void,
   ) {
     const leave = () => (this.#state.busy ? this.#set({ error: WAITING }) : this.#finish(false));
-    this.#view = loginView(bank, {
+    // Whoever works for several companies has a login, and gets a code, for each.
+    this.#view = loginView(bank, accessFor(mcId)?.companyName, {
       submit: () => this.#submit(),
       cancel: leave,
       back: () => this.#back(),
@@ -99,7 +101,7 @@ class BankLogin {
   #finish(connected: boolean): void {
     if (this.#sheet.signal.aborted) return;
     this.#sheet.close();
-    this.#dropSavedSignIn();
+    this.#dropSignIn();
     this.resolve(connected);
   }
 
@@ -108,9 +110,9 @@ class BankLogin {
     this.#finish(true);
   }
 
-  #dropSavedSignIn(): void {
-    if (this.#savedStarted) void orNull(bridge.bankLoginSavedCancel(this.mcId));
-    this.#savedStarted = false;
+  #dropSignIn(): void {
+    if (this.#isBegun) void orNull(bridge.bankLoginSavedCancel(this.mcId));
+    this.#isBegun = false;
   }
 
   /** One call to the bank at a time. */
@@ -142,6 +144,7 @@ class BankLogin {
 
   async #attempt(code?: string): Promise<void> {
     const { username, password, rememberHere, rememberOnNetwork } = this.#view;
+    this.#isBegun = true;
     const answer = await bridge.bankLoginProgrammatic(
       this.mcId,
       username.value.trim(),
@@ -186,7 +189,7 @@ class BankLogin {
   }
 
   async #startSaved(hasConfirmed = false): Promise<void> {
-    this.#savedStarted = true;
+    this.#isBegun = true;
     const answer = await bridge.bankLoginSavedStart(this.mcId);
     if (answer.status === 'ok') return this.#connected();
     if (answer.status === 'failed') return this.#savedFailed(answer);
@@ -235,7 +238,7 @@ class BankLogin {
 
   #back(): void {
     this.#view.code.value = '';
-    this.#dropSavedSignIn();
+    this.#dropSignIn();
     this.#show({});
   }
 

@@ -8,6 +8,7 @@ import { codeInput, field, textInput } from '#pages/kit/field';
 import { row, stack } from '#pages/kit/layout';
 import { errorLine, sheetNote } from '#pages/kit/sheets/card';
 import { SERVICE_NAME } from '#shared/addresses';
+import { joinPresent } from '#shared/text';
 import { connectCard } from '../parts';
 import { TAKE_OVER } from '../take-over';
 import { type LoginState, loginWords, moveNote, REMEMBER_ON_NETWORK, savedNote } from './model';
@@ -29,7 +30,7 @@ type LoginActions = Record<
 export type LoginView = ReturnType<typeof loginView>;
 
 /** Every control is made once, so that what was typed outlasts each change of step. */
-export function loginView(bank: string, actions: LoginActions) {
+export function loginView(bank: string, company: string | null | undefined, actions: LoginActions) {
   const submit = () => void actions.submit();
   const fields = loginFields(submit);
   const { username, password, code, rememberHere, rememberOnNetwork } = fields;
@@ -64,7 +65,7 @@ export function loginView(bank: string, actions: LoginActions) {
   };
   const card = connectCard({
     logo,
-    title: `Connect ${bank}`,
+    title: joinPresent([`Connect ${bank}`, company]),
     subtitle,
     body: [saved, move, credentials, codeStep, error, takeOver],
     buttons: [cancel, primary],

@@ -1,7 +1,8 @@
 /** A box's own life: opening, renaming, handing over and closing it, and saving one of its months. */
 import { bridge } from '#pages/kit/bridge';
 import { field, select, textInput } from '#pages/kit/field';
-import { confirmSheet, promptText } from '#pages/kit/sheets/ask';
+import { confirmSheet } from '#pages/kit/sheets/ask';
+import { promptText } from '#pages/kit/sheets/prompt';
 import { cashMoney } from '#pages/kit/surfaces/money';
 import { toast } from '#pages/kit/toast';
 import { storedHolder } from '#pages/navigation/stored';
@@ -15,7 +16,8 @@ import { typedCurrency } from '../exchange-rate';
 import { peopleOf } from '../people';
 import { type BookDesk, type BoxDesk, cashSheet, send } from './form';
 
-const MONTHS_OFFERED = 13;
+/** Up to all of last year, whose books are closed in this one. */
+const MONTHS_OFFERED = 24;
 /** Before this day of a month, the one just ended is the one that people want. */
 const MONTH_TURNS_ON = 10;
 

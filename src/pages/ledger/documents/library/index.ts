@@ -32,6 +32,7 @@ import {
   dextImportWords,
   emptyWords,
   filtered,
+  handedIn,
   KIND_LABELS,
   KINDS,
   kindToShow,
@@ -55,6 +56,8 @@ interface LibraryOptions {
 interface Library extends LibraryOptions {
   surface: Surface;
   mcId: number;
+  /** False for crew who only send receipts. They are called to nothing, and see the few papers that they sent. */
+  keepsBooks: boolean;
   need: NeedRule;
   documents: ListedBrief[];
   /** How far the files of a Dext export have come. */
@@ -81,6 +84,7 @@ export function openInvoiceLibrary(mcId: number, transactions: StoredTransaction
 
 export function renderInvoiceLibrary(surface: Surface, mcId: number, options: LibraryOptions): void {
   const { records = false } = options;
+  const keepsBooks = can(mcId, 'docs.add');
   const body = el('div', { class: 'dl' });
   const countLine = muted();
   const inboxNote = el('div', { class: 'dl-inbox' });
@@ -109,7 +113,8 @@ export function renderInvoiceLibrary(surface: Surface, mcId: number, options: Li
     ...options,
     surface,
     mcId,
-    need: records ? recordNeed : docNeed,
+    keepsBooks,
+    need: keepsBooks ? (records ? recordNeed : docNeed) : () => null,
     documents: [],
     importLine: muted(),
     isWhole: false,
@@ -254,14 +259,16 @@ function libraryPage(library: Library, rowsBefore: number): HTMLElement {
 
 /** The filter and the list under it, for all documents or for one kind. */
 function poolView(library: Library, pool: ListedBrief[], kind: RecordKind | null, rowsBefore: number): Content {
-  const { mcId, need, documents, importLine, records, isWhole } = library;
+  const { mcId, need, documents, importLine, records, isWhole, keepsBooks } = library;
   const viewOnly = isViewOnlyEdition();
   const counts = docCounts(pool, need);
   const listHost = el('div');
-  const rowOf = (doc: ListedBrief) =>
-    invoiceRow(doc, records ? recordRowWords(doc) : plainRowWords(doc), () =>
+  function rowOf(doc: ListedBrief): HTMLElement {
+    const words = records ? recordRowWords(doc) : plainRowWords(doc);
+    return invoiceRow(doc, keepsBooks ? words : handedIn(words), () =>
       openOver(library, (transactions) => openDocument(doc.id, transactions)),
     );
+  }
 
   function show(filter: LibraryFilter, rows = 0): void {
     const shown = filtered(pool, filter, need);
@@ -275,8 +282,8 @@ function poolView(library: Library, pool: ListedBrief[], kind: RecordKind | null
     show(filter);
   }
 
-  const first = chosen.filter ?? (counts.needYou > 0 ? 'needs' : 'all');
-  if (isWhole) chosen.filter = first;
+  const first = keepsBooks ? (chosen.filter ?? (counts.needYou > 0 ? 'needs' : 'all')) : 'all';
+  if (isWhole && keepsBooks) chosen.filter = first;
   const filters = segmented<LibraryFilter>(
     [
       { value: 'all', label: 'All', count: countOf(library, counts.all) },
@@ -287,7 +294,12 @@ function poolView(library: Library, pool: ListedBrief[], kind: RecordKind | null
   );
   show(first, rowsBefore);
   return [
-    toolbar(filters, importLine, spacer(), takesDrops(mcId) && muted('Drop files anywhere on this page to add them.')),
+    toolbar(
+      keepsBooks && filters,
+      importLine,
+      spacer(),
+      takesDrops(mcId) && muted('Drop files anywhere on this page to add them.'),
+    ),
     card({ flush: true }, listHost),
   ];
 }

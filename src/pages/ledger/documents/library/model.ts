@@ -124,6 +124,11 @@ export function plainRowWords(doc: DocumentFacts): RowWords {
   };
 }
 
+/** To whoever only hands papers in: what one still needs is done by those who keep the books. */
+export function handedIn(words: RowWords): RowWords {
+  return words.chip.tone === 'warn' ? { ...words, chip: { text: 'Handed in', tone: 'neutral' } } : words;
+}
+
 export function recordRowWords(doc: DocumentFacts): RowWords {
   const kind = recordKindOf(doc);
   const need = recordNeed(doc, kind);

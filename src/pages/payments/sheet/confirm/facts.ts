@@ -28,7 +28,8 @@ export interface PaymentFacts {
 /** The sheet reads the bank as it opens, and is then filled in. */
 const COUNTS_AS_NOW_MS = 10 * MINUTE_MS;
 
-type PayingBank = Pick<Opening, 'source' | 'accounts' | 'isSentInBankApp'> & Partial<Pick<Opening, 'options'>>;
+type PayingBank = Pick<Opening, 'source' | 'accounts' | 'isSentInBankApp'> &
+  Partial<Pick<Opening, 'options' | 'company'>>;
 
 const FOUND_BY_UID = 'Found by Tolvik UID — check the IBAN is the account you mean before you send';
 
@@ -51,10 +52,12 @@ function balanceWords({ amount, currency, readAt }: PayAccount): string {
   return `${fmtMoney(amount, currency)} ${isOld ? `on ${dayTime(readAt)}` : 'now'}`;
 }
 
-function senderWords(draft: SheetDraft, { source, accounts }: PayingBank): string {
+/** The companies of one person mostly have like accounts at the same bank. */
+function senderWords(draft: SheetDraft, { company, source, accounts }: PayingBank): string {
   const account = findAcct(accounts, draft);
   const lastFour = draft.fromAccount.replace(/\s/g, '').slice(-4);
   return joinPresent([
+    company,
     `${source?.bankName ?? 'Tolvik'} ${account?.currency ?? draft.currency} ···· ${lastFour}`,
     account && balanceWords(account),
   ]);

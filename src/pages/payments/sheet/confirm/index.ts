@@ -208,9 +208,10 @@ export function otpInPanel(
   });
 }
 
-export function askOwnerInPanel(card: HTMLElement, facts: PaymentFacts): Promise<string | null> {
+export function askOwnerInPanel(card: HTMLElement, facts: PaymentFacts, value: string): Promise<string | null> {
   return askInStep<string>(card, facts, 'confirm', (answer) => {
-    const note = textArea({ placeholder: 'What should the owner know? (optional)', label: 'A note for the owner' });
+    const placeholder = 'What should the owner know? (optional)';
+    const note = textArea({ placeholder, label: 'A note for the owner', value });
     const explanation = muted(
       'The payment is saved and waits for the owner’s decision in Tolvik. Nothing goes to the bank until it is approved and you send it.',
     );

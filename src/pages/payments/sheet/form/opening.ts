@@ -1,6 +1,6 @@
 /** What the payment sheet reads before it shows. Every read falls back, so the sheet always opens. */
 import type { PaymentSource } from '#core/bank/entity';
-import { can } from '#pages/companies/access';
+import { accessFor, can } from '#pages/companies/access';
 import { bridge } from '#pages/kit/bridge';
 import { toast, toastError } from '#pages/kit/toast';
 import { ENABLED_TYPES, type PayAccount, pickPayBank, type SheetDraft, seedOf } from './model';
@@ -72,6 +72,8 @@ export async function readOpening(mcId: number, options: PaymentSheetOptions) {
     mcId,
     /** The managed client of the bank that pays. */
     payMc,
+    /** Whose money it is. */
+    company: accessFor(payMc)?.companyName ?? null,
     options,
     sources,
     source,

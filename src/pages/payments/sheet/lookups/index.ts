@@ -1,5 +1,6 @@
 /** The lookups that help to get the payee and the amount right. An answer for an older value is dropped. */
 import type { PayDirectoryAnswer } from '#core/payments/directory';
+import { can } from '#pages/companies/access';
 import { bridge } from '#pages/kit/bridge';
 import { chip } from '#pages/kit/chip';
 import { fill } from '#pages/kit/el';
@@ -113,9 +114,10 @@ function ibanLookup(form: PaymentForm): IbanLookup {
     } catch (error) {
       if (iban !== last) return;
       const failure = `Could not look up the bank (${ipcErrorText(error)}). You can enter it manually.`;
-      // An invoice has brought its bank, and a stored payment takes nothing more, so nothing is left to enter.
-      const isComplete = form.isLocked || form.read().bank.trim();
-      show(lines.lookup, isComplete ? null : { text: failure, tone: 'bad' });
+      // An invoice has brought its bank, and a stored payment takes nothing more, so nothing is left to enter. Whoever only asks
+      // the owner never signs in to the bank.
+      const isSilent = form.isLocked || form.read().bank.trim() || !can(form.opening.payMc, 'payments.execute');
+      show(lines.lookup, isSilent ? null : { text: failure, tone: 'bad' });
     }
   }
 

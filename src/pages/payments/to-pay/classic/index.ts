@@ -61,9 +61,9 @@ function listen(screen: Screen): void {
   const reloadIn = (mode: Mode) => (company: number) => {
     if (company === mcId && screen.mode === mode) void reload(screen);
   };
-  // What is said of a bill, and whether an order waits for one, follows both.
+  // What is said of a bill, and whether an order waits for one, follows all of these.
   for (const follow of [reloadIn('bills'), reloadIn('expected')])
-    until(signal, bridge.onBillsChanged(follow), bridge.onBudgetChanged(follow));
+    until(signal, bridge.onBillsChanged(follow), bridge.onBudgetChanged(follow), bridge.onReconcileChanged(follow));
   until(signal, bridge.onPayreqsChanged(reloadIn('incoming')));
   until(signal, () => freePreview(screen));
   onReturn(signal, () => reload(screen));

@@ -4,6 +4,7 @@ import { pct } from '#shared/budget/words/formats';
 import { sumBy } from '#shared/collections';
 import type { CharterDetail } from '#shared/provisioning/charter';
 import { isPaidInCash } from '#shared/provisioning/order/budget-money';
+import { ORDER_ENDS } from '#shared/provisioning/order/states';
 import { joinPresent } from '#shared/text';
 import { isKeyOf, isOneOf, isPresent } from '#shared/values';
 import { dayLong, dayTime } from '#shared/written-days';
@@ -118,9 +119,16 @@ function inStatement({ order, billed_in_part }: OrderDetail['answer']): string {
   return `it is the statement’s ${isOfWine(order) ? 'bar' : 'provisions'} estimate until its invoice comes`;
 }
 
+const CHARTER_CANCELLED = {
+  label: 'Charter cancelled',
+  level: 'over',
+  note: 'Record what was delivered, or cancel the order',
+};
+
 /**
  * The charterer's advance, from which an order is paid. `trip` is the charter, where it is known. The order is checked
- * against it in `currency`, the budget's, and has one of its own.
+ * against it in `currency`, the budget's, and has one of its own. An order
+ * that was cancelled takes nothing of it.
  */
 export function apaWords(
   { answer }: OrderDetail,
@@ -128,7 +136,9 @@ export function apaWords(
   currency: string,
 ): AdvanceCard | null {
   const { order, check, receipts, received } = answer;
-  if (order.funding !== 'apa') return null;
+  if (order.funding !== 'apa' || isOneOf(order.state, ORDER_ENDS)) return null;
+  const shownCheck =
+    trip?.period.status === 'cancelled' ? CHARTER_CANCELLED : check && { ...check, note: shortNote(check) };
   const money = (minor: number) => money0(minor, currency);
   const paidIn = trip?.apa?.received ?? [];
   const known = trip?.figures;
@@ -151,7 +161,7 @@ export function apaWords(
   ];
   return {
     title: joinPresent([`Paid from the APA · ${name}`, trip?.period.source?.charter_no], ' '),
-    check: check && receipts.length === 0 ? { ...check, note: shortNote(check) } : null,
+    check: receipts.length === 0 ? shownCheck : null,
     rows: rows.filter(isPresent),
     link: `Trips & APA · ${name}`,
     note: joinPresent(

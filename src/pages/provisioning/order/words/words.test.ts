@@ -342,6 +342,16 @@ test('a top-up is part of the advance that an order is paid from', () => {
   expect(notes.map((note) => note?.includes('The charterer paid in USD'))).toEqual([false, true]);
 });
 
+test('an order for a charter that was cancelled says so until it is cancelled, too', () => {
+  const period = { qzid: 'trip', name: 'Lee', status: 'cancelled', starts_on: '2026-06-20', ends_on: '2026-06-27' };
+  const figures = { received_minor: 0, topups_minor: 0, committed_minor: 0, spent_minor: 0, balance_minor: 0 };
+  const allowance = { allowance_bp: 6000, allowance_minor: 0, allowance_used_minor: 0, low: false, low_bp: 0 };
+  const trip = { period, apa: null, figures: { ...figures, ...allowance } };
+  const words = (state: 'sent' | 'cancelled') => apaWords(orderPage({ order: { funding: 'apa', state } }), trip, 'EUR');
+  expect(words('sent')?.check).toMatchObject({ label: 'Charter cancelled' });
+  expect(words('cancelled')).toBeNull();
+});
+
 test('an order in dollars leaves the advance in its own money', () => {
   const after = { apa_left_after_minor: 900_000, allowance_minor: 600_000, allowance_used_after_minor: 92_000 };
   const check = {

@@ -1,0 +1,30 @@
+/** What a bill comes to. People may have corrected it since its document was filed. */
+import { documentRow } from '#core/documents/rows';
+import { primaryOf } from '#core/store/companies';
+import { billSum, billsOfDocuments } from '../bills/filing/papers';
+import { paidForBills } from './find';
+import type { Owed } from './owed';
+import { type BillSum, wholeOfBill } from './rest';
+
+/** With what the bill comes to as its amount, going by what was surely paid of it. */
+export function wholeSum(bill: string, documentId: number | null | undefined, asked: BillSum): BillSum {
+  const known = paidForBills(new Map([[bill, documentId ? [documentId] : []]])).get(bill) ?? [];
+  const paid = known.filter(({ standing }) => standing === 'paid');
+  return { ...asked, amount: wholeOfBill(asked, paid) };
+}
+
+/**
+ * For what is paid by its document or as the rest of a bill: To Pay and the payment sheet name one sum. Null until somebody has approved
+ * it: the bill may just be misread.
+ */
+export function approvedSum({ mcId, billId, sourceInvoiceId }: Pick<Owed, 'mcId' | 'billId' | 'sourceInvoiceId'>) {
+  const primary = primaryOf(mcId);
+  const bill = billId ?? billsOfDocuments(primary).get(sourceInvoiceId ?? 0);
+  const asked = bill ? billSum(primary, bill, documentRow(sourceInvoiceId ?? 0)) : null;
+  return bill && asked?.approvedAt ? wholeSum(bill, sourceInvoiceId, asked) : null;
+}
+
+export function asBilled<Paying extends Owed>(owed: Paying): Paying {
+  const asked = approvedSum(owed);
+  return asked?.currency === owed.currency ? { ...owed, asked } : owed;
+}
