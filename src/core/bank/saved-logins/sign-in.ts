@@ -153,6 +153,9 @@ export async function finishSavedLogin(mcId: number, otp: string): Promise<Saved
   if (!login) return closeCodeStep(mcId, 'The saved login timed out — press Sign in again.');
   const code = otp.trim();
   if (!code) return failed('Enter the code.', { triesLeft: MAX_CODE_TRIES - login.tries });
+  // A colleague may have taken the bank over while the code was on its way.
+  const lease = await guardSignIn(mcId);
+  if (!lease.ok) return failed(lease.message, { leaseHeld: true });
 
   login.tries += 1;
   const result = await programmaticLogin(mcId, login.username, login.hash, code, { hashed: true });
