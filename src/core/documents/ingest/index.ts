@@ -18,9 +18,8 @@ import { removePath, writeFileAtomic } from '#core/base/files';
 import { sha256Hex } from '#core/base/hash';
 import { signals } from '#core/base/signals';
 import { scheduleConsolidate } from '#core/documents/consolidate';
-import { papersOf } from '#core/documents/consolidate/fold';
 import { resolveDocRef } from '#core/documents/consolidate/identity';
-import { correctFolded, weighPapers } from '#core/documents/consolidate/separate';
+import { afterReadAgain, notePaperReading, papersOf } from '#core/documents/consolidate/papers';
 import { freeCopyPath, readPaper, removeKeptFile } from '#core/documents/files';
 import { linkDocument, unlinkAllForInvoice } from '#core/documents/links';
 import { type DocumentRow, documentRow, insertDocument, updateDocument } from '#core/documents/rows';
@@ -149,7 +148,7 @@ async function readFoldedAgain({ id, managed_client_id: mcId }: DocumentRow, opt
     await attempt('[documents] reading a folded paper again', async () => {
       const key = docKeyOf(paper);
       const read = await askReader(mcId, key, path, options);
-      if (read?.fresh) correctFolded(id, key, readingColumns(read.reading, read.version));
+      if (read?.fresh) notePaperReading(id, key, readingColumns(read.reading, read.version));
     });
   }
 }
@@ -170,7 +169,7 @@ export async function reparseRow(invoiceId: number, options: ReadOptions = {}): 
     transaction(() => {
       const before = documentRow(invoiceId);
       writeReading(invoiceId, read.reading, read.version);
-      if (before && options.force) weighPapers(before);
+      if (before && options.force) afterReadAgain(before);
     });
   } else if (unread) copyReadingFromSibling(invoiceId, row.managed_client_id, sha);
   return true;
