@@ -12,9 +12,11 @@ import { TOKEN_COOKIE } from './portal/token';
 const { aurelia } = DEMO_COMPANIES;
 
 async function openWindow(core: SignedInCore) {
+  const { popups } = core.host.windows;
+  const before = popups.length;
   const result = core.bridge.bankOpenLogin(core.mcId);
-  await expect.poll(() => core.host.windows.popups).toHaveLength(1);
-  return { result, popup: core.host.windows.popups[0] };
+  await expect.poll(() => popups).toHaveLength(before + 1);
+  return { result, popup: popups[before] };
 }
 
 test('the window closes itself on the session cookie, the history arrives and the service hears of it', async () => {
