@@ -78,7 +78,7 @@ test('own money needs no document, and a name that normalises to nothing exempts
   // This Mac doesn't have the company that it came from.
   setCategory(mcId, addPayment(mcId, 'funding', -75_000, { partnerName: 'Halcyon' }), 'Owner funding', 'ai');
   expect(['funding', 'owner', 'sister', 'loan', 'advance', 'fee', 'supplier'].map(judged)).toEqual([
-    'exempt_own_funds owner',
+    'exempt_own_funds Owner funding',
     'exempt_own_funds shareholder',
     'exempt_own_funds intra-group',
     'exempt_own_funds intra-group',

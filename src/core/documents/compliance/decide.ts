@@ -110,8 +110,9 @@ function exemption({ row, txn, covers, isOwnBankTransfer, isAdvance }: Case, own
   // Whoever linked an invoice to it knows better.
   if (ofTheirs || covers.length > 0) return ofTheirs;
   if (isAdvance) return CHARTERERS_MONEY;
-  // Not everybody's Mac has the owner's own company, by whose accounts the others know it.
-  return row.direction === 'in' && isOneOf(row.category, FUNDING_CATEGORIES) ? ownFunds('owner') : null;
+  // Not everybody's Mac has the owner's own company, by whose accounts the others know it. Only the category says so here, and a
+  // kind of counterparty as the rule would settle the VAT, too.
+  return row.direction === 'in' && isOneOf(row.category, FUNDING_CATEGORIES) ? ownFunds(row.category) : null;
 }
 
 /** How far a link can be relied on. A payslip is no VAT invoice and need not be one. A refund's own paper is a credit note. */
