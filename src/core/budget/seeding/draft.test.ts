@@ -229,6 +229,12 @@ test('a yacht that came in June is planned for a whole year, as she was then', (
   // Begun late, when ten months are known, but only seven of that year.
   const late = { ...history, months: 10, known: 10 };
   expect(lastYearOf({ fiscal_year: 2027, previous, outturn, outturn_months: 7, history: late })).toEqual(last_year);
+  // Of a year that she was there from January on, the outturn tells all, though it is only September.
+  const whole = { outturn_months: 12, history: { ...history, months: 8, known: 8 } };
+  expect(lastYearOf({ fiscal_year: 2027, previous, outturn, ...whole }).P01).toMatchObject({
+    seed_minor: 40_000_000,
+    from: 'plan',
+  });
   expect(Object.entries(last_year).map(([head, { seed_minor, from }]) => [head, seed_minor, from])).toEqual([
     ['P01', 80_000_000, 'budget'],
     ['P04', 8_000_000, 'budget'],
@@ -237,8 +243,9 @@ test('a yacht that came in June is planned for a whole year, as she was then', (
   ]);
   // Half of the crew is on Payroll, which is as much as all have had since June.
   const { of, flag_words } = draft({ fiscal_year: 2027, from: 'last12', last_year, roster_year_minor: 30_000_000 });
-  expect([of('P01')?.annual_minor, flag_words]).toEqual([
+  expect([of('P01')?.annual_minor, of('P01')?.source, flag_words]).toEqual([
     80_000_000,
+    'budget',
     [expect.stringContaining('more than 10% under the 2026 budget of €800,000 — that is kept')],
   ]);
 });

@@ -153,7 +153,7 @@ function yearJustPaid({ outturn, outturn_months, history }: LastYearInput, head:
 
 export function lastYearOf(input: LastYearInput): LastYear {
   const { fiscal_year, previous, outturn, outturn_months, history } = input;
-  const isPart = Math.min(outturn_months, history?.known ?? 0) < LEAST_MONTHS;
+  const isPart = outturn_months < YEAR && Math.min(outturn_months, history?.known ?? 0) < LEAST_MONTHS;
   const lastYear = { fiscal_year: fiscal_year - 1, isPart };
   const byPlan = outturn && isApprovedYearBefore(previous, fiscal_year) ? fromOutturn(outturn, lastYear) : [];
   if (byPlan.length === 0) return Object.fromEntries(inKeyOrder(fromHistory(history, previous?.lines ?? [])));

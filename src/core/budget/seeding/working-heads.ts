@@ -122,8 +122,8 @@ function carriedFields(
   return new Map(carried);
 }
 
-function sourceOf({ from }: Pick<LastYearEntry, 'from'>): 'last_year' | 'last12' {
-  return from === 'last12' ? from : 'last_year';
+function sourceOf({ from }: LastYearEntry): WorkingHead['from'] {
+  return from === 'plan' ? 'last_year' : from;
 }
 
 function yachtHeads(input: SeedInput, profile: PlanProfile, market: MarketHeads | null): WorkingHeads {
@@ -143,7 +143,7 @@ function yachtHeads(input: SeedInput, profile: PlanProfile, market: MarketHeads 
   }
 
   // A draft that follows last year's plan has that plan's heads and no others.
-  const followsPlan = lastYear.some(([, entry]) => sourceOf(entry) === 'last_year');
+  const followsPlan = lastYear.some(([, { from: source }]) => source !== 'last12');
   const carried = previous && followsPlan ? carriedFields(previous.lines, ({ head }) => head) : null;
   const heads: WorkingHeads = {};
   for (const [head, entry] of Object.entries(candidates)) {
@@ -183,7 +183,7 @@ export function draftBasis(input: SeedInput): DraftBasis {
   if (!isYacht && from === 'market') {
     refuseSeed('The market figures are for yachts — start from last year or a spreadsheet');
   }
-  const hasOutturn = Object.values(input.last_year).some((entry) => sourceOf(entry) === 'last_year');
+  const hasOutturn = Object.values(input.last_year).some((entry) => entry.from !== 'last12');
   if (from === 'last12' && monthsOf(input) < LEAST_MONTHS && !hasOutturn) {
     refuseSeed(`Only ${monthsOf(input)} months of spending found — at least 9 are needed to start from last year`);
   }
