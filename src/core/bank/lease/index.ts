@@ -332,9 +332,12 @@ async function reclaim(mcId: number): Promise<BankLeaseState['status'] | null> {
   return status;
 }
 
-export async function reclaimLeases(): Promise<{ checked: number; held: number; elsewhere: number }> {
+/** Of all banks, or only of those among the given ones. */
+export async function reclaimLeases(
+  among?: readonly number[],
+): Promise<{ checked: number; held: number; elsewhere: number }> {
   const counts = { checked: 0, held: 0, elsewhere: 0 };
-  for (const mcId of activeIds()) {
+  for (const mcId of activeIds().filter((id) => among?.includes(id) ?? true)) {
     if (!(await isLoggedIn(mcId).catch(() => false))) continue;
     counts.checked += 1;
     await attempt(`[bankLease] mc=${mcId}: reclaim`, async () => {

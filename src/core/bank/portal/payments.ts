@@ -78,8 +78,8 @@ export async function submitPayment(mcId: number, order: PaymentOrder): Promise<
     const document = await attachDocument(mcId, transfer, draft.documentPath, created.needsDocument);
     return { ...(await resumeUnlessPaid(mcId, transfer)), ...document };
   }).catch((failure: WebbankError) => {
-    // Only a code pays a transfer, and nobody has entered one for this.
-    failure.isUnpaid ??= true;
+    // Only a code pays a transfer, and nobody has entered one for this, unless it was on another device.
+    failure.isUnpaid = !existingTransferId && (failure.isUnpaid ?? true);
     throw failure;
   });
 }

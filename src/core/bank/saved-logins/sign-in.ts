@@ -149,13 +149,13 @@ async function connectedOrRefused(mcId: number, whenRefused: Markers = {}): Prom
 }
 
 export async function finishSavedLogin(mcId: number, otp: string): Promise<SavedSignIn> {
+  // A colleague may have taken the bank over while the code was on its way.
+  const lease = await guardSignIn(mcId);
+  if (!lease.ok) return failed(lease.message, { leaseHeld: true });
   const login = awaitingCode().fresh(mcId);
   if (!login) return closeCodeStep(mcId, 'The saved login timed out — press Sign in again.');
   const code = otp.trim();
   if (!code) return failed('Enter the code.', { triesLeft: MAX_CODE_TRIES - login.tries });
-  // A colleague may have taken the bank over while the code was on its way.
-  const lease = await guardSignIn(mcId);
-  if (!lease.ok) return failed(lease.message, { leaseHeld: true });
 
   login.tries += 1;
   const result = await programmaticLogin(mcId, login.username, login.hash, code, { hashed: true });

@@ -83,7 +83,7 @@ function refreshLinkShortCuts(mcId: number): void {
 
 async function followUp(keptIds: number[]): Promise<void> {
   // The one that stays may have been disconnected, and goes on with the other's login.
-  await attempt('[bankMerge] leases', reclaimLeases);
+  await attempt('[bankMerge] leases', () => reclaimLeases(keptIds));
   await attempt('[bankMerge] document links', repairMissingAliases);
   for (const mcId of keptIds) {
     await attempt('[bankMerge] document links', () => refreshLinkShortCuts(mcId));
