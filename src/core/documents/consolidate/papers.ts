@@ -3,7 +3,7 @@
  * its own file says (`keeper_row`) and what each paper folded into it does (`merged_row`). So any can be read again or taken out.
  */
 import { isDeepStrictEqual } from 'node:util';
-import { READER_VERSION, TYPED_VERSION } from '#core/ai/reading/version';
+import { TYPED_VERSION } from '#core/ai/reading/version';
 import { foldedPaperIds } from '#core/sharing/outbox/hooks/documents';
 import { sql } from '#core/store/db';
 import { parseJson, record } from '#shared/values';
@@ -13,6 +13,8 @@ import { type DocumentColumns, type DocumentRow, documentRow, updateDocument } f
 import { areOneInvoice, SAME_FILE } from './keys';
 
 const VAT_FACTS = ['supplier_vat_id', 'buyer_vat_id', 'vat_amount'] as const;
+
+const byNumber = new Intl.Collator('en', { numeric: true });
 
 /** `docKeyOf` the folded row. */
 export const FOLDED_KEY = "lower(coalesce(nullif(merged_row ->> 'content_sha256', ''), merged_row ->> 'file_hash'))";
@@ -56,15 +58,15 @@ function readingRank(row: DocumentRow): number {
 }
 
 /**
- * A photograph may show half of a slip, and only the rest of it what makes its VAT deductible, whichever reader saw it. What a
- * person typed is not weighed: they left out what the paper does not show.
+ * A photograph may show half of a slip, and only the rest of it what makes its VAT deductible, whichever reader saw it. Else the
+ * later reader's stands, on a device with an older one too, or the two would answer each other for ever. What a person typed is not
+ * weighed: they left out what the paper does not show.
  */
 function isBetterReading(row: DocumentRow, than: DocumentRow): boolean {
   const lead = readingRank(row) - readingRank(than);
   if (lead !== 0 || row.reader_version === TYPED_VERSION) return lead > 0;
   const told = (copy: DocumentRow) => VAT_FACTS.filter((name) => copy[name] !== null).length;
-  const isCurrent = (copy: DocumentRow) => Number(copy.reader_version === READER_VERSION);
-  return (told(row) - told(than) || isCurrent(row) - isCurrent(than)) > 0;
+  return (told(row) - told(than) || byNumber.compare(row.reader_version ?? '', than.reader_version ?? '')) > 0;
 }
 
 /** The line of an export, or a bill, may have no file. One that is on its way has its path already. */
@@ -136,9 +138,6 @@ export function takeFromPapers(id: number, papers: readonly DocumentRow[]): void
 
 /** The document's own file was read again. Where another paper tells more of the VAT, that stands as it did at the fold. */
 export function weighPapers(id: number, papers = papersOf(id)): void {
-  const own = documentRow(id);
-  if (!own) return;
-  noteOwnReading(id, readingIn(own));
   takeFromPapers(
     id,
     papers.filter((paper) => paper.reader_version !== TYPED_VERSION),
@@ -148,6 +147,9 @@ export function weighPapers(id: number, papers = papersOf(id)): void {
 /** It was read again here. Another paper may have been folded elsewhere, and then `before` is all that is known of it. */
 export function afterReadAgain(before: DocumentRow): void {
   const { id } = before;
+  const own = documentRow(id);
+  if (!own) return;
+  noteOwnReading(id, readingIn(own));
   const papers = papersOf(id);
   const isAllHere = foldedPaperIds(id).every((qzid) => papers.some((paper) => paper.qzid === qzid));
   weighPapers(id, isAllHere ? papers : [...papers, before]);

@@ -127,6 +127,30 @@ test('no reading of a photograph takes away the VAT that a folded scan shows', a
   }
 });
 
+test('what a colleague has had read again of an invoice and its scan stands, and is not answered', async () => {
+  const { kept, folded, readAs } = await startApart({ vatAmount: 20 });
+  mergeDocumentInto(kept, folded, 'the same invoice');
+  const told = () => getResult(COMPANY_UID, 'read.doc', `doc:${KEPT}`)?.gen;
+  const gen = (told() ?? 0) + 1;
+  readAs('v9', 2, SHA);
+  readAs('v9', gen, KEPT);
+  await backgroundIdle();
+  expect([documentRow(kept)?.vat_amount, told()]).toEqual([null, gen]);
+  // This device may have an older reader than the colleague's.
+  readAs('v10', gen + 1, KEPT, { vendor: { name: 'PORT VAUBAN' } });
+  await backgroundIdle();
+  expect([documentRow(kept)?.vendor_name, told()]).toEqual(['PORT VAUBAN', gen + 1]);
+});
+
+test('an invoice does not keep the VAT of a scan that is taken out here, though a colleague has told of both as one', async () => {
+  const { kept, folded, readAs } = await startApart({ vatAmount: 20 });
+  mergeDocumentInto(kept, folded, 'the same invoice');
+  readAs('v9', 2, KEPT, { vatAmount: 20 });
+  await backgroundIdle();
+  undoFold(kept, foldedPapers(kept)[0]?.foldId ?? 0);
+  expect([kept, folded].map((id) => documentRow(id)?.vat_amount)).toEqual([null, 20]);
+});
+
 test('an invoice says only what its own file does once a colleague takes the fuller scan out', async () => {
   const { kept, folded, readAs, receive } = await startApart({ vatAmount: 20 });
   readAs('v9', 1, KEPT);

@@ -130,9 +130,10 @@ async function processOne(row: ReceiptRow): Promise<FinalState> {
 function asCorrected(receipt: PhoneReceipt, invoiceId: number): PhoneReceipt {
   const document = documentRow(invoiceId);
   const hasSum = receipt.total !== null && receipt.currency !== null;
-  if (!document || (hasSum && document.reader_version !== TYPED_VERSION)) return receipt;
+  const isTyped = document?.reader_version === TYPED_VERSION;
+  if (!document || (hasSum && !isTyped)) return receipt;
   const { total, currency, issue_date: issueDate, vendor_name: supplierName } = document;
-  const paid = total === receipt.total ? receipt.paid : { ...receipt.paid, amount: null };
+  const paid = isTyped && total !== receipt.total ? { ...receipt.paid, amount: null } : receipt.paid;
   return { ...receipt, total, currency, issueDate, supplierName, paid };
 }
 

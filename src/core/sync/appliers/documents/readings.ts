@@ -75,14 +75,17 @@ export function joinFolded(keeper: DocumentRow, sha: string, seen: JsonRecord, t
   judgeSoon(keeper.managed_client_id);
 }
 
-/** What a colleague has typed of a folded paper is the invoice’s, whose own file may have been read or typed otherwise. */
-function joinTyped(reading: Reading, parsed: ParsedDocument): void {
+/**
+ * A folded paper was read or typed elsewhere. What a colleague has typed of it is the invoice’s, whose own file may have been read
+ * or typed otherwise.
+ */
+function takeOfFolded(reading: Reading, parsed: ParsedDocument): void {
   const { ctx, subject, version } = reading;
   const sha = shaOfSubject(subject);
-  const keeper = sha && version === TYPED_VERSION ? keeperOf(ctx, sha) : null;
+  const keeper = sha ? keeperOf(ctx, sha) : null;
   if (!sha || !keeper) return;
   const before = notePaperReading(keeper.id, sha, readingColumns(parsed, version)) ?? keeper;
-  if (!isTypedHere(reading)) {
+  if (version === TYPED_VERSION && !isTypedHere(reading)) {
     joinFolded(keeper, sha, shownFigures(validate(readingOfRow(before))), shownFigures(parsed));
   }
 }
@@ -101,7 +104,7 @@ export function writeDocumentReading(reading: Reading): void {
   if (!isRecord(reading.out)) return;
   const parsed = validate(reading.out);
   const documents = documentsOf(reading);
-  if (documents.length === 0) joinTyped(reading, parsed);
+  if (documents.length === 0) takeOfFolded(reading, parsed);
   for (const document of documents.filter((each) => !isWagesPaper(each))) {
     const isTyped = reading.version === TYPED_VERSION;
     // Typed for a copy that was folded into it, of which this file's first reading knows nothing.
@@ -113,13 +116,10 @@ export function writeDocumentReading(reading: Reading): void {
     keepPayeeAccount(document.id, JSON.stringify(parsed));
     const shown = shownFigures(validate(readingOfRow(document)));
     writeReading(document.id, parsed, reading.version, readAt(reading.at));
-    if (isTyped) {
-      // What had been typed of a paper before the fold is told of the invoice too, which shows it by then.
-      const isNews = differences(shown, shownFigures(parsed)).length > 0;
-      if (isNews) noteOwnReading(document.id, readingColumns(parsed, reading.version));
-    } else if (isFolded) {
-      weighPapers(document.id);
-    }
+    // What a paper tells better is told of the invoice too, which shows it by then.
+    const isNews = differences(shown, shownFigures(parsed)).length > 0;
+    if (isNews) noteOwnReading(document.id, readingColumns(parsed, reading.version));
+    if (isFolded && !isTyped) weighPapers(document.id);
     if (isTyped || isFolded) defer('[sync] figures of folded papers', () => passOnFigures(document.id, shown));
     judgeSoon(document.managed_client_id);
     scheduleConsolidate(document.managed_client_id);
