@@ -109,8 +109,8 @@ test('a payment is typed back and authorised, and one in doubt is finished from 
   app.sandbox.failNext('GET /request-challenge', { status: 400, body: { message: 'Not now.' } });
   await press(page, 'Sign & pay');
   await confirmAmount(page, '240');
-  await expect(sheet.getByText(/^Status unknown/)).toContainText('Not now.');
-  await expect(sheet.getByText(/^Status unknown/)).toBeFocused();
+  await expect(sheet.getByText(/^Not paid/)).toContainText('Not now.');
+  await expect(sheet.getByText(/^Not paid/)).toBeFocused();
   await expect(sheet.getByRole('button', { name: 'Sign & pay' })).toBeEnabled();
   await expect(sheet.getByRole('button', { name: 'Ask the owner' })).toBeHidden();
   await press(page, 'Close');

@@ -159,6 +159,12 @@ test('a settlement is issued, certificates are scanned and confirmed, and a new 
   await form.getByLabel('Management fee / month').fill('1.250,00');
   await press(form, 'Save payroll company');
   await expect(toastOf(page)).toHaveText('Type the amount in figures, for example 1,250.50.');
+  await form.getByLabel('Management fee / month').fill('500');
+  const rules = form.getByLabel('Default rule pack for its contracts');
+  await rules.selectOption('None — set per contract');
+  await press(form, 'Save payroll company');
+  await press(page, 'Edit');
+  await expect(rules).toHaveValue('');
   await press(form, 'Cancel');
 
   await showTab(page, 'People');

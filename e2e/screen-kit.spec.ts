@@ -73,7 +73,7 @@ test('each control of a screen reports its own act, and keeps the focus through 
   expect(await seriousAxeFindings(page)).toEqual([]);
 });
 
-test('a sheet of blocks keeps what was typed, and Cancel only closes it', async ({ app }) => {
+test('a sheet of blocks keeps what was typed, also on Escape, and Cancel only closes it', async ({ app }) => {
   const page = await gallery(app, 'blocks');
   const sheet = page.getByRole('dialog', { name: 'Mark the job done' });
   await expect(page.getByRole('img', { name: 'Plan €240,000, Engines +€31,500, Paint −€12,400' })).toBeVisible();
@@ -88,6 +88,8 @@ test('a sheet of blocks keeps what was typed, and Cancel only closes it', async 
   await expect(sheet.getByText('Type the cost first')).toBeVisible();
   await sheet.getByLabel('Plan the next one').uncheck();
   await sheet.getByLabel('Cost').pressSequentially('1250,50');
+  await page.keyboard.press('Escape');
+  await button(page, 'Stay').click();
   await expect(sheet.getByText('Type the cost first')).toBeHidden();
   await button(page, 'Mark done').click(SLOW_PRESS);
   await expect(page.locator('.toast')).toHaveText('save {"repeat":"","cost":"1250,50"}');

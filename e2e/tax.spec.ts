@@ -28,6 +28,19 @@ test('the VAT tab confirms a profile, explains a document, keeps a signed run an
   await expect(side).toContainText('Commercial — chartering / commercial navigation · deduction full');
   await expect(page.getByText('The VAT profile is not confirmed')).toBeHidden();
 
+  // Nothing about its invoice tells that a purchase was the owner's own.
+  await page
+    .getByRole('row', { name: /^Deductible input VAT charged by suppliers/ })
+    .first()
+    .click();
+  await side.locator('.k-list-row button').first().click();
+  await press('Set what can be deducted');
+  await side.getByLabel('What can be deducted').selectOption('0');
+  await expect(side).toContainText('Deduction set by a person: 0%');
+  // There may be more of them, so the panel leads back to the list.
+  await page.keyboard.press('Escape');
+  await expect(side.locator('.k-list-row button').first()).toBeFocused();
+
   await press('Ask VIES for the VAT numbers');
   await expect(page.getByText('Every EU number checked with VIES')).toBeVisible();
 
@@ -55,6 +68,7 @@ test('the VAT tab confirms a profile, explains a document, keeps a signed run an
 
   const thisYear = page.getByRole('button', { name: /so far$/ });
   await thisYear.click();
+  await expect(side).toBeHidden();
   await expect(page.getByRole('button', { name: 'Keep this run (signed)' })).toBeEnabled();
 
   // The tab is drawn anew, and must not offer another period's run for signing.

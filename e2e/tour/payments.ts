@@ -168,7 +168,7 @@ export const stops: Stop[] = [
     name: 'in-doubt',
     async go(app) {
       await review(app, '240');
-      app.sandbox.failNext('GET /request-challenge', { status: 400, body: { message: 'No code can be sent now.' } });
+      app.sandbox.failNext('POST /v2/transfer/outgoing', { status: 408, body: { message: 'Too slow.' } });
       await confirmAmount(app.page, '240');
       await app.page.getByText(/^Status unknown/).waitFor();
     },

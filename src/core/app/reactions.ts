@@ -25,11 +25,13 @@ import { shortUid } from '#core/sharing/context';
 import { forgetLost } from '#core/sharing/lost-changes';
 import { forgetSettled } from '#core/sharing/outbox/rows';
 import { primaryOf } from '#core/store/companies';
+import { get } from '#core/store/managed-clients';
 import { kick as kickAnnotations } from '#core/sync/annotation-sync';
 import { takePassedOver } from '#core/sync/apply/passed-over';
 import { fileReceiptsAgain } from '#core/sync/consumers/receipts';
 import { syncWanted } from '#core/sync/engine';
 import { dropCompanyLog } from '#core/sync/launch/absent';
+import { repairDuplicateBanks } from '#core/sync/merge-banks';
 import { forgetMerges } from '#core/sync/merge-banks/merge';
 import { markKeyringDirty } from '#core/sync/older-road/keyring';
 import { tablesAwaited, tablesNow } from '#core/sync/pass/companions/areas';
@@ -44,6 +46,7 @@ import { keepSaidOf } from '#core/sync/vault/without-document';
 import { runVatPass, vatPassAfterSync } from '#core/vat/passes';
 import { PARTICULARS_KIND } from '#core/vessel/particulars';
 import { refreshSoon } from '#core/vessel/track/refresh';
+import { companyUidOf } from '#shared/managed-client';
 
 export const reactions: Signals = {
   dataChanged: markDirty,
@@ -56,6 +59,11 @@ export const reactions: Signals = {
   rowsWanted: tablesNow,
   accountsRead: afterGoodAccountsRead,
   historySynced: afterHistorySync,
+  bankConnected(mcId) {
+    const uid = companyUidOf(get(mcId));
+    // One that was disconnected and then added anew would count the company's money twice.
+    if (uid) repairDuplicateBanks(uid);
+  },
   async leaseGivenUp(mcId) {
     takeHoldersWord(mcId);
     await takePassedOver(mcId);

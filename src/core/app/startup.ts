@@ -10,7 +10,7 @@ import { flushDocHost } from '#core/archive/hosting';
 import { importUploadRecords, pollAllOnLaunch } from '#core/archive/owner-view/uploads';
 import { startArchiveFlush } from '#core/archive/statements/flush';
 import { discardLeftBehind } from '#core/bank/access/add-first';
-import { reclaimLeasesAtLaunch } from '#core/bank/lease';
+import { reclaimLeases } from '#core/bank/lease';
 import { releaseLocalLocksOnQuit } from '#core/bank/lease/local-lock';
 import { loadOwnershipRechecks } from '#core/bank/ownership/check';
 import { installRelayWatch } from '#core/bank/relay';
@@ -150,7 +150,7 @@ export function startJobs(): void {
   backgroundEvery(5 * MINUTE_MS, '[bills] files that could not be sent', addUnfinished);
   backgroundAfter(15 * SECOND_MS, '[payment-document] files of the last run', attachUnfinished);
   background('[add-bank] what the last run left', discardLeftBehind);
-  backgroundAfter(8 * SECOND_MS, '[bankLease] reclaim', reclaimLeasesAtLaunch);
+  backgroundAfter(8 * SECOND_MS, '[bankLease] reclaim', reclaimLeases);
   startArchiveFlush();
   defer('[import] pending downloads', kickPendingDownloads);
   background('[core] launch passes', () => inTurns(launchPasses()));

@@ -11,6 +11,8 @@ export class WebbankError extends Error {
   readonly body: unknown;
   /** Set when the bank had already created the transfer, so that a retry authorises it instead of making another. */
   bankTransferId?: string;
+  /** Whether the bank has certainly not paid that transfer. It then waits there, and can be asked for again. */
+  isUnpaid?: boolean;
 
   constructor(message: string, status: number, code?: string, body?: unknown) {
     super(message);

@@ -3,17 +3,20 @@ import { countStored } from '#core/ledger/transaction-lists';
 import { getOrThrow } from '#core/store/managed-clients';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import { SECOND_MS } from '#shared/days';
+import { startDevice } from '#testing/device';
 import { addCompanyHolder, connectBank } from '#testing/fixtures/bank';
 import { portalRows } from '#testing/fixtures/portal';
-import { type SignedInCore, startSignedIn } from '#testing/sign-in';
+import { type SignedInCore, signIn, startSignedIn } from '#testing/sign-in';
 import { TOKEN_COOKIE } from './portal/token';
 
 const { aurelia } = DEMO_COMPANIES;
 
 async function openWindow(core: SignedInCore) {
+  const { popups } = core.host.windows;
+  const before = popups.length;
   const result = core.bridge.bankOpenLogin(core.mcId);
-  await expect.poll(() => core.host.windows.popups).toHaveLength(1);
-  return { result, popup: core.host.windows.popups[0] };
+  await expect.poll(() => popups).toHaveLength(before + 1);
+  return { result, popup: popups[before] };
 }
 
 test('the window closes itself on the session cookie, the history arrives and the service hears of it', async () => {
@@ -52,6 +55,28 @@ test('a window that the person closes connects nothing and leaves the lease held
   expect(await result).toEqual({ ok: false, reason: 'window-closed' });
   expect(core.sandbox.network.bankLeases.held(aurelia)).toHaveLength(1);
   expect(await core.bridge.bankOpenLogin(9999)).toEqual({ ok: false, reason: 'unknown-client' });
+});
+
+test('a session that began after a colleague had taken the bank over ends at once', async () => {
+  const core = await startSignedIn();
+  const { id, holder } = await addCompanyHolder(core);
+  const { result } = await openWindow(core);
+  const device = await startDevice(core);
+  const colleague = await signIn(device, core.sandbox, 'operator');
+  await device.bridge.bankLeaseTakeover(colleague.mcId);
+  const { bank_partition, bank_url } = getOrThrow(id);
+  await core.host.partition(bank_partition).setCookie(bank_url, { name: TOKEN_COOKIE, value: holder.openSession() });
+  expect(await core.clock.run(result)).toMatchObject({ ok: false, leaseHeld: true });
+  expect(holder.state.tokens.size).toBe(0);
+
+  // Once the colleague has disconnected, the next session takes the bank for this computer again.
+  await core.bridge.bankLeaseTakeover(id);
+  const { result: next } = await openWindow(core);
+  await device.bridge.bankLeaseTakeover(colleague.mcId);
+  await device.bridge.bankLogout(colleague.mcId);
+  await core.host.partition(bank_partition).setCookie(bank_url, { name: TOKEN_COOKIE, value: holder.openSession() });
+  expect(await core.clock.run(next)).toEqual({ ok: true });
+  expect(await core.bridge.bankLeaseStatus(id)).toMatchObject({ status: 'held' });
 });
 
 test('a window closed right after the sign-in still counts, so that the holder is checked', async () => {

@@ -4,11 +4,12 @@
  */
 
 import { background } from '#core/base/background';
+import { signals } from '#core/base/signals';
 import { bankSetUpByTolvik } from '#core/identity/provided-keys/banks';
 import { clearDisconnected, markDisconnected } from '#core/store/companies/disconnected';
 import type { BankRefusal } from '#shared/bank-refusal-words';
 import { recordAccessEvent } from './access-events';
-import { guardBankConnection, releaseBankConnection, signInDone } from './lease';
+import { guardBankConnection, releaseBankConnection, signInDone, takenOverMeanwhile } from './lease';
 import { openBankLogin } from './login-window';
 import { afterBankLogin, ownershipPreflight } from './ownership/check';
 import { refusalLine } from './ownership/standing';
@@ -25,7 +26,10 @@ export function bankConnected(mcId: number, via: SignInWay): void {
   signInDone(mcId);
   clearDisconnected(mcId);
   recordAccessEvent(mcId, 'bank.connect', { via });
-  background('[bank] first read', () => prefetchAll(mcId));
+  background('[bank] first read', async () => {
+    await prefetchAll(mcId);
+    signals().bankConnected(mcId);
+  });
 }
 
 function refused(refusal: BankRefusal): WindowSignIn {
@@ -41,6 +45,12 @@ export async function signInThroughWindow(mcId: number): Promise<WindowSignIn> {
   const login = await openBankLogin(mcId);
   if (!login.ok) return login;
   noteBankSignedIn(mcId);
+  // The person may have taken minutes, and two sessions would lock the account.
+  const takenOver = await takenOverMeanwhile(mcId);
+  if (takenOver) {
+    await logoutFromBank(mcId);
+    return { ok: false, reason: takenOver, leaseHeld: true };
+  }
   const check = await afterBankLogin(mcId);
   if (!check.ok) return refused(check.refusal);
   bankConnected(mcId, 'bank window');

@@ -16,6 +16,7 @@ test.each([
   ['../../etc/passwd', '_.._etc_passwd'],
   ['..', 'file'],
   [`${'a'.repeat(300)}.pdf`, `${'a'.repeat(120)}.pdf`],
+  [`-${'Ω'.repeat(300)}.pdf`, `-${'Ω'.repeat(59)}.pdf`],
 ])('a file name from outside is made safe (%#)', (name, expected) => {
   expect(safeFileName(name)).toBe(expected);
 });

@@ -143,6 +143,7 @@ export function idSegment(id: number): string {
   return String(id);
 }
 
+/** In bytes. File systems take 255, of which a Greek letter needs two. */
 const LONGEST_STEM = 120;
 const LONGEST_EXTENSION = 12;
 
@@ -151,5 +152,7 @@ export function safeFileName(name: string, fallback = 'file'): string {
   const cleaned = name.replace(/[\p{Cc}/\\:*?"<>|]+/gu, '_').replace(/^[\s.]+|[\s.]+$/g, '');
   const extension = extname(cleaned).length <= LONGEST_EXTENSION ? extname(cleaned) : '';
   const stem = cleaned.slice(0, cleaned.length - extension.length);
-  return stem.slice(0, LONGEST_STEM) + extension || fallback;
+  // In stream mode half a letter at the end is left out.
+  const cut = new TextDecoder().decode(Buffer.from(stem).subarray(0, LONGEST_STEM), { stream: true });
+  return cut + extension || fallback;
 }

@@ -58,6 +58,13 @@ export function logsDir(): string | null {
   }
 }
 
+/** Begins it anew: it names suppliers and files of the companies that were here. */
+export function forgetLog(): void {
+  const path = join(logsPath(), 'main.log');
+  for (const old of [path, `${path}.1`, `${path}.2`]) rmSync(old, { force: true });
+  file = null;
+}
+
 /** Hides bearer tokens, IBANs and the values of secrets. */
 export function scrub(text: string): string {
   return text

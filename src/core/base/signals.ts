@@ -33,6 +33,8 @@ export interface Signals {
   accountsRead(mcId: number, accounts: WalletAccount[]): void;
   /** A bank's history was read and stored. */
   historySynced(mcId: number): void;
+  /** Somebody has connected a bank, and it was read. */
+  bankConnected(mcId: number): void;
   /** Another device now holds the bank connection. */
   leaseGivenUp(mcId: number): Promise<void>;
   /** A bank that the service or a colleague's device named has its place on this device. */
@@ -41,7 +43,7 @@ export interface Signals {
   linksSettled(documentBanks: number[], transferBanks: number[]): void;
   /** Raised inside the transaction that deletes a document, while its rows are still there. */
   documentDeleted(documentId: number): void;
-  /** A document that was deleted here has been added again. */
+  /** A document that was deleted here has been added again, or one that was folded into another is taken out. */
   documentReturned(companyUid: string): void;
   /** Duplicate documents were folded into one. */
   documentsFolded(mcId: number): Promise<void>;

@@ -48,7 +48,7 @@ function standsAlone(m: MoneyItem): boolean {
 }
 
 /** The first day on which something may have been bought for the charter. */
-function boughtFrom({ apa }: Year['input'], period: string, { starts_on }: Charter): string {
+export function boughtFrom({ apa }: Year['input'], period: string, { starts_on }: Charter): string {
   const advance = apa.find(({ body }) => body.period === period)?.body;
   const came = (advance?.received ?? []).flatMap(({ on }) => on ?? []);
   const [first = starts_on] = [addDays(starts_on, -PAID_WITHIN_DAYS), ...came].sort();

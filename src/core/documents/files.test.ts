@@ -1,5 +1,5 @@
 import { existsSync, truncateSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { clientFolder } from '#core/store/managed-clients';
 import { type OfflineCore, startOfflineCore } from '#testing/core';
@@ -7,7 +7,7 @@ import { addDocument } from '#testing/fixtures/documents';
 import { addBank, insertRow } from '#testing/fixtures/store';
 import { temporaryFolder } from '#testing/folder';
 import { attachPaymentDocument } from './attach';
-import { MOST_BYTES } from './files';
+import { freeCopyPath, MOST_BYTES } from './files';
 import { documentRow } from './rows';
 import { attachLocalFile, openInQuickLook, removeLink } from './transaction-links';
 
@@ -30,6 +30,10 @@ test('each attached copy has a name of its own inside the files folder, and goes
   expect(paths.map(existsSync)).toEqual([false, true, true]);
   expect(await core.bridge.linksOpen(links[0]?.id ?? 0)).toEqual({ ok: false, error: 'Link not found' });
   expect(await core.bridge.linksOpen(links[1]?.id ?? 0)).toEqual({ ok: true, path: paths[1] });
+});
+
+test('a copy keeps a name in any letters', () => {
+  expect(basename(freeCopyPath(mcId, '/Downloads/Τιμολόγιο Šćepan.pdf'))).toMatch(/^\d+-Τιμολόγιο Šćepan\.pdf$/);
 });
 
 test('a file that could not be sent to colleagues is not attached', async () => {

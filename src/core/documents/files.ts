@@ -1,7 +1,7 @@
 /** The files behind documents and transaction links. */
 import { existsSync, rmSync } from 'node:fs';
-import { extname, join, parse } from 'node:path';
-import { isInside, readUpTo, userDataPath } from '#core/base/files';
+import { basename, extname, join } from 'node:path';
+import { isInside, readUpTo, safeFileName, userDataPath } from '#core/base/files';
 import { log } from '#core/base/log';
 import { sql } from '#core/store/db';
 import { clientFolder } from '#core/store/managed-clients';
@@ -9,7 +9,6 @@ import { now } from '#shared/clock';
 import { errorText } from '#shared/errors';
 
 export const UNKNOWN_MIME = 'application/octet-stream';
-const MAX_STEM_LENGTH = 80;
 
 /** The network service takes no larger file, so colleagues would never hear of the document. */
 export const MOST_BYTES = 25 * 1024 * 1024;
@@ -41,10 +40,9 @@ export function mimeFor(path: string, fallback = UNKNOWN_MIME): string {
 
 /** Where a copy of the file can lie. The name begins with the time; when that name is taken, with the next free millisecond. */
 export function freeCopyPath(mcId: number, pickedPath: string): string {
-  const { name, ext } = parse(pickedPath);
-  const stem = name.replace(/[^\w.\- ]+/g, '_').slice(0, MAX_STEM_LENGTH);
+  const name = safeFileName(basename(pickedPath));
   for (let stamp = now(); ; stamp++) {
-    const path = join(clientFolder(mcId, 'invoices'), `${stamp}-${stem}${ext}`);
+    const path = join(clientFolder(mcId, 'invoices'), `${stamp}-${name}`);
     if (!existsSync(path)) return path;
   }
 }

@@ -238,19 +238,20 @@ export function documentRow(id: number): DocumentRow | null {
 }
 
 /**
- * One that was deleted here and is added again is still the one that colleagues have. One that was folded into another is not gone, and
- * needs its uid when somebody separates the two.
+ * Gives a document the uid by which colleagues know it, and so what they said of it, as when it was deleted here and is added
+ * again. A paper that is folded into another keeps its uid for when somebody separates the two. `told` is what an entry says that
+ * is only being applied.
  */
-function takeSharedUid(id: number, { managed_client_id: mcId, content_sha256, file_hash }: NewDocument): void {
-  const companyUid = companyUidOf(mcId);
-  const object = docQzid(content_sha256 || file_hash || '');
-  const uid = companyUid && textOrNull(priorState(companyUid, object)?.vault_uid);
+export function takeSharedUid(id: number, document: NewDocument, told?: JsonRecord): void {
+  const companyUid = companyUidOf(document.managed_client_id);
+  const object = docQzid(document.content_sha256 || document.file_hash || '');
+  const uid = companyUid && textOrNull((told ?? priorState(companyUid, object))?.vault_uid);
   if (!uid) return;
   const take = sql(
-    `UPDATE OR IGNORE parsed_invoices SET vault_uid = ?
-     WHERE id = ? AND vault_uid IS NULL AND NOT EXISTS (SELECT 1 FROM document_aliases WHERE ref = ?)`,
+    `UPDATE OR IGNORE parsed_invoices SET vault_uid = @uid
+     WHERE id = @id AND vault_uid IS NOT @uid AND NOT EXISTS (SELECT 1 FROM document_aliases WHERE ref = @object)`,
   );
-  if (take.run(uid, id, object).changes > 0) signals().documentReturned(companyUid);
+  if (take.run({ uid, id, object }).changes > 0) signals().documentReturned(companyUid);
 }
 
 type NewDocument = DocumentColumns & { managed_client_id: number };

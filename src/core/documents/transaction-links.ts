@@ -5,6 +5,7 @@ import { basename, join, parse } from 'node:path';
 import type { BankId } from '#core/bank/records';
 import { downloadAttachment } from '#core/bank/router';
 import { ensureDir, safeFileName, writeFileAtomic } from '#core/base/files';
+import { markDirtyLazy } from '#core/sharing/changed';
 import { sql } from '#core/store/db';
 import { clientFolder, getOrThrow } from '#core/store/managed-clients';
 import { now } from '#shared/clock';
@@ -61,6 +62,7 @@ function linkById(linkId: number | bigint): TransactionLinkRow | undefined {
 function newLink({ lastInsertRowid }: { lastInsertRowid: number | bigint }): TransactionLink {
   const row = linkById(lastInsertRowid);
   if (!row) throw new Error('Link not found');
+  markDirtyLazy(row.managed_client_id, 'attachment');
   return withFileState(row);
 }
 
@@ -96,7 +98,9 @@ export function listClientLinks(mcId: number): TransactionLink[] {
 
 export function removeLink(linkId: number): void {
   const removed = sql<TransactionLinkRow>('DELETE FROM transaction_links WHERE id = ? RETURNING *').get(linkId);
-  if (removed) removeKeptFile(removed.file_path);
+  if (!removed) return;
+  removeKeptFile(removed.file_path);
+  markDirtyLazy(removed.managed_client_id, 'attachment');
 }
 
 export function bankAttachmentLink(mcId: number, transferId: string, attachmentId: BankId): TransactionLink | null {

@@ -171,6 +171,19 @@ describe('reading', () => {
     expect(read[1]).toMatchObject({ id: 1 });
   });
 
+  test('an invoice is listed once, also when another is made while the pages are read', async () => {
+    const { bridge, mcId, sandbox, drafted } = await startInvoicing();
+    sandbox.network.invoicing.settings.pageSize = 1;
+    for (const note of ['a', 'b']) await drafted({ note });
+    const isSecondPage = ({ query }: { query: Record<string, string> }) => query.cursor === '1';
+    const held = sandbox.hold(isSecondPage);
+    const reading = bridge.invRead(mcId);
+    await held.arrived;
+    await drafted({ note: 'c' });
+    held.release();
+    expect(succeeded(await reading).list?.items.map(({ id }) => id)).toEqual([2, 1]);
+  });
+
   test('without a connection the last read stands in, and acts are refused before any call', async () => {
     const { bridge, mcId, sandbox, host, drafted, typed } = await startInvoicing();
     host.machine.online = false;

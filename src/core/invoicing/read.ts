@@ -24,7 +24,7 @@ import { factsOf, rightsOf } from './facts';
 import { type Company, companyOf, keptDetails, keptList, keptOrders } from './kept';
 import { CODES, fail, NO_UID, refusal } from './refusals';
 
-const FURTHER_PAGES = 20;
+const FURTHER_PAGES = 200;
 const DETAIL_PARALLEL = 4;
 
 const NEVER_READ = fail(`${SERVICE_NAME} cannot be reached, and this Mac has not read this invoice before.`, null, {
@@ -45,20 +45,21 @@ function lastReadBehind(uid: string, items: readonly SalesInvoice[]): SalesInvoi
   return kept.slice(kept.findIndex(({ id }) => id === items.at(-1)?.id) + 1);
 }
 
-/** Every page joined. Behind one that fails, the invoices stand as they were last read. */
+/**
+ * Every page joined. Behind one that fails, the invoices stand as they were last read. One that is issued meanwhile moves another to
+ * the next page, which then has it, too.
+ */
 async function readList(uid: string): Promise<Result<{ list: InvoiceList }>> {
   const first = await readPage(uid);
   if (!first.ok) return first;
   const { list } = first;
   for (let pages = 0; list.cursor && pages < FURTHER_PAGES; pages++) {
     const next = await readPage(uid, { cursor: list.cursor });
-    if (!next.ok) {
-      list.items = uniqueBy([...list.items, ...lastReadBehind(uid, list.items)], ({ id }) => id);
-      break;
-    }
-    list.items.push(...next.list.items);
+    list.items.push(...(next.ok ? next.list.items : lastReadBehind(uid, list.items)));
+    if (!next.ok) break;
     list.cursor = next.list.cursor;
   }
+  list.items = uniqueBy(list.items, ({ id }) => id);
   return first;
 }
 

@@ -85,9 +85,8 @@ export function txnQzidOf(mcId: number, transferId: IdPart): string | null {
 }
 
 /**
- * All ids of a payment, for each of the company's banks that had another before its connection uid was retired or its main account
- * closed. What was said of a payment, on a budget line or in a cash box, may name it by any of them, and its row has the present one
- * only after the next pass.
+ * All ids that a payment has had, for each of the company's banks whose own id has changed. A budget line or a cash box may name
+ * the payment by any of them.
  */
 export function formerTxnIds(companyMcId: number): Map<number, (transferId: string) => string[]> {
   const banks = entityMcIds(companyMcId).map((mcId) => ({ mcId, bankIds: bankIdsOf(mcId) }));

@@ -45,7 +45,7 @@ describe('exactly once', () => {
     const draft = { ...FUEL_PAYMENT, sourceInvoiceId: addDocument(id) };
     core.sandbox.dropNext(step);
     const lost = await pay(core, core, id, draft);
-    if (lost.status !== 'indeterminate') throw new Error(`The payment is ${lost.status}.`);
+    if (!('idempotencyKey' in lost)) throw new Error(`The payment is ${lost.status}.`);
 
     await core.clock.advance(MINUTE_MS);
     await pay(core, core, id, draft, lost.idempotencyKey);
@@ -61,7 +61,7 @@ describe('exactly once', () => {
     const { core, id, holder } = await startPaying();
     answerWithPage(core.sandbox, step);
     const unanswered = await pay(core, core, id);
-    if (unanswered.status !== 'indeterminate') throw new Error(`The payment is ${unanswered.status}.`);
+    if (!('idempotencyKey' in unanswered)) throw new Error(`The payment is ${unanswered.status}.`);
     await pay(core, core, id, FUEL_PAYMENT, unanswered.idempotencyKey);
     expectPaidOnce(holder);
   });
@@ -337,13 +337,33 @@ describe('exactly once', () => {
 test.each([
   [CREATE, 503, undefined, 'indeterminate', 'pending'],
   [CREATE, 422, undefined, 'failed', 'failed'],
-  [AUTHORISE, 422, undefined, 'indeterminate', 'pending'],
+  [AUTHORISE, 503, undefined, 'indeterminate', 'pending'],
   [AUTHORISE, 400, 'PAYMENT_DECLINED', 'failed', 'failed'],
 ])('%s refused with %i %s is %s', async (step, status, code, outcome, stored) => {
   const { core, id } = await startPaying();
   core.sandbox.failNext(step, { status, body: { message: 'No.', code } });
   expect(await pay(core, core, id)).toMatchObject({ status: outcome, error: 'No.' });
   expect(await core.bridge.paymentList(id)).toMatchObject([{ status: stored, error: 'No.' }]);
+});
+
+test('a payment that the bank refuses at its code is not paid, unless an earlier attempt may have been', async () => {
+  const { core, id, holder } = await startPaying();
+  let idempotencyKey: string | undefined;
+  const cases = [
+    [CHALLENGE, 408, 'not_paid'],
+    [AUTHORISE, 422, 'not_paid'],
+    [AUTHORISE, 400, 'not_paid'],
+    [AUTHORISE, 408, 'indeterminate'],
+    [CHALLENGE, 422, 'indeterminate'],
+  ] as const;
+  for (const [step, status, outcome] of cases) {
+    core.sandbox.failNext(step, { status, body: { message: 'No.' } });
+    const refused = await pay(core, core, id, FUEL_PAYMENT, idempotencyKey);
+    expect(refused).toMatchObject({ status: outcome, error: 'No.' });
+    if ('idempotencyKey' in refused) ({ idempotencyKey } = refused);
+  }
+  expect(await pay(core, core, id, FUEL_PAYMENT, idempotencyKey)).toMatchObject({ status: 'executed' });
+  expectPaidOnce(holder);
 });
 
 test('a payment that our own request budget held back was not sent, unless an earlier attempt was', async () => {

@@ -27,6 +27,18 @@ test('the portal releases a payment’s own transfer, and no other', async () =>
   expect(holder.state.transfers[2]).toMatchObject({ authorised: true, amount: 10 });
 });
 
+test('what another device began may have been paid there, whatever the portal answers here', async () => {
+  const core = await startSignedIn({ companies: ['aurelia'] });
+  const { id } = await connectBank(core);
+  for (const status of [503, 422]) {
+    const key = `refused with ${status}`;
+    const draft = { ...FUEL_PAYMENT, amount: status, reference: key };
+    markCreated(recordIntent(id, draft, key).id, '4711');
+    core.sandbox.failNext('GET /request-challenge', { status });
+    expect(await pay(core, core, id, draft, key)).toMatchObject({ status: 'indeterminate' });
+  }
+});
+
 test('Wise funds a payment’s own transfer, and no other', async () => {
   const { core, profile, connect } = await startWithWise();
   const id = await connect();

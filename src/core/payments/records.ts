@@ -156,7 +156,8 @@ export type PaymentOutcome =
   /** The bank is making it, and has not said yet that it is made. */
   | { status: 'on_its_way'; paymentId: number; where: string }
   | { status: 'executed'; payment: OutgoingPayment }
-  | { status: 'indeterminate'; paymentId: number; idempotencyKey: string; error: string };
+  /** With "not_paid" the bank has the transfer and certainly did not make it. With "indeterminate" it may have. */
+  | { status: 'not_paid' | 'indeterminate'; paymentId: number; idempotencyKey: string; error: string };
 
 export interface Refused {
   ok: false;

@@ -75,7 +75,7 @@ class History {
     const isBill = !random.oneIn(4);
     this.bills = range(random.of([1, 1, 2, 3])).map((index): Bill => {
       const [id, total] = [`b${seed}-${index}`, random.of(SUMS)];
-      const names = { vendor_name: this.party.partnerName, invoice_number: `${index + 1}`, due_date: '2026-06-20' };
+      const names = { vendor_name: this.party.partnerName, invoice_number: id, due_date: '2026-06-20' };
       const filed = isBill && { source: 'bill' as const, external_ref: id };
       const document = addDocument(banks.portal, { ...names, issue_date: '2026-03-01', total, ...filed });
       return { id, document, total, owed: total, state: isBill ? 'approved' : null };

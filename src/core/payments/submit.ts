@@ -133,8 +133,10 @@ function keepFailure(attempt: Attempt, cause: unknown, transferId: string | null
     return { status: 'failed', error, paymentId };
   }
   keepTransfer(attempt, transferId);
-  markInDoubt(paymentId, error);
-  return { status: 'indeterminate', paymentId, idempotencyKey, error };
+  // What is in doubt since an earlier attempt may be the very reason for which the bank refuses this one.
+  const isUnpaid = attempt.intent.error === null && cause instanceof WebbankError && cause.isUnpaid;
+  markInDoubt(paymentId, isUnpaid ? null : error);
+  return { status: isUnpaid ? 'not_paid' : 'indeterminate', paymentId, idempotencyKey, error };
 }
 
 /**

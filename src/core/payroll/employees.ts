@@ -124,6 +124,12 @@ export function ensureEmployeeForContract(mcId: number, terms: ContractPerson, c
   });
 }
 
+/** Whoever was marked as gone for the winter works here again, and has certificates to renew. */
+export function bringBack(mcId: number, id: number): void {
+  if (getEmployee(mcId, id)?.status !== 'inactive') return;
+  shared(mcId, () => updateRow(TABLE, mcId, id, { status: 'active', updated_at: databaseNow() }));
+}
+
 /** As the ledger push sends them: never with the identity document or the notes. */
 export function employeesForSync(mcId: number): JsonRecord[] {
   return listEmployees(mcId).map((employee) => ({

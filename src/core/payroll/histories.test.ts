@@ -14,7 +14,8 @@ import { logPlan, startWithBudget } from '#testing/fixtures/budget';
 import { insertRow } from '#testing/fixtures/store';
 import { Random } from '#testing/simulation/random';
 
-const HISTORIES = 25;
+const FIRST = Number(process.env.FIRST ?? 0);
+const HISTORIES = Number(process.env.N ?? 25);
 const YEARS = [2025, 2026];
 const LINES = { P01: { annual_minor: 10_000_000 } };
 const DOLLARS = 1.13;
@@ -379,7 +380,7 @@ test('what is owed, sent and paid for each salary is what truly happened, in wha
   const days = range(300).map((index) => addDays('2025-10-01', index));
   keepRates({ latest: null, tables: Object.fromEntries(days.map((day) => [day, { USD: `${DOLLARS}` }])) });
 
-  for (const seed of range(HISTORIES)) {
+  for (const seed of range(HISTORIES).map((each) => FIRST + each)) {
     for (const table of TABLES) sql(`DELETE FROM ${table}`).run();
     const history = new History(new Random(seed), mcId);
     const { salaries } = history;
@@ -417,4 +418,4 @@ test('what is owed, sent and paid for each salary is what truly happened, in wha
     const ways = salaries.map(({ ref, name, cents, way }) => `${ref} ${name} ${cents} ${way}`);
     expect(wrong, [`history ${seed}`, ...ways, ...heard].join('\n')).toEqual([]);
   }
-}, 60_000);
+}, 600_000);

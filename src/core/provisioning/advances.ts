@@ -2,6 +2,7 @@
  * How the charterers' advances stand. This Mac works out those of the year whose money it holds. Of the others, and for
  * whoever is not sent the budget or the bank's transactions, it knows what the service last told, or nothing.
  */
+import { boughtFrom } from '#core/budget/advance-costs';
 import { advanceInPlan, windowOf } from '#core/budget/inputs';
 import type { yearAsItStands } from '#core/budget/service/report';
 import { apaOf } from '#core/budget/store';
@@ -13,7 +14,7 @@ import type { CharterDetail } from '#shared/provisioning/charter';
 import { inPlanCurrency } from '#shared/provisioning/order/check';
 import { APPROVED_STATES, awaitsApproval, COUNTING, UNSUBMITTED } from '#shared/provisioning/order/states';
 import type { OrderBody, OrderRow } from '#shared/provisioning/records';
-import { integerOrNull, isOneOf, isPresent, numberOr, record, records, text } from '#shared/values';
+import { integerOrNull, isOneOf, isPresent, numberOr, record, records } from '#shared/values';
 import { heardCharter } from './close-out';
 import type { RecordData } from './data-set';
 import { tripsAhead } from './trips';
@@ -69,11 +70,12 @@ export function advancesOf(data: RecordData, year: (Year & { advance: Placement[
   const onAdvances = data.orders.filter(({ body }) => isOneOf(body.state, COUNTING) && body.funding === 'apa');
   const known = new Map<string, ApaFigures | null>();
 
+  /** Not if something may have been bought for the charter before the year began. */
   function isHeld(period: string): boolean {
-    if (!year || !data.viewer.abilities.includes('txn.read')) return false;
+    const charter = data.period(period)?.body;
+    if (!year || !charter || !data.viewer.abilities.includes('txn.read')) return false;
     const { from, to } = windowOf(year.input.plan.body);
-    const start = text(data.periodStart(period)).slice(0, 10);
-    return from <= start && start <= to;
+    return from <= boughtFrom(year.input, period, charter) && charter.starts_on <= to;
   }
 
   function sumsOf(period: string, except: string | null) {

@@ -371,6 +371,22 @@ test('what was bought since the advance came can be put on it, also where the ch
   expect(detail.draft).toMatchObject({ spent_minor: 100_000, refund_now_minor: 900_000 });
 });
 
+test('what an advance has paid before the year began is not left of it', async () => {
+  const { bridge, mcId, clock, sandbox, aboard, sync } = await startProvisioning('manager');
+  for (const fiscal_year of [2025, 2026]) {
+    logPlan(sandbox, { O02: { annual_minor: 1_000_000 } }, { fiscal_year, start_month: 6 });
+  }
+  const captain = aboard('captain');
+  captain.put('rec.period', TRIP, { kind: 'charter', starts_on: '2026-06-18', ends_on: '2026-06-25' });
+  captain.payIn(TRIP, { minor: 1_000_000, on: '2026-05-20' });
+  const berth = { kind: 'expense', amount_minor: -300_000, category: 'Berthing & port', date: '2026-05-28' };
+  logForAurelia(sandbox, 'cash.move', 'qz:cash:berth', { ...berth, state: 'posted', currency: 'EUR' });
+  await sync();
+  await clock.run(bridge.budget2ChargeAdvance(mcId, 2026, TRIP, ['qz:cash:berth'], true));
+  await sync();
+  expect((await clock.run(bridge.provHome(mcId))).next_trip).toMatchObject({ apa: { left_minor: 700_000 } });
+});
+
 test('a charter and the home name the year of the budget in which their costs lie, which may begin in July', async () => {
   const { bridge, mcId, clock, sandbox, aboard, sync } = await startProvisioning('manager');
   for (const fiscal_year of [2025, 2026]) logPlan(sandbox, {}, { fiscal_year, start_month: 7 });

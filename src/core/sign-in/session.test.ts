@@ -5,6 +5,7 @@ import { describe, expect, test, vi } from 'vitest';
 import { putResult } from '#core/ai/results';
 import { backgroundIdle } from '#core/base/background';
 import { userDataPath, writeFileAtomic } from '#core/base/files';
+import { log } from '#core/base/log';
 import { temporaryPath } from '#core/base/temporary-files';
 import { mayRead } from '#core/identity/access';
 import { identityPath } from '#core/identity/sealed-files';
@@ -445,8 +446,10 @@ describe('signing out', () => {
         'note:1',
       ]),
     );
+    log.info('[counterparties] profiled Callum Reid');
     await clock.run(bridge.sessionSignOut({ removeData: true }));
     expect(known()).toEqual([]);
+    expect(core.logText()).not.toMatch(/Callum|Aurelia/i);
     expect([userDataPath('backups'), clientFolder(99)].filter(existsSync)).toEqual([]);
     // The next person could read its password.
     expect(await bridge.listAccounts(null)).toEqual([]);

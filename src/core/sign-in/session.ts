@@ -6,7 +6,7 @@ import { releaseBankConnection } from '#core/bank/lease';
 import { attempt, background, backgroundEvery } from '#core/base/background';
 import { host } from '#core/base/host';
 import { perRun } from '#core/base/lifecycle';
-import { log } from '#core/base/log';
+import { forgetLog, log } from '#core/base/log';
 import { type Refusal, refusal } from '#core/base/refusal';
 import { removeTemporaryFiles } from '#core/base/temporary-files';
 import { mirrorOnlyOwnEdits } from '#core/company/card/store/mirror';
@@ -280,6 +280,8 @@ async function endAtService(): Promise<void> {
 async function removeCompanies(personUid: string): Promise<string[]> {
   const mcIds = signedInAccountIds(personUid);
   const left = new Map(mcIds.map((mcId) => [mcId, companyNameOf(mcId)]));
+  // What fails from here on is in the new one.
+  await attempt('[identity] removing the log', forgetLog);
   for (const mcId of mcIds) {
     await attempt(`[identity] mc=${mcId}: removing its data`, () => {
       remove(mcId);

@@ -57,6 +57,8 @@ test('the worksheet has the figures of the run’s return, and names all that it
   expect(vatReturn.lines.map((line) => line.amount)).toEqual([1100, 248, 2000, 328.5, -80.5]);
   expect(vatReturn.outputByRate.map((line) => line.rate)).toEqual([18, 5]);
   expect(vatReturn.otherFiling).toBe('quarterly');
+  const inEuros = { ...FILINGS, returns: [draft('PL', 'EUR', 5, { OUT_SALES: [50, 5] })] };
+  expect(buildVatReturn(inEuros, 'PL').note).toContain('The return is in PLN: convert these figures');
   for (const left of [
     '12.50 EUR of input VAT from other states',
     'Documents in USD are not in these figures',

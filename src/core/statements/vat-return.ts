@@ -81,6 +81,8 @@ export function returnSchema(code: string): ReturnSchema {
   };
 }
 
+const ownCurrencyOf = (iso: string) => lookupVatCountry(iso)?.currency ?? 'EUR';
+
 function otherFilingOf({ returns }: Filings, iso: string): VatFiling | undefined {
   return returns.find(({ country }) => country === iso)?.otherFiling;
 }
@@ -103,6 +105,8 @@ function noteOf(
     `Return worksheet for ${name}, ${currency}. Figures are computed from documented, fiscally-verified invoices in the period; deductible input VAT is what Tolvik’s VAT engine found deductible in this state’s return, document by document, with the law it rests on. Box numbers are shown only where they are certain; map the other lines with the form’s instructions. Verify against your local filing rules before submission — this is a worksheet, not a certified electronic return.`,
     filing &&
       `The return of ${name} is ${FILED[filing]}: these figures are for comparison, and not to be filed for this period.`,
+    currency !== ownCurrencyOf(iso) &&
+      `The return is in ${ownCurrencyOf(iso)}: convert these figures at the rate that ${name} prescribes.`,
     'Purchases are those whose VAT this return deducts.',
     refund !== 0 &&
       `${money(refund)} of input VAT from other states is reclaimed by refund (Directive 2008/9/EC) and is not deducted here.`,
@@ -120,7 +124,7 @@ function noteOf(
 /** In the state's own currency, whichever the period's first sale was in, unless there are only others. */
 function positionIn(filings: Filings, iso: string): Omit<VatPosition, 'returns'> {
   const positions = positionsOf(filings.returns.filter(({ country }) => country === iso));
-  const own = lookupVatCountry(iso)?.currency ?? 'EUR';
+  const own = ownCurrencyOf(iso);
   const nothing = { net: 0, vat: 0 };
   return (
     positions.find(({ currency }) => currency === own) ??

@@ -118,6 +118,20 @@ test('pay that could not be sent at the sign-out waits for who typed it, and not
   expect(left).toBeGreaterThan(0);
 });
 
+test('a file that was just kept beside a payment outlives the removal of this computer’s data', async () => {
+  const core = await startSignedIn({ companies: ['aurelia'], jobs: true });
+  const { bridge, clock, host, mcId, sandbox } = core;
+  await clock.advance(6 * MINUTE_MS);
+  host.answers.openFiles.push([await sampleFile({ total: 120 }, 'quote.pdf')]);
+  expect(await bridge.linksAttachLocal(mcId, 't-1')).toMatchObject({ ok: true });
+  await clock.advance(SECOND_MS);
+  expect(await bridge.syncOverview()).toMatchObject({ accounts: [{ network: { waiting: 1 } }] });
+  await clock.run(bridge.sessionSignOut({ removeData: true }));
+  const back = await clock.run(signIn(core, sandbox, 'manager'));
+  await clock.advance(5 * MINUTE_MS);
+  expect(await bridge.linksList(back.mcId, 't-1')).toMatchObject([{ display_name: 'quote.pdf', file_exists: true }]);
+});
+
 test('a file that is still to be uploaded is known to be here only, though the log tells of its document', async () => {
   const { bridge, clock, mcId, sandbox } = await startSignedIn({ companies: ['aurelia'], as: 'operator' });
   await bridge.syncLogNow(null);

@@ -157,6 +157,15 @@ export function groupLabelOf(party: VatParty | null, known: KnownParties): strin
 }
 
 /**
+ * Whether an invoice names the company with a VAT number that is nobody's here. It may have been misread or misprinted, or be
+ * a former one. Companies of one office share its address, and those of one yacht her name, so neither makes it another's.
+ */
+export function hasUnknownNumber(buyer: VatParty | null, known: KnownParties): boolean {
+  if (!buyer || matchOf({ ...buyer, address: null }, known).own !== 'vat-differs') return false;
+  return !known.group.some((other) => isOneOf(isCompany(buyer, other), ['vat', 'name']));
+}
+
+/**
  * The other company on this computer to which an invoice is addressed; null where it is the company's own, or a stranger's.
  * Whoever is only written to, such as the yacht's manager, owes nothing.
  */

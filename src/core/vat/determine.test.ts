@@ -360,6 +360,17 @@ test.each<[string, Facts, object]>([
   ).toMatchObject(expected);
 });
 
+test.each([
+  ['Corsica has, too', CHARTER_COMPANY.vatId, ['FR', 'HR'], 13, 'HR'],
+  ['Madeira has, too', CHARTER_COMPANY.vatId, ['PT', 'IT'], 22, 'IT'],
+  ['Greece has, too, but which bears a Croatian number', 'HR94577403194', ['GR', 'HR'], 13, 'HR'],
+])('a charter at a rate that %s', (_name, vatId, states, rate, country) => {
+  const registrations = ['MT', ...states].map((state) => ({ country: state }));
+  const facts = { vendor: { ...CHARTER_COMPANY, vatId }, buyer: from('DE'), line: 'Yacht charter', rate };
+  const { status, registration } = determine(facts, { registrations }, { issuedByCompany: true });
+  expect({ status, country: registration?.country }).toEqual({ status: 'output', country });
+});
+
 test('the fingerprint follows the facts, not the order of keys or who saved the profile', () => {
   const { invoiceId, ...rest } = inputOf({});
   const hash = inputsHash(inputOf({}));

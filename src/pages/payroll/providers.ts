@@ -37,7 +37,7 @@ function openProviderForm(panel: Panel, provider: Provider | null): void {
   const managementFee = numberInput(provider?.managementFee ?? 0);
   const packs = panel.state.packs.map(({ id, title }) => ({ value: id, label: title }));
   const rulePack = select([{ value: '', label: 'None — set per contract' }, ...packs], {
-    value: provider?.rulePack ?? USUAL_PACK,
+    value: provider ? (provider.rulePack ?? '') : USUAL_PACK,
   });
   const otherFees = lineList({
     caption: 'Other fixed monthly fees',

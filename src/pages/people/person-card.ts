@@ -114,6 +114,11 @@ function accessCell({ member, isHere }: CompanyRow): HTMLElement {
   return muted(isHere ? `as ${role}` : `as ${role} there`);
 }
 
+function statusChip({ status }: Member): HTMLElement {
+  if (status === 'suspended') return chip('Suspended', 'bad');
+  return status === 'invited' ? chip('Invited') : chip('Active', 'ok');
+}
+
 function companiesTable(rows: CompanyRow[]) {
   return table<CompanyRow>({
     label: 'Companies',
@@ -124,7 +129,7 @@ function companiesTable(rows: CompanyRow[]) {
       { title: 'Since', cell: ({ member }) => dayLabel(member.since) },
       {
         title: 'Status',
-        cell: ({ member }) => (member.status === 'suspended' ? chip('Suspended', 'bad') : chip('Active', 'ok')),
+        cell: ({ member }) => statusChip(member),
       },
       { title: 'Access', cell: accessCell },
     ],
@@ -142,7 +147,7 @@ async function otherCompanies({ elsewhere }: PeopleContext, uid: string): Promis
   return (await Promise.all(asked)).flat();
 }
 
-function history({ company }: PeopleContext, { changedBy, updatedAt, role, since }: Member): HTMLElement {
+function history({ company }: PeopleContext, { changedBy, updatedAt, role, since, status }: Member): HTMLElement {
   const entry = (tone: Tone, title: string, subtitle: string, when: string) =>
     listRow({ start: plainDot(tone), title, subtitle, end: muted(when) });
   return list(
@@ -150,7 +155,12 @@ function history({ company }: PeopleContext, { changedBy, updatedAt, role, since
       updatedAt &&
       entry('busy', `Access last changed on ${company}`, `by ${changedBy}`, stampLabel(updatedAt)),
     // Whoever's access has changed may have joined in another role.
-    entry('ok', `Joined ${company}${changedBy ? '' : ` as ${roleLabel(role)}`}`, `on ${SERVICE_NAME}`, dayLabel(since)),
+    entry(
+      'ok',
+      `${status === 'invited' ? 'Invited to' : 'Joined'} ${company}${changedBy ? '' : ` as ${roleLabel(role)}`}`,
+      `on ${SERVICE_NAME}`,
+      dayLabel(since),
+    ),
   );
 }
 

@@ -2,6 +2,7 @@
 import { COUNTED_BILLS, isPayment, signedAmount } from '#shared/budget/engine/figures';
 import type { MoneyItem } from '#shared/budget/report/records';
 import { sumBy, uniqueBy } from '#shared/collections';
+import { addDays } from '#shared/days';
 import { minorToHundredths } from '#shared/money';
 import { type ApaFigures, apaFigures } from '#shared/provisioning/apa-figures';
 import type {
@@ -32,6 +33,8 @@ import { areForPart } from '../orders/delivery';
 
 const GROUP_OF_HEAD: Record<string, string> = { O01: 'fuel', O02: 'berthing', O03: 'food', O04: 'bar', O10: 'agents' };
 const GROUP_OF_DEPARTMENT: Record<string, string> = { galley: 'food', interior: 'bar' };
+/** Before the charter, or since its advance came. */
+const BOUGHT_WITHIN_DAYS = 30;
 
 type Days = Pick<CharterPeriod, 'starts_on' | 'ends_on'>;
 
@@ -127,14 +130,14 @@ function standsForItself(item: MoneyItem): boolean {
   return isPayment(item) && !item.settles;
 }
 
-/**
- * The bank lines, the cash and the bills that the budget places on this charter's advance, also what was bought in the year before
- * or came back a year later.
- */
+/** The bank lines, the cash and the bills that the budget places on this charter's advance, also what came back a year later. */
 function otherLines(books: Books, period: string, { starts_on }: Days, wanted: string): SpendLine[] {
-  const plans = books.office.budget.years(books.company.uid);
-  const own = plans.findIndex(({ plan }) => starts_on <= daysOf(plan.body).to);
-  const years = own < 0 ? [] : plans.slice(Math.max(0, own - 1));
+  const received = books.find('apa.charter', advanceIdOf(period))?.body.received ?? [];
+  const boughtFrom = [addDays(starts_on, -BOUGHT_WITHIN_DAYS), ...received.flatMap(({ on }) => on ?? [])].sort();
+  // To read a year takes long in a large company.
+  const years = books.office.budget
+    .years(books.company.uid)
+    .filter(({ plan }) => text(boughtFrom[0]) <= daysOf(plan.body).to);
   const ofYears = years.map(({ plan }) => linesOfYear(books, period, plan.body.fiscal_year, wanted));
   // Each payment may have several lines, and two years may know it.
   const payments = ofYears.flatMap((lines) => [...Map.groupBy(lines, ({ target }) => target)]);

@@ -10,12 +10,13 @@ export const FAILED_TWICE = `${READER_VERSION}:failed:2`;
 export const NO_FILE = `${READER_VERSION}:no-file`;
 
 /**
- * Payslips, phone receipts and network invoices come with their facts, and a pair copy follows its original. Another
- * device's payslip is known by its type alone: a reading of it would take the place of its facts everywhere. A job's photo has
- * nothing to be read.
+ * What a reader may read. Payslips, phone receipts and network invoices come with their facts, whose place a reading would take
+ * on every device. So only a receipt is read whose sum the phone could not tell. A pair copy follows its original, and a job's
+ * photo has nothing to read.
  */
 const OWN = `
-  p.file_path != '' AND coalesce(p.source, '') NOT IN ('payslip', 'varnholt', 'network_invoice')
+  p.file_path != '' AND coalesce(p.source, '') NOT IN ('payslip', 'network_invoice')
+  AND NOT (p.source IS 'varnholt' AND (p.vision_parsed_at IS NULL OR (p.total NOTNULL AND p.currency NOTNULL)))
   AND NOT (p.source IS 'network' AND coalesce(p.document_type, '') IN ('payslip', 'photo'))
   AND NOT (p.source IS 'tolvik_pair' AND EXISTS (
     SELECT 1 FROM parsed_invoices original

@@ -4,6 +4,8 @@ import { READER_VERSION } from '#core/ai/reading/version';
 import { linkDocument } from '#core/documents/links';
 import { documentRow, updateDocument } from '#core/documents/rows';
 import { setCategory } from '#core/ledger/transactions';
+import { processExternalReceipts } from '#core/sync/phone-receipts';
+import { enqueueReceiptsVisibly } from '#core/sync/phone-receipts/queue';
 import { invoicePdf } from '#sandbox/model/samples';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { column, insertRow } from '#testing/fixtures/store';
@@ -48,6 +50,18 @@ test('a file that the gate has given up on is not counted as read, and does not 
   for (const _ of [1, 2]) await clock.run(bridge.rereadRun(mcId));
   updateDocument(id, { reader_version: FAILED_ONCE });
   expect(await clock.run(bridge.rereadRun(mcId))).toMatchObject({ read: 0, failed: 1, remaining: 0 });
+});
+
+test('what the crew typed of a receipt stays where its photo does not show it, and what they paid finds its payment', async () => {
+  const { mcId, bridge, sandbox, clock } = await startSignedIn({ companies: ['aurelia'] });
+  const typed = { issue_date: '2026-06-09', supplier_name: 'Harbour Supplies', paid: { amount: 50, currency: 'EUR' } };
+  enqueueReceiptsVisibly(mcId, [sandbox.network.phoneReceipts.send(typed)]);
+  await clock.run(processExternalReceipts(mcId));
+  sandbox.model.script('reader', () => ({ total: 55, currency: 'USD' }));
+  await clock.run(bridge.rereadRun(mcId));
+  expect(documentRow(1)).toMatchObject({ vendor_name: 'Harbour Supplies', issue_date: '2026-06-09', total: 55 });
+  addPayment(mcId, 'market', 50);
+  expect((await clock.run(processExternalReceipts(mcId))).relinked).toBe(1);
 });
 
 test('a run books its cost, keeps to its cap, and is reported against the first baseline', async () => {

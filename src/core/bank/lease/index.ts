@@ -216,9 +216,18 @@ export async function guardConnected(
   return result;
 }
 
-async function takeIfFree(mcId: number): Promise<BankLeaseState> {
+async function takeIfFree(mcId: number, reason = 'connected by its keys'): Promise<BankLeaseState> {
   const found = await fetchBankLease(mcId);
-  return found.status === 'free' ? (await guardConnected(mcId, { reason: 'connected by its keys' })).state : found;
+  return found.status === 'free' ? (await guardConnected(mcId, { reason })).state : found;
+}
+
+/**
+ * Says who has taken the bank over since this computer was allowed to connect to it. Null while nobody has, or once they have
+ * given it up, since this computer then holds it again.
+ */
+export async function takenOverMeanwhile(mcId: number): Promise<string | null> {
+  const { status, heldBy } = await takeIfFree(mcId, 'signed in');
+  return status === 'held-elsewhere' ? heldMessage(labelOf(mcId), heldBy, false) : null;
 }
 
 /**
@@ -305,28 +314,36 @@ async function endColleaguesSession(mcId: number): Promise<void> {
   await releaseBankConnection(mcId);
 }
 
-/** Takes the lease of every bank whose session outlived the last run. */
-export async function reclaimLeasesAtLaunch(): Promise<{ checked: number; held: number; elsewhere: number }> {
+/** Takes the lease of a bank whose session outlived the last run, or ends that session. Null where it was left as it is. */
+async function reclaim(mcId: number): Promise<BankLeaseState['status'] | null> {
+  // Until the service has answered this sign-in, nobody knows here what the person may do.
+  if (isPortalBank(mcId) && loadSession()?.lastMeAt && !hasRole(mcId, 'bank.hold')) {
+    await endColleaguesSession(mcId);
+    return null;
+  }
+  if (!isOnline() || signInExpiredFor(mcId)) return null;
+  const wasHeld = heldNetworkLeaseId(mcId) !== null;
+  const { status, safeguard, shared: isShared, heldBy } = (await guardConnected(mcId, { reason: 'relaunch' })).state;
+  if (status === 'held-elsewhere' && safeguard === 'network' && !isShared) {
+    // It was taken over while the app was closed, and the session that outlived it would be a second one.
+    if (wasHeld && isPortalBank(mcId)) await lost(mcId, heldBy);
+    else storedLease(mcId).clear();
+  }
+  return status;
+}
+
+/** Of all banks, or only of those among the given ones. */
+export async function reclaimLeases(
+  among?: readonly number[],
+): Promise<{ checked: number; held: number; elsewhere: number }> {
   const counts = { checked: 0, held: 0, elsewhere: 0 };
-  for (const mcId of activeIds()) {
+  for (const mcId of activeIds().filter((id) => among?.includes(id) ?? true)) {
     if (!(await isLoggedIn(mcId).catch(() => false))) continue;
     counts.checked += 1;
-    // Until the service has answered this sign-in, nobody knows here what the person may do.
-    if (isPortalBank(mcId) && loadSession()?.lastMeAt && !hasRole(mcId, 'bank.hold')) {
-      await endColleaguesSession(mcId);
-      continue;
-    }
-    if (!isOnline() || signInExpiredFor(mcId)) continue;
     await attempt(`[bankLease] mc=${mcId}: reclaim`, async () => {
-      const wasHeld = heldNetworkLeaseId(mcId) !== null;
-      const { ok, state } = await guardConnected(mcId, { reason: 'relaunch' });
-      if (ok) counts.held += 1;
-      if (state.status !== 'held-elsewhere') return;
-      counts.elsewhere += 1;
-      if (state.safeguard !== 'network' || state.shared) return;
-      // It was taken over while the app was closed, and the session that outlived it would be a second one.
-      if (wasHeld && isPortalBank(mcId)) await lost(mcId, state.heldBy);
-      else storedLease(mcId).clear();
+      const status = await reclaim(mcId);
+      if (status === 'held') counts.held += 1;
+      if (status === 'held-elsewhere') counts.elsewhere += 1;
     });
   }
   if (list().some(({ id }) => heldNetworkLeaseId(id))) startRenewal();
@@ -336,6 +353,6 @@ export async function reclaimLeasesAtLaunch(): Promise<{ checked: number; held: 
 /** As at launch: nothing was renewed without a sign-in, so a colleague may hold by now what this computer held. */
 export async function checkLeasesAfterSignIn(): Promise<void> {
   forgetReleases();
-  await reclaimLeasesAtLaunch();
+  await reclaimLeases();
   await renewAll();
 }

@@ -15,7 +15,7 @@ import { addCompanyHolder, connectBank } from '#testing/fixtures/bank';
 import { addBank } from '#testing/fixtures/store';
 import { type SignedInCore, signIn, startSignedIn } from '#testing/sign-in';
 import { serverStopOf } from '../request-budget';
-import { guardBankConnection, onBankLeaseEvent, reclaimLeasesAtLaunch } from '.';
+import { guardBankConnection, onBankLeaseEvent, reclaimLeases } from '.';
 import { bankLeaseState, heldNetworkLeaseId } from './state';
 
 const { aurelia } = DEMO_COMPANIES;
@@ -235,7 +235,7 @@ test('a relaunch reclaims the lease of an open session', async () => {
   const leaseId = heldNetworkLeaseId(id);
   await core.restart();
   expect(bankLeaseState(id)).toMatchObject({ status: 'held', safeguard: 'unknown' });
-  expect(await reclaimLeasesAtLaunch()).toEqual({ checked: 1, held: 1, elsewhere: 0 });
+  expect(await reclaimLeases()).toEqual({ checked: 1, held: 1, elsewhere: 0 });
   expect(bankLeaseState(id)).toMatchObject({ safeguard: 'network', heldBy: { leaseId } });
 });
 
@@ -246,7 +246,7 @@ test('a bank that was taken over while the app was closed is logged out of', asy
   const second = await signIn(device, core.sandbox, 'operator');
   await device.bridge.bankLeaseTakeover(second.mcId);
   await core.restart();
-  expect(await core.clock.run(reclaimLeasesAtLaunch())).toEqual({ checked: 1, held: 0, elsewhere: 1 });
+  expect(await core.clock.run(reclaimLeases())).toEqual({ checked: 1, held: 0, elsewhere: 1 });
   expect(await core.bridge.bankIsLoggedIn(id)).toBe(false);
   expect(core.sandbox.requests('/api/client/logout')).toHaveLength(1);
 });

@@ -3,9 +3,11 @@ import { attempt } from '#core/base/background';
 import { refreshSetupKeys } from '#core/identity/provided-keys';
 import { countStored } from '#core/ledger/transaction-lists';
 import { clearStored } from '#core/ledger/transactions';
+import { walletAccounts } from '#core/ledger/wallets';
 import { clearDisconnected, isDisconnected } from '#core/store/companies/disconnected';
 import { loadConnectorSecrets, saveConnectorSecrets } from '#core/store/secret-files';
 import type { BankRefusal } from '#shared/bank-refusal-words';
+import { nowIso } from '#shared/clock';
 import { idOf, type JsonRecord, oneOf, record, text, textOrNull } from '#shared/values';
 import { recordAccessEvent } from '../access-events';
 import { guardBankConnection, releaseBankConnection } from '../lease';
@@ -94,7 +96,10 @@ async function undoChoice(mcId: number, before: JsonRecord | null): Promise<void
   if (await router.isLoggedIn(mcId)) await guardBankConnection(mcId);
 }
 
-/** Another profile is another holder: it is admitted like any sign-in, and only then does the last one's ledger go. */
+/**
+ * Another profile is another holder: it is admitted like any sign-in, and only then does the last one's ledger go. With a new
+ * token, and on a colleague's computer, only its accounts tell whose that ledger is.
+ */
 async function switchProfile(mcId: number, profileId: string): Promise<ProfileChoice> {
   const refusal = ownershipPreflight(mcId);
   if (refusal) return refusedChoice(mcId, refusal);
@@ -102,14 +107,17 @@ async function switchProfile(mcId: number, profileId: string): Promise<ProfileCh
   if (chosen?.refusal) throw new Error(chosen.refusal);
   await takeLease(mcId);
   const before = loadConnectorSecrets(mcId);
+  const known = new Set(walletAccounts(mcId).map(({ number }) => number));
+  const startedAt = nowIso();
   const status = await router.useBankProfile(mcId, profileId);
   const check = await afterBankLogin(mcId, { isNewHolder: true });
   if (!check.ok) {
     await undoChoice(mcId, before);
     return refusedChoice(mcId, check.refusal);
   }
-  const cleared = countStored(mcId);
-  clearStored(mcId);
+  const isSameHolder = walletAccounts(mcId).some(({ number, readAt = '' }) => readAt >= startedAt && known.has(number));
+  const cleared = isSameHolder ? 0 : countStored(mcId);
+  if (!isSameHolder) clearStored(mcId);
   clearForClient(mcId);
   // The balances that the check read went with the old ledger.
   await attempt('[bank] accounts of the new profile', () => router.getAccounts(mcId));

@@ -77,6 +77,10 @@ export async function submitPayment(mcId: number, order: PaymentOrder): Promise<
   return namingTransfer(transfer, async () => {
     const document = await attachDocument(mcId, transfer, draft.documentPath, created.needsDocument);
     return { ...(await resumeUnlessPaid(mcId, transfer)), ...document };
+  }).catch((failure: WebbankError) => {
+    // Only a code pays a transfer, and nobody has entered one for this, unless it was on another device.
+    failure.isUnpaid = !existingTransferId && (failure.isUnpaid ?? true);
+    throw failure;
   });
 }
 
@@ -113,6 +117,18 @@ async function resume(mcId: number, transfer: Transfer, token?: string | null): 
   return { executed: true, bankTransferId: transfer.id, challenge: null };
 }
 
+/** A transfer that was never authorised may not be listed at all. */
+async function standingOf(mcId: number, transferId: string): Promise<'paid' | 'unpaid' | 'on_its_way' | 'unlisted'> {
+  try {
+    const { state } = await readTransaction(mcId, transferId);
+    if (isSettledState(state)) return 'paid';
+    return UNPAID_STATE.test(state ?? '') ? 'unpaid' : 'on_its_way';
+  } catch (error) {
+    if (bankStatusOf(error) === 404) return 'unlisted';
+    throw error;
+  }
+}
+
 /**
  * The portal refuses to authorise a transfer twice without saying how the first time ended. Its transaction says. Where it
  * has neither, it may have dropped the transfer, or not have listed yet what somebody released elsewhere.
@@ -121,15 +137,14 @@ async function resumeUnlessPaid(mcId: number, transfer: Transfer, token?: string
   try {
     return await resume(mcId, transfer, token);
   } catch (error) {
-    const wasRefused = isDefiniteRejection(error) || bankStatusOf(error) === 409;
-    const booked = wasRefused
-      ? await readTransaction(mcId, transfer.id).catch((failure: unknown) => {
-          if (bankStatusOf(error) === 404 && bankStatusOf(failure) === 404) throw new WebbankError(NOT_FOUND, 404);
-          return null;
-        })
-      : null;
-    if (!isSettledState(booked?.state)) throw error;
-    return { executed: true, bankTransferId: transfer.id, challenge: null };
+    const wasRefused = isDefiniteRejection(error);
+    if (!(error instanceof WebbankError) || !(wasRefused || error.status === 409)) throw error;
+    const standing = await standingOf(mcId, transfer.id).catch(() => null);
+    if (standing === 'paid') return { executed: true, bankTransferId: transfer.id, challenge: null };
+    const isGone = error.status === 404 && standing === 'unlisted';
+    const failure = isGone ? new WebbankError(NOT_FOUND, 404) : error;
+    failure.isUnpaid = wasRefused && !isGone && (standing === 'unpaid' || standing === 'unlisted');
+    throw failure;
   }
 }
 
@@ -167,14 +182,9 @@ export async function tracePayment(mcId: number, payment: PaymentInDoubt): Promi
   const isOwn = named && (isNamedByBank(idempotencyKey, named) || (await isBookedAs(mcId, draft, named)));
   const transferId = isOwn ? named : text((await unnamedTransfer(mcId, payment))?.id);
   if (!transferId) return { state: 'unpaid' };
-  try {
-    const { state } = await readTransaction(mcId, transferId);
-    if (isSettledState(state)) return { state: 'paid', transferId };
-    return { state: UNPAID_STATE.test(state ?? '') ? 'unpaid' : 'on_its_way' };
-  } catch (error) {
-    if (bankStatusOf(error) === 404) return { state: 'unpaid' };
-    throw error;
-  }
+  const standing = await standingOf(mcId, transferId);
+  if (standing === 'paid') return { state: 'paid', transferId };
+  return { state: standing === 'unlisted' ? 'unpaid' : standing };
 }
 
 function authorizePath({ route, id }: Transfer): string {

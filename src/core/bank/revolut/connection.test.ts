@@ -65,6 +65,24 @@ test.each(['bankDisconnectConnection', 'bankLogout'] as const)(
   },
 );
 
+test.each(['disconnected', 'signed out', 'revoked'])(
+  'a business that was %s and is then added anew is one bank again, connected, and counts once',
+  async (end) => {
+    const { core, business, id, ping } = await connected();
+    if (end === 'disconnected') await core.clock.run(core.bridge.bankDisconnectConnection(id));
+    if (end === 'signed out') await core.clock.run(core.bridge.bankLogout(id));
+    if (end === 'revoked') business.revokeAccess();
+    expect(await ping()).toBe(false);
+    expect(await connectRevolut(core, core.mcId, business)).not.toBe(id);
+    const { totals, connections } = await core.bridge.bankEntityOverview(core.mcId);
+    expect(totals).toEqual({ EUR: 10_000 });
+    expect(connections.filter(({ kind }) => kind === 'revolut')).toMatchObject([
+      { mcId: id, state: 'connected', lease: 'held' },
+    ]);
+    expect(await ping()).toBe(true);
+  },
+);
+
 test('the guide leads from a certificate to a connection that the company shares and a restart keeps', async () => {
   const core = await startSignedIn();
   const { business } = addCompanyBusiness(core);

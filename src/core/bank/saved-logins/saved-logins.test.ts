@@ -3,8 +3,9 @@ import { hasBankCredentials, setBankCredentials } from '#core/store/bank-credent
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import { PORTAL_CODE } from '#sandbox/portal/records';
 import { MINUTE_MS } from '#shared/days';
+import { startDevice } from '#testing/device';
 import { addCompanyHolder, signInToBank } from '#testing/fixtures/bank';
-import { startSignedIn } from '#testing/sign-in';
+import { signIn, startSignedIn } from '#testing/sign-in';
 import { saveLogin } from '.';
 import { classifyFailure, LOCKED_WORDS, redactBankMessage } from './failures';
 
@@ -66,6 +67,18 @@ test('a late code never reaches the bank', async () => {
   await core.clock.advance(4 * MINUTE_MS);
   expect(await finish(PORTAL_CODE)).toMatchObject({ closed: true });
   expect(core.sandbox.requests('/api/client/token')).toHaveLength(1);
+});
+
+test('a colleague who took the bank over while the code was on its way keeps it until it is taken back', async () => {
+  const { core, id, holder, start, finish } = await withSavedLogin();
+  await start();
+  const device = await startDevice(core);
+  const colleague = await signIn(device, core.sandbox, 'operator');
+  await device.bridge.bankLeaseTakeover(colleague.mcId);
+  expect(await finish(PORTAL_CODE)).toMatchObject({ leaseHeld: true });
+  expect(holder.state.tokens.size).toBe(0);
+  await core.bridge.bankLeaseTakeover(id);
+  expect(await finish(PORTAL_CODE)).toEqual({ status: 'ok' });
 });
 
 test('only a refusal of the password marks the login, for every device', async () => {

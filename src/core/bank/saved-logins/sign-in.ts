@@ -149,6 +149,9 @@ async function connectedOrRefused(mcId: number, whenRefused: Markers = {}): Prom
 }
 
 export async function finishSavedLogin(mcId: number, otp: string): Promise<SavedSignIn> {
+  // A colleague may have taken the bank over while the code was on its way.
+  const lease = await guardSignIn(mcId);
+  if (!lease.ok) return failed(lease.message, { leaseHeld: true });
   const login = awaitingCode().fresh(mcId);
   if (!login) return closeCodeStep(mcId, 'The saved login timed out — press Sign in again.');
   const code = otp.trim();

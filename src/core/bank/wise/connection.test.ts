@@ -66,6 +66,20 @@ test('a chosen profile is admitted like any sign-in, and another only until paym
   expect(loadWalletAccounts(id)).toEqual([]);
 });
 
+test('a new token for the same profile keeps the ledger, with what people have said of it', async () => {
+  const { core, id, secret, choose, ids } = await withThreeProfiles();
+  const { bridge, clock } = core;
+  await clock.run(bridge.bankConnectorConfigure(id, { apiToken: secret }));
+  await choose(ids.own);
+
+  const [row] = (await bridge.bankStoredTransactions(id, {})).transfers;
+  await bridge.bankSetCategory(id, row?.id ?? '', 'Insurance');
+  await clock.run(bridge.bankDisconnectConnection(id));
+  await clock.run(bridge.bankConnectorConfigure(id, { apiToken: secret }));
+  expect(await choose(ids.own)).toMatchObject({ status: { connected: true }, cleared: 0 });
+  expect((await bridge.bankStoredTransactions(id, {})).transfers).toMatchObject([{ category: 'Insurance' }]);
+});
+
 test('a switch to a stranger’s profile, or one that cannot be checked, changes nothing', async () => {
   const { core, id, secret, choose, ids } = await withThreeProfiles();
   const { bridge, clock, sandbox } = core;

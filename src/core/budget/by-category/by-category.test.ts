@@ -88,10 +88,20 @@ test('the report counts spending in the plan’s currency, and keeps the rest ap
   expect(await bridge.budgetSuggest(mcId, 2026)).toEqual([
     { category: 'Insurance', sampleCents: 10_001, annualCents: 20_000, basis: 'fiscal_prev' },
   ]);
-  expect(await bridge.budgetSuggest(mcId, 2030)).toMatchObject([
+  // Half of this year is still to be spent.
+  expect(await bridge.budgetSuggest(mcId, 2027)).toMatchObject([
     { annualCents: 500_000, basis: 'last12' },
     { sampleCents: 40_001 },
   ]);
+});
+
+test('the last twelve months are whole, with what was paid this month', async () => {
+  const { bridge, mcId } = await startWithPayments(
+    ['2025-06-15', 5000, 'Insurance'],
+    ['2025-06-16', 300, 'Insurance'],
+    ['2026-06-10', 12_000, 'Insurance'],
+  );
+  expect(await bridge.budgetSuggest(mcId, 2027)).toMatchObject([{ sampleCents: 1_230_000, basis: 'last12' }]);
 });
 
 test('pay that came back and was sent again counts once, with what the banks kept', async () => {

@@ -41,7 +41,8 @@ function count(
   const cents = toCents(paid);
   const category = row.category || UNCATEGORIZED;
   const currency = (row.currency || planCurrency).toUpperCase();
-  const month = monthIndexOf(year, row.date);
+  // Twelve months up to today begin and end in the same one.
+  const month = monthIndexOf(year, row.date) % 12;
   const isOwn = stayedInCompany || isOwnMove({ category });
   if (cents === 0) return;
   for (const part of split.length > 0 ? scaleParts(split, cents) : [{ category, cents }]) {
@@ -50,7 +51,7 @@ function count(
       if (currency === planCurrency) spend.excludedInternalCents += part.cents;
     } else if (currency !== planCurrency) {
       spend.otherCurrencies[currency] = (spend.otherCurrencies[currency] ?? 0) + part.cents;
-    } else if (month >= 0 && month < 12) {
+    } else {
       const spent = getOrCreate(spend.byCat, part.category, () => ({ monthly: Array(12).fill(0), count: 0 }));
       spent.monthly[month] = (spent.monthly[month] ?? 0) + part.cents;
       spent.count += 1;
@@ -92,11 +93,14 @@ function suggestionsOf({ byCat }: Spend, basis: Suggestion['basis']): Suggestion
     .sort((a, b) => b.annualCents - a.annualCents);
 }
 
-/** From the year before or, when nothing was spent in it, from the last twelve months. */
+/** From the year before or, when it still runs or nothing was spent in it, from the last twelve months. */
 export async function suggest(mcId: number, fiscalYear: number): Promise<Suggestion[]> {
   const { currency, startMonth } = getPlan(mcId, fiscalYear);
-  const before = await aggregateSpend(mcId, { fiscalYear: fiscalYear - 1, startMonth }, currency);
-  if (before.byCat.size > 0) return suggestionsOf(before, 'fiscal_prev');
+  const yearBefore = { fiscalYear: fiscalYear - 1, startMonth };
+  if (spanOf(yearBefore).to < utcDay()) {
+    const before = await aggregateSpend(mcId, yearBefore, currency);
+    if (before.byCat.size > 0) return suggestionsOf(before, 'fiscal_prev');
+  }
   const { year, span } = lastTwelveMonths();
   return suggestionsOf(await aggregateSpend(mcId, year, currency, span), 'last12');
 }

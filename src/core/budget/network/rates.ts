@@ -155,10 +155,7 @@ export function refresh(mcId: number, today = localDay()): Promise<boolean> {
   return fx.fetching;
 }
 
-/**
- * Some of a year's money would be missing: on a new Mac the plan may come after the first rates, and after weeks away the
- * first try may have failed, as while the sign-in had expired.
- */
+/** Whether some of a year's money would be missing, since the rates are too old or the plan came after them. */
 function lacksRates(): boolean {
   const { fetched_at, since } = state().store;
   if (!isRecent(parseStamp(fetched_at), RATE_LOOKBACK_DAYS * DAY_MS)) return true;

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { lineBody, type NewLine } from '#shared/budget/plan/bodies';
+import type { LineMatch } from '#shared/budget/plan/records';
 import { range, sum } from '#shared/collections';
 import { pad2 } from '#shared/days';
 import { marketPreview, useDefaults } from '../market/preview';
@@ -45,7 +46,10 @@ function afterApprovedYear(
     projected_minor,
     method: 'monthly',
   }));
-  return { previous, last_year: lastYearOf({ fiscal_year: 2026, previous, outturn, history: null }) };
+  return {
+    previous,
+    last_year: lastYearOf({ fiscal_year: 2026, previous, outturn, outturn_months: 12, history: null }),
+  };
 }
 
 test.for<[Partial<SeedInput>, string]>([
@@ -98,6 +102,13 @@ test('the use drives the lines, at last year’s rates where there are any', () 
   ]);
 });
 
+test('the line that takes the place of several finds the money of each', () => {
+  const toys = (name: string, match: LineMatch | null) => line({ head: 'O07', name, extra: { match } });
+  const lines = [toys('Deck stores', null), toys('Jet skis', { counterparties: ['WaterToys'] })];
+  const { of } = draft({ from: 'last12', ...afterApprovedYear({ O07: 5_000_000 }, lines) });
+  expect(of('O07')).toMatchObject({ name: 'Deck stores', match: { counterparties: ['WaterToys'] } });
+});
+
 test('a small yacht starts from the market’s figures for her length, whatever larger yachts burn', () => {
   const profile = { ...PROFILE, loa_cm: 2200, use: 'private', programme: 'med_single', band: '20-24' };
   const { totals, of } = draft({ profile, use: useDefaults(MARKET, profile, 2026) });
@@ -122,6 +133,13 @@ test('a roster more than a tenth under last year is flagged, and last year is ke
     'The payroll roster × 1.30 gives €130,000, more than 10% under the 2025 outturn of €150,000 — that is kept. Check every crew member is on Payroll before proposing.',
   );
   expect(withRoster(10_384_616)).toMatchObject({ flags: [], rows: [{ draft_minor: 13_500_000, from: 'payroll' }] });
+  // The tax on wages goes to an authority that a person has named.
+  const match = { counterparties: ['Porezna uprava'] };
+  const taxed = afterApprovedYear({ P01: 15_000_000 }, [line({ head: 'P01', extra: { match } })]);
+  expect(draft({ from: 'last12', roster_year_minor: 12_000_000, ...taxed }).of('P01')).toMatchObject({
+    source: 'payroll',
+    match,
+  });
   const P01 = { outturn_minor: 15_000_000, seed_minor: 1, from: 'last12', fiscal_year: null, method: '' } as const;
   const ofSpending = draft({ from: 'last12', roster_year_minor: 10_000_000, history: spent(9), last_year: { P01 } });
   expect(ofSpending.of('P01')?.source).toBe('last12');
@@ -146,7 +164,9 @@ test('last year is read from the history by each head’s method', () => {
     P04: { '2026-01': 147_500, '2026-04': 147_500 },
   };
   const history = { months: 9, known: 9, by_head, by_month };
-  const entries = Object.entries(lastYearOf({ fiscal_year: 2026, previous: null, outturn: null, history }));
+  const entries = Object.entries(
+    lastYearOf({ fiscal_year: 2026, previous: null, outturn: null, outturn_months: 0, history }),
+  );
   expect(entries.map(([head, entry]) => [head, entry.seed_minor])).toEqual([
     ['O10', 1_650_000],
     ['P01', 3_000_000],
@@ -166,9 +186,9 @@ test('a first year that was no whole one counts as a whole year’s costs', () =
     by_month: { P01: wages, P03: premiums, P05: { '2026-03': 300_000, '2026-04': 300_000, '2026-05': 300_000 } },
   };
   const seeds = (year: Partial<Parameters<typeof lastYearOf>[0]>) =>
-    Object.entries(lastYearOf({ fiscal_year: 2027, previous: null, outturn: null, history, ...year })).map(
-      ([head, { seed_minor, outturn_minor }]) => [head, seed_minor, outturn_minor],
-    );
+    Object.entries(
+      lastYearOf({ fiscal_year: 2027, previous: null, outturn: null, outturn_months: 10, history, ...year }),
+    ).map(([head, { seed_minor, outturn_minor }]) => [head, seed_minor, outturn_minor]);
   expect(seeds({})).toEqual([
     ['P01', 22_080_000, 22_080_000],
     ['P03', 2_480_000, 2_480_000],
@@ -193,6 +213,43 @@ test('a first year that was no whole one counts as a whole year’s costs', () =
   ]);
 });
 
+test('a yacht that came in June is planned for a whole year, as she was then', () => {
+  const previous = { fiscal_year: 2026, approved_version: 1, lines: [] };
+  const line = (head: string, budget_minor: number, projected_minor: number) => {
+    return { head, budget_minor, projected_minor, method: 'monthly_fixed' };
+  };
+  const outturn = [
+    line('P01', 80_000_000, 40_000_000),
+    line('P04', 8_000_000, 5_600_000),
+    line('P07', 3_000_000, 3_500_000),
+    line('P10', 9_000_000, 0),
+  ];
+  const history = { months: 5, known: 5, by_head: { P04: 4_000_000 }, by_month: {} };
+  const last_year = lastYearOf({ fiscal_year: 2027, previous, outturn, outturn_months: 7, history });
+  // Begun late, when ten months are known, but only seven of that year.
+  const late = { ...history, months: 10, known: 10 };
+  expect(lastYearOf({ fiscal_year: 2027, previous, outturn, outturn_months: 7, history: late })).toEqual(last_year);
+  // Of a year that she was there from January on, the outturn tells all, though it is only September.
+  const whole = { outturn_months: 12, history: { ...history, months: 8, known: 8 } };
+  expect(lastYearOf({ fiscal_year: 2027, previous, outturn, ...whole }).P01).toMatchObject({
+    seed_minor: 40_000_000,
+    from: 'plan',
+  });
+  expect(Object.entries(last_year).map(([head, { seed_minor, from }]) => [head, seed_minor, from])).toEqual([
+    ['P01', 80_000_000, 'budget'],
+    ['P04', 8_000_000, 'budget'],
+    ['P07', 3_500_000, 'plan'],
+    ['P10', 9_000_000, 'budget'],
+  ]);
+  // Half of the crew is on Payroll, which is as much as all have had since June.
+  const { of, flag_words } = draft({ fiscal_year: 2027, from: 'last12', last_year, roster_year_minor: 30_000_000 });
+  expect([of('P01')?.annual_minor, of('P01')?.source, flag_words]).toEqual([
+    80_000_000,
+    'budget',
+    [expect.stringContaining('more than 10% under the 2026 budget of €800,000 — that is kept')],
+  ]);
+});
+
 test('what is paid on its days and still due this year counts as it was last paid, as far as it was planned', () => {
   const previous = { fiscal_year: 2026, approved_version: 1, lines: [] };
   const line = (head: string, budget_minor: number, projected_minor: number) => {
@@ -207,13 +264,14 @@ test('what is paid on its days and still due this year counts as it was last pai
   ];
   const by_head = { P03: 1_200_000, P05: 4_000_000, P06: 3_000_000, O10: 900_000 };
   const history = { months: 12, known: 12, by_head, by_month: {} };
-  const seeds = Object.entries(lastYearOf({ fiscal_year: 2027, previous, outturn, history }));
-  expect(seeds.map(([head, { seed_minor }]) => [head, seed_minor])).toEqual([
-    ['O10', 100_000],
-    ['P03', 1_200_000],
-    ['P05', 600_000],
-    ['P06', 3_100_000],
-  ]);
+  const seeds = (outturn_months: number) => {
+    const lastYear = Object.entries(lastYearOf({ fiscal_year: 2027, previous, outturn, outturn_months, history }));
+    return Object.fromEntries(lastYear.map(([head, { seed_minor }]) => [head, seed_minor]));
+  };
+  const whole = { O10: 100_000, P03: 1_200_000, P05: 600_000, P06: 3_100_000 };
+  expect(seeds(12)).toEqual(whole);
+  // Begun in April, of a year that began in March.
+  expect(seeds(10)).toEqual({ ...whole, O10: 900_000 });
 });
 
 test('the calendar rules copy last year’s instalments and shape the seasons, and change no year', () => {

@@ -8,7 +8,8 @@ import type { LastYear, LastYearEntry } from './last-year';
 import type { SeedFlag } from './records';
 
 function outturnName(from: LastYearEntry['from'], lastYear: number | null): string {
-  return from === 'plan' ? `the ${lastYear} outturn` : 'the last 12 months';
+  if (from === 'last12') return 'the last 12 months';
+  return `the ${lastYear} ${from === 'budget' ? 'budget' : 'outturn'}`;
 }
 
 /** The heads whose draft is more than a tenth off last year, but for those that are flagged already. */

@@ -13,7 +13,7 @@ import { getOrCreate, indexBy, range, sum, sumBy } from '#shared/collections';
 import { addDays, addMonths, dayParts, localDay, monthOf, startOfMonth } from '#shared/days';
 import { isOneOf, isPresent } from '#shared/values';
 import { moneyOf } from '../inputs';
-import { allocsOf, linesOf, periodsOf, planOf, yearsOf } from '../store';
+import { allocsOf, kindOf, linesOf, periodsOf, planOf, yearsOf } from '../store';
 import { inKeyOrder } from './amounts';
 import type { Payments } from './calendar-rules';
 import { isSeededHead, type SpendingHistory } from './last-year';
@@ -51,31 +51,41 @@ async function spendingOf(mcId: number): Promise<MoneyItem[]> {
   );
 }
 
-/** The earlier plan's lines, for their match rules, and a bare line for every head that they lack. */
-function linesToPlaceOn(earlier: readonly LineRow[], fiscal_year: number): LineRow[] {
+/**
+ * The earlier plan's lines, for their match rules, and a bare line for every head that they lack. The twelve months may reach
+ * into the year before that plan, of whose lines only what people have put there counts.
+ */
+function linesToPlaceOn(mcId: number, fiscal_year: number): LineRow[] {
+  const previous = previousPlan(mcId, fiscal_year);
+  const earlier = previous?.lines ?? [];
+  const older = previous ? (previousPlan(mcId, previous.plan.body.fiscal_year)?.lines ?? []) : [];
+  const byHand = older.map(({ body, ...row }) => ({ ...row, body: { ...body, match: null } }));
   const lacking = HEAD_CODES.filter((head) => isSeededHead(head) && !earlier.some(({ body }) => body.head === head));
   const bare = lacking.map((head) => {
     const body = lineBody({ plan: '', fiscal_year, head, kind: 'vessel', extra: { match: {} } });
     return { qzid: `head:${head}`, rev: 0, body };
   });
-  return [...earlier, ...bare];
+  return [...earlier, ...byHand, ...bare];
 }
 
-/** The lines of a company that is no yacht have no head, so what they match counts under their category's. */
-function headOf(line: LineBody | undefined, item: MoneyItem): string | null {
-  return line ? (line.head ?? headOfCategory(line.category) ?? headOfCategory(item.category)) : null;
+/** What next year has a line for: a yacht's head or, since other companies' lines have none, their category. */
+function keyOf(line: LineBody, item: MoneyItem, isYacht: boolean): string | null {
+  const head = line.head ?? headOfCategory(line.category) ?? headOfCategory(item.category);
+  const key = isYacht ? head : (line.category ?? item.category);
+  return (isSeededHead(head) && key) || null;
 }
 
-function byHeadAndMonth(placements: readonly Placement[], lines: readonly LineRow[]) {
+function byKeyAndMonth(placements: readonly Placement[], lines: readonly LineRow[], isYacht: boolean) {
   const linesById = indexBy(lines, (line) => line.qzid);
   const spent = new Map<string, Payments>();
   const settled = settledOf(placements.map(({ m: item }) => item));
   for (const placement of placements) {
     const item = placement.m;
     for (const part of netParts(placement, settled)) {
-      const head = part.line && part.funding === 'owner' ? headOf(linesById.get(part.line)?.body, item) : null;
-      if (!isSeededHead(head)) continue;
-      const months = getOrCreate(spent, head, (): Payments => ({}));
+      const line = part.funding === 'owner' ? linesById.get(part.line ?? '') : undefined;
+      const key = line && keyOf(line.body, item, isYacht);
+      if (!key) continue;
+      const months = getOrCreate(spent, key, (): Payments => ({}));
       const month = monthOf(item.date);
       const [before, day] = months[month] ?? [0, 0];
       // Small fees and credits fall on other days than the premium.
@@ -89,32 +99,37 @@ function spentIn(months: Payments): number {
   return sumBy(Object.values(months), ([minor]) => minor);
 }
 
-/** How many of the twelve months have passed since the company first spent anything. In some of them it may have been idle. */
-function monthsKnown(mcId: number, money: readonly MoneyItem[]): number {
-  const thisMonth = startOfMonth(localDay());
-  const months = range(12).map((ago) => monthOf(addMonths(thisMonth, -1 - ago)));
+/** The first day on which the company is known to have spent anything. */
+function spendingSince(mcId: number, money: readonly MoneyItem[]): string {
   const scope = scopeSql(mcId);
   const first = sql<string | null>(`SELECT min(date) FROM bank_transactions WHERE ${scope.sql} AND direction = 'out'`);
-  const since = [first.pluck().get(...scope.args), ...money.map(({ date }) => date)].filter(isPresent).sort()[0];
-  return months.filter((month) => month >= monthOf(since ?? thisMonth)).length;
+  const days = [first.pluck().get(...scope.args), ...money.map(({ date }) => date)].filter(isPresent).sort();
+  return days[0] ?? localDay();
+}
+
+/** How many of the twelve months from `start` on have come since that day. In some of them the company may have been idle. */
+export function monthsSince(day: string, start: string): number {
+  return range(12).filter((month) => monthOf(addMonths(start, month)) >= monthOf(day)).length;
 }
 
 /** Null when nothing was spent. The year only chooses the plan whose lines place the money. */
 export async function history(
   mcId: number,
   fiscalYear: number,
-): Promise<(SpendingHistory & { spent_minor: number; payments: Record<string, Payments> }) | null> {
+): Promise<(SpendingHistory & { since: string; spent_minor: number; payments: Record<string, Payments> }) | null> {
   const money = await spendingOf(mcId);
   if (!money.length) return null;
-  const lines = linesToPlaceOn(previousPlan(mcId, fiscalYear)?.lines ?? [], fiscalYear);
+  const lines = linesToPlaceOn(mcId, fiscalYear);
   const placements = await inTurns(placementSteps({ lines, money, periods: periodsOf(mcId), allocs: allocsOf(mcId) }));
-  const heads = byHeadAndMonth(placements, lines);
+  const heads = byKeyAndMonth(placements, lines, kindOf(mcId) === 'vessel');
   const by_head = Object.fromEntries(heads.map(([head, months]) => [head, spentIn(months)]));
+  const since = spendingSince(mcId, money);
   const minorOf = (months: Payments) =>
     Object.fromEntries(Object.entries(months).map(([key, [minor]]) => [key, minor]));
   return {
     months: new Set(money.map((item) => monthOf(item.date))).size,
-    known: monthsKnown(mcId, money),
+    since,
+    known: monthsSince(since, addMonths(startOfMonth(localDay()), -12)),
     by_head,
     by_month: Object.fromEntries(heads.map(([head, months]) => [head, minorOf(months)])),
     payments: Object.fromEntries(heads),

@@ -21,16 +21,18 @@ export interface SpendingHistory {
   months: number;
   /** How many have passed since the first spending that is known. */
   known: number;
+  /** By category instead for a company that is no yacht. */
   by_head: Record<string, number>;
-  /** By head, then by "YYYY-MM". */
+  /** As above, then by "YYYY-MM". */
   by_month: Record<string, Record<string, number>>;
 }
 
 export interface LastYearEntry {
+  /** What a year came to, or was to cost where it is `from` the budget. */
   outturn_minor: number;
   /** The figure that it gives the draft. */
   seed_minor: number;
-  from: 'plan' | 'last12';
+  from: 'plan' | 'budget' | 'last12';
   fiscal_year: number | null;
   method: string;
 }
@@ -56,6 +58,8 @@ export interface LastYearInput {
   previous: EarlierPlan | null;
   /** The lines of the previous plan's report. */
   outturn: readonly OutturnLine[] | null;
+  /** In how many months of that plan's year anything may have been spent. */
+  outturn_months: number;
   history: SpendingHistory | null;
 }
 
@@ -70,15 +74,20 @@ export function isApprovedYearBefore(
   return previous?.fiscal_year === fiscalYear - 1 && Number.isInteger(previous.approved_version);
 }
 
-function fromOutturn(outturn: readonly OutturnLine[], lastYear: number): [string, LastYearEntry][] {
-  const entries = new Map<string, LastYearEntry>();
-  for (const { head, projected_minor, method } of outturn) {
-    if (!isSeededHead(head)) continue;
-    const total = (entries.get(head)?.outturn_minor ?? 0) + projected_minor;
-    const seed_minor = round100HalfUp(Math.max(0, total));
-    entries.set(head, { outturn_minor: total, seed_minor, from: 'plan', fiscal_year: lastYear, method });
-  }
-  return [...entries].filter(([, entry]) => entry.outturn_minor > 0);
+/** What a yacht that came in the middle of a season has cost tells little of a year. What was planned was for a whole one. */
+function fromOutturn(
+  outturn: readonly OutturnLine[],
+  { fiscal_year, isPart }: { fiscal_year: number; isPart: boolean },
+): [string, LastYearEntry][] {
+  return [...Map.groupBy(outturn, ({ head }) => head)].flatMap(([head, lines]): [string, LastYearEntry][] => {
+    const spent = sumBy(lines, (line) => line.projected_minor);
+    const planned = isPart ? sumBy(lines, (line) => line.budget_minor) : 0;
+    const outturn_minor = Math.max(spent, planned);
+    if (!isSeededHead(head) || outturn_minor <= 0) return [];
+    const from = planned > spent ? 'budget' : 'plan';
+    const method = lines.at(-1)?.method ?? '';
+    return [[head, { outturn_minor, seed_minor: round100HalfUp(outturn_minor), from, fiscal_year, method }]];
+  });
 }
 
 /** The latest month of a cost that is the same each month: the two before it came to about as much. */
@@ -132,21 +141,25 @@ function fromHistory(history: SpendingHistory | null, lines: readonly LineBody[]
 }
 
 /**
- * Of a premium that is still to be paid this year, a plan that spreads it over the months expects only what these have left. What was
- * paid in the last twelve tells more, as far as the plan had that much for it.
+ * What was paid for a head in the last twelve months, as far as the plan had that much for it. The outturn lacks some of a yearly
+ * premium that the plan spreads over the months, or where the year began in March.
  */
-function yearOfDated({ known, by_head }: SpendingHistory, head: string, outturn: readonly OutturnLine[]): number {
-  if (known < YEAR || headShapeOf(head)?.class !== 'D') return 0;
-  const budget = sumBy(outturn, (line) => (line.head === head ? line.budget_minor : 0));
-  return round100HalfUp(Math.min(by_head[head] ?? 0, budget));
+function yearJustPaid({ outturn, outturn_months, history }: LastYearInput, head: string): number {
+  const isWholeAndEven = outturn_months >= YEAR && headShapeOf(head)?.class !== 'D';
+  if (!history || history.known < YEAR || isWholeAndEven) return 0;
+  const budget = sumBy(outturn ?? [], (line) => (line.head === head ? line.budget_minor : 0));
+  return round100HalfUp(Math.min(history.by_head[head] ?? 0, budget));
 }
 
-export function lastYearOf({ fiscal_year, previous, outturn, history }: LastYearInput): LastYear {
-  const byPlan = outturn && isApprovedYearBefore(previous, fiscal_year) ? fromOutturn(outturn, fiscal_year - 1) : [];
-  if (!outturn || !byPlan.length) return Object.fromEntries(inKeyOrder(fromHistory(history, previous?.lines ?? [])));
+export function lastYearOf(input: LastYearInput): LastYear {
+  const { fiscal_year, previous, outturn, outturn_months, history } = input;
+  const isPart = outturn_months < YEAR && Math.min(outturn_months, history?.known ?? 0) < LEAST_MONTHS;
+  const lastYear = { fiscal_year: fiscal_year - 1, isPart };
+  const byPlan = outturn && isApprovedYearBefore(previous, fiscal_year) ? fromOutturn(outturn, lastYear) : [];
+  if (byPlan.length === 0) return Object.fromEntries(inKeyOrder(fromHistory(history, previous?.lines ?? [])));
   // A company's first year may have been no whole one.
   const atLeast = (head: string) =>
-    history ? Math.max(yearOfReturning(history, head) ?? 0, yearOfDated(history, head, outturn)) : 0;
+    Math.max((history && yearOfReturning(history, head)) ?? 0, yearJustPaid(input, head));
   return Object.fromEntries(
     inKeyOrder(byPlan).map(([head, entry]) => [
       head,

@@ -53,7 +53,7 @@ export interface WorkingHead
   bucket: Bucket;
   annual_minor: number;
   /** Becomes the line's `source`. */
-  from: 'market' | 'last_year' | 'last12' | 'driver' | 'payroll';
+  from: 'market' | 'last_year' | 'budget' | 'last12' | 'driver' | 'payroll';
   market: MarketReference | null;
 }
 

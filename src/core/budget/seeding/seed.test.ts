@@ -12,7 +12,9 @@ import { bankTransaction } from '#testing/fixtures/bank-records';
 import { logForAurelia, logPlan, startWithBudget } from '#testing/fixtures/budget';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
+import { moneyOf } from '../inputs';
 import { reserveOf } from '../store';
+import { placeByHand } from '../store/writers';
 import { history } from './history';
 
 function pay(mcId: number, id: string, date: string, amount: number, category: Category): void {
@@ -270,6 +272,25 @@ test('a month in which nothing was spent is no reason to plan for more than the 
   expect(draft).toMatchObject({ result: { lines: [{ body: year }, { body: year }] } });
 });
 
+test('of two years’ plans, what people put on the lines of either is history', async () => {
+  const { mcId, ids, sandbox, sync } = await startWithBudget({ P03: {} }, { fiscal_year: 2025 });
+  const lines: Record<string, string> = { 2025: ids.P03, 2026: logPlan(sandbox, { P03: {} }).P03 };
+  await sync();
+  for (const day of ['2025-07-01', '2026-02-01']) pay(mcId, day, day, 100, 'Other');
+  const money = await moneyOf(mcId, { from: '2025-06-01', to: '2026-05-31', currency: 'EUR' });
+  for (const { target, date, amount_minor } of money) {
+    const part = {
+      line: lines[date.slice(0, 4)] ?? '',
+      head: 'P03',
+      funding: 'owner',
+      period: null,
+      amount_minor,
+    } as const;
+    placeByHand(mcId, { target, currency: 'EUR', amount_minor }, [part]);
+  }
+  expect((await history(mcId, 2027))?.by_head).toEqual({ P03: 20_000 });
+});
+
 test('a shore company starts empty or from its spending, year after year', async () => {
   const { bridge, mcId, clock } = await startSignedIn({
     companies: ['management'],
@@ -280,12 +301,15 @@ test('a shore company starts empty or from its spending, year after year', async
   expect(await bridge.budget2Seed(mcId, 2025, { from: 'market' })).toMatchObject({
     result: { lines: [], reserve: null },
   });
-  for (const month of range(9)) pay(mcId, `rent-${month}`, addMonths('2025-09-01', month), 100, 'Utilities & telecom');
+  // On a yacht both are of one head.
+  const costs = ['Subscriptions & software', 'Utilities & telecom'] as const;
+  for (const month of range(9)) {
+    for (const category of costs) pay(mcId, `${category} ${month}`, addMonths('2025-09-01', month), 100, category);
+  }
   for (const year of [2026, 2027]) {
+    const line = { head: null, bucket: 'single', annual_minor: 120_000 };
     expect(await bridge.budget2Seed(mcId, year, { from: 'last12' })).toMatchObject({
-      result: {
-        lines: [{ body: { head: null, bucket: 'single', name: 'Utilities & telecom', annual_minor: 120_000 } }],
-      },
+      result: { lines: costs.map((name) => ({ body: { ...line, name, match: { categories: [name] } } })) },
     });
   }
 });

@@ -11,7 +11,7 @@ import type { PlanProfile } from '#shared/budget/plan/records';
 import { localDay } from '#shared/days';
 import { integerOrNull, isPresent, type JsonRecord, numberOr, oneOf, record, textOrNull } from '#shared/values';
 import { writeRefused } from '../edits/gates';
-import { payrollYear } from '../inputs';
+import { payrollYear, windowOf } from '../inputs';
 import { bandOf, bandWords } from '../market/bands';
 import { type MarketPreview, marketPreview, useDefaults } from '../market/preview';
 import { MARKET, marketCurrent } from '../market/table';
@@ -23,7 +23,7 @@ import { kindOf, planOf, reserveOf } from '../store';
 import { writePlan, writeReserve } from '../store/writers';
 import { seededCells } from './amounts';
 import { emptyDraft, seedDraft } from './draft';
-import { history, previousPlan, type StoredYear } from './history';
+import { history, monthsSince, previousPlan, type StoredYear } from './history';
 import { isApprovedYearBefore, lastYearOf, YEAR } from './last-year';
 import { SEED_STARTS, type SeedInput, type SeedResult } from './records';
 import { NOTHING_TO_START_FROM, refuseSeed } from './working-heads';
@@ -109,8 +109,8 @@ export function marketFor(given: unknown, fiscalYear: number) {
 }
 
 /**
- * On which days last year's costs were paid, where a whole year is known. The next yard period has its own days in the calendar, by
- * which somebody shapes its line once the draft is made.
+ * On which days last year's costs were paid, where a whole year is known. The next yard period has days of its own in the
+ * calendar.
  */
 function paidOnDays(spent: Awaited<ReturnType<typeof history>>) {
   if (spent?.known !== YEAR) return {};
@@ -136,9 +136,9 @@ async function seedInput(mcId: number, uid: string, fiscal_year: number, ask: Js
         }
       : null;
   const isYacht = kind === 'vessel';
-  const last_year = isYacht
-    ? lastYearOf({ fiscal_year, previous, outturn: lastReport?.lines ?? null, history: spent })
-    : {};
+  const outturn = lastReport?.lines ?? null;
+  const outturn_months = earlier && spent ? monthsSince(spent.since, windowOf(earlier.plan.body).from) : 0;
+  const last_year = isYacht ? lastYearOf({ fiscal_year, previous, outturn, outturn_months, history: spent }) : {};
   return {
     uid,
     fiscal_year,

@@ -2,8 +2,8 @@
 import { no } from '#shared/budget/engine/checks';
 import { big, rhu } from '#shared/budget/engine/exact';
 import { bucketOf, headInfo } from '#shared/budget/heads';
-import type { LineBody, PlanProfile } from '#shared/budget/plan/records';
-import { indexBy } from '#shared/collections';
+import type { LineBody, LineMatch, PlanProfile } from '#shared/budget/plan/records';
+import { indexBy, unique } from '#shared/collections';
 import { oneOf } from '#shared/values';
 import { bandOf } from '../market/bands';
 import { marketCurrent } from '../market/table';
@@ -85,27 +85,45 @@ function marketHeads({ market, today, from }: SeedInput, profile: PlanProfile): 
 }
 
 function companyHeads(input: SeedInput): WorkingHeads {
-  const { history } = input;
+  const { history, previous } = input;
   if (!history || history.months < LEAST_MONTHS) return refuseForLackOfFigures(input);
+  const carried = carriedFields(previous?.lines ?? [], ({ category }) => category);
   const heads: WorkingHeads = {};
   for (const [key, spent] of Object.entries(history.by_head)) {
-    heads[key] = { bucket: 'single', annual_minor: seedLast12(spent, history.known), from: 'last12', market: null };
+    const annual_minor = seedLast12(spent, history.known);
+    heads[key] = { ...carried.get(key), bucket: 'single', annual_minor, from: 'last12', market: null };
   }
   return heads;
 }
 
-/** What people gave last year's lines, by head: the first line of a head hands it on. */
-function carriedFields(lines: readonly LineBody[]): Map<string, Partial<WorkingHead>> {
-  const carried = new Map<string, Partial<WorkingHead>>();
-  for (const { head, name, category, dept, match, order } of lines) {
-    if (!isSeededHead(head) || carried.has(head)) continue;
-    carried.set(head, { name, category, dept, match, order: Number.isInteger(order) ? order : undefined });
-  }
-  return carried;
+/** One line takes the place of all these, so it finds the money of each. */
+function joinedMatch(lines: readonly LineBody[]): LineMatch | null {
+  const matches = lines.flatMap(({ match }) => match ?? []);
+  const rulesOf = (kind: keyof LineMatch) => unique(matches.flatMap((match) => match[kind] ?? []));
+  if (matches.length < 2) return matches[0] ?? null;
+  return {
+    counterparties: rulesOf('counterparties'),
+    categories: rulesOf('categories'),
+    keywords: rulesOf('keywords'),
+  };
 }
 
-function sourceOf({ from }: Pick<LastYearEntry, 'from'>): 'last_year' | 'last12' {
-  return from === 'plan' ? 'last_year' : 'last12';
+/** What people gave last year's lines, by head or category. Of several, the first hands on all but their rules. */
+function carriedFields(
+  lines: readonly LineBody[],
+  keyOf: (line: LineBody) => string | null | undefined,
+): Map<unknown, Partial<WorkingHead>> {
+  const carried = [...Map.groupBy(lines, keyOf)].flatMap(([key, alike]) =>
+    alike.slice(0, 1).map(({ name, category, dept, order }) => {
+      const fields = { name, category, dept, match: joinedMatch(alike) };
+      return [key, { ...fields, order: Number.isInteger(order) ? order : undefined }] as const;
+    }),
+  );
+  return new Map(carried);
+}
+
+function sourceOf({ from }: LastYearEntry): WorkingHead['from'] {
+  return from === 'plan' ? 'last_year' : from;
 }
 
 function yachtHeads(input: SeedInput, profile: PlanProfile, market: MarketHeads | null): WorkingHeads {
@@ -125,7 +143,8 @@ function yachtHeads(input: SeedInput, profile: PlanProfile, market: MarketHeads 
   }
 
   // A draft that follows last year's plan has that plan's heads and no others.
-  const carried = previous && lastYear[0]?.[1].from === 'plan' ? carriedFields(previous.lines) : null;
+  const followsPlan = lastYear.some(([, { from: source }]) => source !== 'last12');
+  const carried = previous && followsPlan ? carriedFields(previous.lines, ({ head }) => head) : null;
   const heads: WorkingHeads = {};
   for (const [head, entry] of Object.entries(candidates)) {
     if (!carried || carried.has(head)) heads[head] = { ...carried?.get(head), ...entry };
@@ -138,6 +157,7 @@ function withRoster(basis: DraftBasis, rosterYear: number, { last_year }: SeedIn
   const roster = round100HalfUp(rhu(big(rosterYear) * 13n, 10));
   const market = basis.market?.heads.P01?.market ?? null;
   const P01: WorkingHead = {
+    ...basis.heads.P01,
     bucket: 'planned',
     method: 'monthly_fixed',
     annual_minor: roster,
@@ -163,7 +183,7 @@ export function draftBasis(input: SeedInput): DraftBasis {
   if (!isYacht && from === 'market') {
     refuseSeed('The market figures are for yachts — start from last year or a spreadsheet');
   }
-  const hasOutturn = Object.values(input.last_year).some((entry) => entry.from === 'plan');
+  const hasOutturn = Object.values(input.last_year).some((entry) => entry.from !== 'last12');
   if (from === 'last12' && monthsOf(input) < LEAST_MONTHS && !hasOutturn) {
     refuseSeed(`Only ${monthsOf(input)} months of spending found — at least 9 are needed to start from last year`);
   }

@@ -4,7 +4,7 @@ import { createReadStream, existsSync } from 'node:fs';
 import { copyFile, mkdir, rename, stat } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import type { Sender } from '#bridge/operations';
-import { idSegment, isInside, unreadableWords, userDataPath } from '#core/base/files';
+import { idSegment, isInside, safeFileName, unreadableWords, userDataPath } from '#core/base/files';
 import { randomHex } from '#core/base/hash';
 import { host } from '#core/base/host';
 import { log } from '#core/base/log';
@@ -52,8 +52,8 @@ export function isOnThisMac(path: string | null): path is string {
 
 function keptName(path: string, sha256: string): string {
   const extension = extname(path);
-  const stem = basename(path, extension).replace(/[^\w. -]+/g, '_');
-  return `${sha256.slice(0, 12)}-${stem.slice(0, 60) || 'document'}${extension.toLowerCase().slice(0, 8)}`;
+  const stem = safeFileName(basename(path, extension), 'document');
+  return `${sha256.slice(0, 12)}-${stem}${extension.toLowerCase().slice(0, 8)}`;
 }
 
 /** Copies the file into the company's folder and answers the copy's path; where that fails, the file's own. */

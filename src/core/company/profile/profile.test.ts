@@ -77,7 +77,7 @@ describe('papers', () => {
     const path = await paperFile(incorporationPaper('boreas'), 'Ċertifikat.PDF');
     const added = await bridge.companyDocumentAdd(mcId, path);
     expect(added?.document).toMatchObject({ docType: 'incorporation', name: 'Certificate of Incorporation' });
-    expect(added?.document.filePath).toMatch(/company\/[0-9a-f]{12}-_ertifikat\.pdf$/);
+    expect(added?.document.filePath).toMatch(/company\/[0-9a-f]{12}-Ċertifikat\.pdf$/);
     expect(await bridge.companyDocumentAdd(mcId, path)).toMatchObject({ changed: [], parseError: null });
     expect(sandbox.model.calls).toHaveLength(1);
 

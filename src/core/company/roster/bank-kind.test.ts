@@ -39,7 +39,8 @@ test('neither the keys of an API bank nor the ledger that it leaves go to anothe
   const id = await connect();
   await bridge.bankDisconnectConnection(id);
   await expect(bridge.updateManagedClient(id, { bank_kind: 'revolut' })).rejects.toThrow(HOLDS_DATA);
-  const again = await connect();
+  await connect();
   clearLedger();
-  await expect(bridge.updateManagedClient(again, { bank_kind: 'revolut' })).rejects.toThrow(HOLDS_DATA);
+  // The two connections to one bank are joined by now.
+  await expect(bridge.updateManagedClient(id, { bank_kind: 'revolut' })).rejects.toThrow(HOLDS_DATA);
 });

@@ -3,7 +3,7 @@
 import { isOwnAccountMove, normString } from '#core/ledger/categorize/rules';
 import type { TransactionRow } from '#core/ledger/transactions';
 import { type BankTransaction, type ComplianceStatus, isUnfunded } from '#shared/bank-records';
-import { FEE_EXEMPT_CATEGORIES } from '#shared/categories';
+import { FEE_EXEMPT_CATEGORIES, FUNDING_CATEGORIES } from '#shared/categories';
 import { sumBy } from '#shared/collections';
 import { round6 } from '#shared/money';
 import { isSpending } from '#shared/spending';
@@ -108,7 +108,11 @@ function exemption({ row, txn, covers, isOwnBankTransfer, isAdvance }: Case, own
   if (isStructuralMove || (txn && isOwnAccountMove(txn))) return ownFunds('internal');
   const ofTheirs = txn && counterpartyExemption(row, txn, own);
   // Whoever linked an invoice to it knows better.
-  return ofTheirs ?? (isAdvance && covers.length === 0 ? CHARTERERS_MONEY : null);
+  if (ofTheirs || covers.length > 0) return ofTheirs;
+  if (isAdvance) return CHARTERERS_MONEY;
+  // Not everybody's Mac has the owner's own company, by whose accounts the others know it. Only the category says so here, and a
+  // kind of counterparty as the rule would settle the VAT, too.
+  return row.direction === 'in' && isOneOf(row.category, FUNDING_CATEGORIES) ? ownFunds(row.category) : null;
 }
 
 /** How far a link can be relied on. A payslip is no VAT invoice and need not be one. A refund's own paper is a credit note. */

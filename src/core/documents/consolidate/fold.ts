@@ -1,17 +1,15 @@
 /** Folds one copy of a document into another. Everything that named the copy names the keeper afterwards. */
-import { isDeepStrictEqual } from 'node:util';
-import { READER_VERSION, TYPED_VERSION } from '#core/ai/reading/version';
 import { isShared, queueDoc } from '#core/sharing/outbox/hooks/documents';
 import { sql, transaction } from '#core/store/db';
 import { unique } from '#shared/collections';
-import { type JsonRecord, parseJson, record, records } from '#shared/values';
-import { carryFigures } from '../ingest/figures';
-import { accountIn, keepPayeeAccount, readingBeside, readingIn, setReading } from '../ingest/write-reading';
+import { type JsonRecord, parseJson, records } from '#shared/values';
+import { carryFigures } from '../ingest/told-figures';
 import { linksOf, syncAliasColumns } from '../links';
 import { type DecisionRow, liftContradicted } from '../links/decisions';
 import { type DocumentRow, documentRow, type LinkRow, READING_COLUMNS, roleRank, updateDocument } from '../rows';
 import { recordAlias } from './identity';
 import { networkDocRef, SAME_FILE } from './keys';
+import { keptRow, papersOf, takeFileAndReading, withOwnReading } from './papers';
 
 /** The columns of other tables that name a document. */
 export const DOCUMENT_REFERENCES = [
@@ -31,8 +29,6 @@ export const DOCUMENT_REFERENCES = [
 
 const FILE_COLUMNS = ['file_path', 'file_name', 'mime_type', 'content_sha256', 'download_status'] as const;
 const HOSTING_COLUMNS = ['capability_id', 'capability_url', 'host_status', 'hosted_at'] as const;
-
-const VAT_FACTS = ['supplier_vat_id', 'buyer_vat_id', 'vat_amount'] as const;
 
 /** What the document that stays may take over from the other. */
 export const TAKEN_COLUMNS = [...FILE_COLUMNS, ...HOSTING_COLUMNS, ...READING_COLUMNS] as const;
@@ -128,58 +124,6 @@ function moveHosting(keeper: DocumentRow, merged: DocumentRow): void {
   sql('DELETE FROM hosted_documents WHERE invoice_id = ?').run(merged.id);
 }
 
-/** Never read, read, or typed by a person. */
-function readingRank(row: DocumentRow): number {
-  if (!row.vision_parsed_at) return 0;
-  return row.reader_version === TYPED_VERSION ? 2 : 1;
-}
-
-/**
- * A photograph may show half of a slip, and only the rest of it what makes its VAT deductible, whichever reader saw it. What a
- * person typed is not weighed: they left out what the paper does not show.
- */
-export function isBetterReading(row: DocumentRow, than: DocumentRow): boolean {
-  const lead = readingRank(row) - readingRank(than);
-  if (lead !== 0 || row.reader_version === TYPED_VERSION) return lead > 0;
-  const told = (copy: DocumentRow) => VAT_FACTS.filter((name) => copy[name] !== null).length;
-  const isCurrent = (copy: DocumentRow) => Number(copy.reader_version === READER_VERSION);
-  return (told(row) - told(than) || isCurrent(row) - isCurrent(than)) > 0;
-}
-
-/** The line of an export, or a bill, may have no file. One that is on its way has its path already. */
-function takeFile(keeper: DocumentRow, merged: DocumentRow): void {
-  if (keeper.file_path || !merged.file_path) return;
-  const { file_path, file_name, mime_type, content_sha256, download_status } = merged;
-  updateDocument(keeper.id, {
-    file_path,
-    file_name,
-    mime_type,
-    content_sha256,
-    download_status,
-    download_error: null,
-  });
-}
-
-function takeContent(keeper: DocumentRow, merged: DocumentRow): void {
-  const isTaken = isBetterReading(merged, keeper);
-  const [standing, other] = isTaken ? [merged, keeper] : [keeper, merged];
-  // What was kept beside the reading may be the very account that stands now.
-  if (keeper.payee_iban === accountIn(standing.parsed_json)) updateDocument(keeper.id, { payee_iban: null });
-  keepPayeeAccount(keeper.id, standing.parsed_json, other.parsed_json);
-  const reading = { ...readingIn(standing), ...readingBeside(other, standing) };
-  if (isTaken || reading.parsed_json !== keeper.parsed_json) setReading(keeper.id, reading);
-  // The hash is that of the document's own file.
-  if (!keeper.content_sha256 && !keeper.file_path) {
-    updateDocument(keeper.id, { content_sha256: merged.content_sha256 });
-  }
-}
-
-/** Gives the keeper the file that it lacks, and the reading if it is the better one. */
-export function takeFileAndReading(keeper: DocumentRow, merged: DocumentRow): void {
-  takeFile(keeper, merged);
-  takeContent(keeper, merged);
-}
-
 export function referencesOf({ external_ref, capability_id, file_hash, qzid }: DocumentRow): (string | null)[] {
   const isPlaceholder = /^(bankatt|dext):/.test(file_hash ?? '');
   return [external_ref, capability_id && `cap:${capability_id}`, isPlaceholder ? file_hash : null, qzid];
@@ -209,38 +153,6 @@ function handOnPapers(keeper: DocumentRow, merged: DocumentRow, links: LinkRow[]
     links: links.filter(({ id }) => !theirLinks.has(id)),
     moved: moved.filter((reference) => !theirPlaces.has(placeOf(reference))),
   };
-}
-
-/** A document as the merge log keeps it. */
-export function keptRow(json: string | null | undefined): DocumentRow {
-  return record(parseJson(json)) as unknown as DocumentRow;
-}
-
-/** The papers that were folded into the document, with what was read or typed of them since. */
-export function papersOf(keeperId: number): DocumentRow[] {
-  const rows = sql<string>('SELECT merged_row FROM document_merge_log WHERE keeper_id = ? AND reason <> ? ORDER BY id');
-  return rows.pluck().all(keeperId, SAME_FILE).map(keptRow);
-}
-
-/** Whether it stands in the document, which may have taken from other papers who traded and what imports noted. */
-export function isStanding(paper: DocumentRow, keeper: DocumentRow): boolean {
-  const completed = readingBeside(keeper, paper).parsed_json;
-  return isDeepStrictEqual(parseJson(completed), parseJson(keeper.parsed_json));
-}
-
-/**
- * A document as its own file has it, whatever it has taken over from its papers since. So it is as it was before the first of them
- * once they are all taken out, in any order. What was typed of it stays.
- */
-function withOwnReading(keeper: DocumentRow): DocumentRow {
-  const first = sql<string>(
-    'SELECT keeper_row FROM document_merge_log WHERE keeper_id = ? AND keeper_row NOTNULL AND reason <> ? ORDER BY id LIMIT 1',
-  );
-  const own = keptRow(first.pluck().get(keeper.id, SAME_FILE));
-  if (!own.id) return keeper;
-  const isOfPapers = [own, ...papersOf(keeper.id)].some((paper) => isStanding(paper, keeper));
-  if (!isOfPapers && keeper.reader_version === TYPED_VERSION) return keeper;
-  return { ...keeper, ...readingIn(own), fiscal_checked_at: null, vat_claim_computed_at: null };
 }
 
 interface Fold {

@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { TYPED_VERSION } from '#core/ai/reading/version';
 import { defer } from '#core/base/background';
 import { signals } from '#core/base/signals';
-import { docIsSql, docKeyOf, docKeySql, foldedPaperIds, queueDoc } from '#core/sharing/outbox/hooks/documents';
+import { docIsSql, docKeyOf, docKeySql, queueDoc } from '#core/sharing/outbox/hooks/documents';
 import { lastOwnBody } from '#core/sharing/outbox/rows';
 import { sql, transaction } from '#core/store/db';
 import { companyUidOf } from '#core/store/managed-clients';
@@ -11,8 +11,8 @@ import { unique } from '#shared/collections';
 import { docQzid } from '#shared/doc-qzid';
 import { isOneOf, isRecord, parseJson, record, records, text } from '#shared/values';
 import { ensureCapabilities, publishAgain, unlessTaken } from '../hosting';
-import { shareReading } from '../ingest/figures';
-import { accountIn, readingIn } from '../ingest/write-reading';
+import { shareReading } from '../ingest/told-figures';
+import { accountIn } from '../ingest/write-reading';
 import { syncAliasColumns } from '../links';
 import { type DecisionRow, recordDecision } from '../links/decisions';
 import {
@@ -21,11 +21,13 @@ import {
   documentRow,
   type LinkRow,
   READING_COLUMNS,
+  takeSharedUid,
   updateDocument,
 } from '../rows';
-import { isStanding, keptRow, papersOf, referencesOf, TAKEN_COLUMNS, takeFileAndReading } from './fold';
+import { referencesOf, TAKEN_COLUMNS } from './fold';
 import { afterFold } from './index';
 import { areOneInvoice, SAME_FILE } from './keys';
+import { FOLDED_KEY, isStanding, keptRow, papersOf, takeFileAndReading, takeFromPapers } from './papers';
 
 /** A row of `document_merge_log`. Folds of earlier releases have none of the last three. */
 interface FoldRow {
@@ -50,9 +52,6 @@ export interface FoldedPaper {
   currency: string | null;
   fileName: string | null;
 }
-
-/** `docKeyOf` the folded row. */
-const FOLDED_KEY = "lower(coalesce(nullif(merged_row ->> 'content_sha256', ''), merged_row ->> 'file_hash'))";
 
 const OF_PAPERS = `SELECT * FROM document_merge_log WHERE reason <> '${SAME_FILE}'`;
 
@@ -173,6 +172,7 @@ function undo(fold: FoldRow, separate: 'merged' | 'keeper' | null = 'merged'): n
   const row = { ...kept, id: restoreRow(kept) };
   restoreLinks(fold, row.id);
   restoreReferences(fold, row);
+  takeSharedUid(row.id, row);
   for (const decision of records(parseJson(fold.lifted)) as unknown as DecisionRow[]) {
     recordDecision({ ...decision, invoice_id: decision.invoice_id === kept.id ? row.id : keeper.id });
   }
@@ -206,54 +206,6 @@ export function undoFold(keeperId: number, foldId: number): number {
   });
   afterFold([keeperId, restoredId]);
   return restoredId;
-}
-
-/** What a colleague has typed of a folded paper is its own again once it is taken out. Answers the paper as it was before. */
-export function correctFolded(keeperId: number, key: string, reading: DocumentColumns): DocumentRow | null {
-  const folds = sql<FoldRow>(`SELECT * FROM document_merge_log WHERE keeper_id = ? AND ${FOLDED_KEY} = ?`);
-  let before: DocumentRow | null = null;
-  for (const fold of folds.all(keeperId, key)) {
-    before = keptRow(fold.merged_row);
-    const corrected = JSON.stringify({ ...before, ...reading });
-    sql('UPDATE document_merge_log SET merged_row = ? WHERE id = ?').run(corrected, fold.id);
-  }
-  return before;
-}
-
-/** What a colleague has typed of the invoice itself was never taken over from a paper, and stays when one is taken out. */
-export function correctKeeper(keeperId: number, reading: DocumentColumns): void {
-  const folds = sql<FoldRow>('SELECT * FROM document_merge_log WHERE keeper_id = ? AND keeper_row NOTNULL');
-  for (const { id, keeper_row } of folds.all(keeperId)) {
-    const corrected = JSON.stringify({ ...record(parseJson(keeper_row)), ...reading });
-    sql('UPDATE document_merge_log SET keeper_row = ? WHERE id = ?').run(corrected, id);
-  }
-}
-
-/** Gives a document what its papers tell better than it does itself. */
-function takeFromPapers(id: number, papers: readonly DocumentRow[]): void {
-  for (const paper of papers) {
-    const keeper = documentRow(id);
-    if (keeper && areOneInvoice(keeper, paper)) takeFileAndReading(keeper, paper);
-  }
-}
-
-/**
- * The document's own file was just read again. Where another paper tells more of the VAT, that stands as it did at the fold. It may
- * have been folded elsewhere, and then `before` is all that is known of it.
- */
-export function weighPapers(before: DocumentRow): void {
-  const { id } = before;
-  const own = documentRow(id);
-  if (!own) return;
-  correctKeeper(id, readingIn(own));
-  const papers = papersOf(id);
-  const isAllHere = foldedPaperIds(id).every((qzid) => papers.some((paper) => paper.qzid === qzid));
-  const known = isAllHere ? papers : [...papers, before];
-  takeFromPapers(
-    id,
-    known.filter((paper) => paper.reader_version !== TYPED_VERSION),
-  );
-  shareReading(id);
 }
 
 /**

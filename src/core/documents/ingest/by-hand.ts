@@ -8,9 +8,10 @@ import { readPaper } from '#core/documents/files';
 import { documentRow } from '#core/documents/rows';
 import { transaction } from '#core/store/db';
 import type { JsonRecord } from '#shared/values';
-import { figuresFrom, keepReading, readingWith, writeFigures } from './figures';
+import { figuresFrom, keepReading, readingWith } from './figures';
 import { parseAndStore } from './index';
 import { getInvoice, type StoredDocument } from './stored';
+import { writeFigures } from './told-figures';
 
 /** `given` are the figures, and with `opened` those that the form was opened with. */
 export function setFigures(invoiceId: number, given: unknown, now: JsonRecord | null = null): StoredDocument | null {

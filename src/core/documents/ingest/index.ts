@@ -18,12 +18,11 @@ import { removePath, writeFileAtomic } from '#core/base/files';
 import { sha256Hex } from '#core/base/hash';
 import { signals } from '#core/base/signals';
 import { scheduleConsolidate } from '#core/documents/consolidate';
-import { papersOf } from '#core/documents/consolidate/fold';
 import { resolveDocRef } from '#core/documents/consolidate/identity';
-import { correctFolded, weighPapers } from '#core/documents/consolidate/separate';
+import { afterReadAgain, notePaperReading, papersOf } from '#core/documents/consolidate/papers';
 import { freeCopyPath, readPaper, removeKeptFile } from '#core/documents/files';
 import { linkDocument, unlinkAllForInvoice } from '#core/documents/links';
-import { type DocumentRow, documentRow, insertDocument, updateDocument } from '#core/documents/rows';
+import { type DocumentRow, documentRow, insertDocument, readingOfRow, updateDocument } from '#core/documents/rows';
 import { withCompany } from '#core/identity/company-context';
 import { docKeyOf } from '#core/sharing/outbox/hooks/documents';
 import { sql, transaction } from '#core/store/db';
@@ -31,6 +30,7 @@ import { hashFile } from '#core/store/file-hash';
 import { get } from '#core/store/managed-clients';
 import { docQzid } from '#shared/doc-qzid';
 import { inferMime } from '#shared/mime';
+import { isOneOf } from '#shared/values';
 import { getInvoice, rowToStored, type StoredDocument } from './stored';
 import { copyReadingFromSibling, readingColumns, writeReading } from './write-reading';
 
@@ -48,12 +48,28 @@ interface Reading {
   fresh: boolean;
 }
 
+/**
+ * What the crew typed on the phone stays where the photo of their receipt does not show it. It may have come by a colleague's
+ * entry.
+ */
+function withPhonesFacts(reading: ParsedDocument, document: DocumentRow | undefined): ParsedDocument {
+  const isTold = isOneOf(document?.source, ['varnholt', 'network']) && countsAsUnread(document?.reader_version);
+  if (!document || !isTold) return reading;
+  return validate(readingOfRow({ ...document, parsed_json: JSON.stringify(reading) }));
+}
+
 /** Null when the file counts as read but no reading was kept. */
-async function askReader(mcId: number, sha: string, path: string, options: ReadOptions = {}): Promise<Reading | null> {
+async function askReader(
+  mcId: number,
+  sha: string,
+  path: string,
+  options: ReadOptions = {},
+  document?: DocumentRow,
+): Promise<Reading | null> {
   const subject = docSubject(sha);
   const outcome = await withCompany(mcId, () =>
     once({ mcId, task: 'read.doc', subject, origin: options.origin, force: options.force }, async () => ({
-      out: await parseInvoiceFile(path),
+      out: withPhonesFacts(await parseInvoiceFile(path), document),
       model: servedModel('reader'),
     })),
   );
@@ -149,7 +165,7 @@ async function readFoldedAgain({ id, managed_client_id: mcId }: DocumentRow, opt
     await attempt('[documents] reading a folded paper again', async () => {
       const key = docKeyOf(paper);
       const read = await askReader(mcId, key, path, options);
-      if (read?.fresh) correctFolded(id, key, readingColumns(read.reading, read.version));
+      if (read?.fresh) notePaperReading(id, key, readingColumns(read.reading, read.version));
     });
   }
 }
@@ -164,13 +180,13 @@ export async function reparseRow(invoiceId: number, options: ReadOptions = {}): 
   if (!row || !sha) return false;
 
   if (options.force) await readFoldedAgain(row, options);
-  const read = await askReader(row.managed_client_id, sha, row.file_path, options);
+  const read = await askReader(row.managed_client_id, sha, row.file_path, options, row);
   const unread = countsAsUnread(row.reader_version);
   if (read && (read.fresh || unread)) {
     transaction(() => {
       const before = documentRow(invoiceId);
       writeReading(invoiceId, read.reading, read.version);
-      if (before && options.force) weighPapers(before);
+      if (before && options.force) afterReadAgain(before);
     });
   } else if (unread) copyReadingFromSibling(invoiceId, row.managed_client_id, sha);
   return true;

@@ -43,7 +43,7 @@ test('a PDF becomes one row with its lines, and its reading is shared', async ()
     vendor: { name: SUPPLIERS.marina.name, iban: SUPPLIERS.marina.iban },
     total: 960,
     lineItems: [{ description: 'Berth', quantity: 2, unitPrice: 400, total: 800, vatRate: 20 }],
-    fileName: `${now()}-Ra_un 12-2026.pdf`,
+    fileName: `${now()}-Račun 12-2026.pdf`,
     source: 'manual',
     readingOlder: false,
   });

@@ -256,23 +256,18 @@ describe('the files of a folder', () => {
     ).map(({ index, path, why }) => [index, path, why]);
 
   test('go to the line that their names tell', () => {
+    const asOnMac = 'račun 1.jpg'.normalize('NFD');
     const lines = [
-      { fileName: 'Scan 1.PDF' },
+      { fileName: 'Račun 1.PDF' },
       { externalId: 'R-9912' },
       { number: '123' },
       { total: 45, date: '2024-03-05' },
       { total: 1250, supplier: 'Kalkara Marine', date: null },
       { number: '12' },
     ];
-    const names = [
-      'kalkara_marine_1250,00.jpg',
-      'scan 1.jpg',
-      'x r9912.pdf',
-      'INV-00123.pdf',
-      '2024-03-05_45.00_acme.pdf',
-    ];
+    const names = ['kalkara_marine_1250,00.jpg', asOnMac, 'x r9912.pdf', 'INV-00123.pdf', '2024-03-05_45.00_acme.pdf'];
     expect(match(names, lines)).toEqual([
-      [0, '/post/scan 1.jpg', 'by its file name'],
+      [0, `/post/${asOnMac}`, 'by its file name'],
       [1, '/post/x r9912.pdf', 'by its id in the file name'],
       [2, '/post/INV-00123.pdf', 'by its number (123)'],
       [3, '/post/2024-03-05_45.00_acme.pdf', 'by its amount and date'],

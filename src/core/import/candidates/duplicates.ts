@@ -71,9 +71,9 @@ function isSameNumber(line: ImportLine, document: HeldDocument): boolean {
   return sameSupplier(line.supplier, document.vendor) || (!line.supplier && !document.vendor);
 }
 
-/** Many suppliers number each year from 1. */
-function isYearsLater({ date }: ImportLine, document: HeldDocument): boolean {
-  return date !== null && document.date !== null && Math.abs(daysBetween(date, document.date)) > MOST_DAYS_APART;
+/** Whether a number that both have may name two invoices: many suppliers number each year from 1. */
+export function areYearsApart(date: string | null, other: string | null): boolean {
+  return date !== null && other !== null && Math.abs(daysBetween(date, other)) > MOST_DAYS_APART;
 }
 
 function judge(line: ImportLine, document: HeldDocument, fileSha: string | null): Verdict | null {
@@ -86,7 +86,7 @@ function judge(line: ImportLine, document: HeldDocument, fileSha: string | null)
   if (isSameNumber(line, document)) {
     const party = line.supplier ? 'supplier' : 'party';
     const words = `the same number (${line.number}) from the same ${party}`;
-    if (!isYearsLater(line, document)) return { rule: 'number+supplier', strength: 'same', words };
+    if (!areYearsApart(line.date, document.date)) return { rule: 'number+supplier', strength: 'same', words };
     return { rule: 'number+supplier', strength: 'maybe', words: `${words}, in another year` };
   }
   const isSameDay = line.date !== null && line.date === document.date;

@@ -17,7 +17,6 @@ const LEAST_NUMBER = 3;
 
 /** The forms of a file's name that the rules search. */
 interface NamedFile {
-  base: string;
   stem: string;
   flatStem: string;
   number: string;
@@ -30,22 +29,20 @@ interface NamedFile {
 
 interface NamedLine {
   line: ImportLine;
-  base: string;
   stem: string;
   id: string;
   number: string;
   amount: string;
 }
 
-/** The file's name without its folder and extension, in lower case. */
-export function stemOf(path: string): string {
-  return basename(path, extname(path)).toLowerCase();
+/** The file's name without its folder and extension, in lower case. A Mac may write "č" as two characters. */
+function stemOf(path: string): string {
+  return basename(path, extname(path)).normalize().toLowerCase();
 }
 
 function namedFile(path: string): NamedFile {
   const stem = stemOf(path);
   return {
-    base: basename(path).toLowerCase(),
     stem,
     flatStem: flat(stem),
     number: normNumber(stem),
@@ -58,7 +55,6 @@ function namedFile(path: string): NamedFile {
 function namedLine(line: ImportLine): NamedLine {
   return {
     line,
-    base: line.fileName?.toLowerCase() ?? '',
     stem: stemOf(line.fileName ?? ''),
     id: flat(line.externalId),
     number: normNumber(line.number),
@@ -81,7 +77,7 @@ function holds({ figures }: NamedFile, name: string, part: string): boolean {
 
 /** The surest first. Each answers why the file is the line's, or null. */
 const RULES: readonly ((line: NamedLine, file: NamedFile) => string | null)[] = [
-  ({ base, stem }, file) => (base && (base === file.base || stem === file.stem) ? 'by its file name' : null),
+  ({ stem }, file) => (stem && stem === file.stem ? 'by its file name' : null),
   ({ id }, file) => (id.length >= LEAST_ID && holds(file, file.flatStem, id) ? 'by its id in the file name' : null),
   ({ line, number }, file) =>
     number.length >= LEAST_NUMBER && holds(file, file.number, number) ? `by its number (${line.number})` : null,

@@ -1,9 +1,9 @@
 /** Writes an import line's document into the company's records, unless it is held there already. */
-import { copyFileSync, existsSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { extname } from 'node:path';
 import type { DocumentType, StoredReading } from '#core/ai/reading/record';
 import { emptyParsed, emptyParty } from '#core/ai/reading/validate';
-import { ensureDir, removePath } from '#core/base/files';
+import { ensureDir, removePath, writeFileAtomic } from '#core/base/files';
 import { type DocumentColumns, type DocumentSource, insertDocument } from '#core/documents/rows';
 import { docKeySql } from '#core/sharing/outbox/hooks/documents';
 import { placeholders, sql } from '#core/store/db';
@@ -79,7 +79,8 @@ export function keepFile({ session }: CommitRun, file: StagedFile | undefined, r
   let stamp = now();
   while (existsSync(`${folder}/${stamp}-${name}`)) stamp++;
   const path = `${folder}/${stamp}-${name}`;
-  copyFileSync(file.path, path);
+  // The staged file goes after the commit, so the copy must be on the disk by then.
+  writeFileAtomic(path, readFileSync(file.path));
   return path;
 }
 

@@ -71,7 +71,7 @@ describe('the files of a line', () => {
     const { fileState, fileError } = await lineView(id, 0);
     expect([fileState, fileError]).toEqual(['failed', 'The export’s link did not give the file (HTTP 404)']);
     answers.set('one', PDF);
-    expect(await fetch(0)).toMatchObject([{ name: 'Kalkara  Co K1 (2).pdf', origin: 'link', why: urlOf('moved') }]);
+    expect(await fetch(0)).toMatchObject([{ name: 'Kalkara & Co K1 (2).pdf', origin: 'link', why: urlOf('moved') }]);
     expect((await lineView(id, 0)).fileError).toBeNull();
     const { length: asked } = core.sandbox.requests('GET /one');
     await Promise.all([fetch(0), fetch(0)]);
@@ -157,6 +157,8 @@ test('a folder’s files go to their lines by name, and the rest by what they sa
   };
   await put('KM-5144.pdf', { number: 'KM-5144', total: 45 });
   await put('2026/June/copy.pdf', { number: 'KM-5144', total: 45 });
+  // The supplier numbers each year alike.
+  await put('2025/old.pdf', { number: 'KM 5150', date: '2025-06-12', total: 600 });
   await put('2026/scan 1.pdf', { number: 'KM 5150' });
   await put('2026/scan 2.pdf', { number: null, total: 77 });
   await put('2026/scan 3.pdf', { number: 'Z-1', total: 3 });
@@ -166,20 +168,20 @@ test('a folder’s files go to their lines by name, and the rest by what they sa
 
   expect(await folderMatch(id, folder)).toEqual({
     folder,
-    files: 6,
+    files: 7,
     matched: [{ index: 0, name: 'KM-5144.pdf', why: 'by its number (KM-5144)' }],
     // The copy has the same content as a file that was taken.
-    unmatched: ['scan 1.pdf', 'scan 2.pdf', 'scan 3.pdf', 'scan 4.pdf'],
+    unmatched: ['old.pdf', 'scan 1.pdf', 'scan 2.pdf', 'scan 3.pdf', 'scan 4.pdf'],
   });
   rmSync(join(folder, '2026/scan 4.pdf'));
   expect(await clock.run(readFolderFiles(id))).toMatchObject({
-    files: 4,
-    read: 3,
+    files: 5,
+    read: 4,
     failed: 0,
     matched: [
-      { index: 1, why: 'read: its number KM 5150' },
+      { index: 1, name: 'scan 1.pdf', why: 'read: its number KM 5150' },
       { index: 2, why: 'read: its amount and date' },
     ],
   });
-  expect(folderLeft(id)).toEqual([{ name: 'scan 3.pdf', path: join(folder, '2026/scan 3.pdf') }]);
+  expect(folderLeft(id).map(({ name }) => name)).toEqual(['old.pdf', 'scan 3.pdf']);
 });

@@ -14,6 +14,7 @@ import { type FolderAnswer, type ImportProgress, MOST_FOLDER_FILES } from '#shar
 import { compareText } from '#shared/text';
 import { parseJson, record, text, texts } from '#shared/values';
 import { currenciesAgree, isSameAmount } from '../candidates/amounts';
+import { areYearsApart } from '../candidates/duplicates';
 import { matchFilesToLines } from '../candidates/files';
 import { normNumber, sameSupplier } from '../candidates/names';
 import { linesOf, openSession, type SessionRow, sessionRow } from '../sessions/session';
@@ -105,8 +106,9 @@ function lineOf(
 ): { index: number; why: string } | null {
   const number = normNumber(invoiceNumber);
   const isParty = ({ supplier }: ImportLine) => !supplier || !vendor.name || sameSupplier(supplier, vendor.name);
-  const byNumber =
-    number.length < LEAST_NUMBER ? [] : lines.filter((line) => normNumber(line.number) === number && isParty(line));
+  const isNamed = (line: ImportLine) =>
+    normNumber(line.number) === number && isParty(line) && !areYearsApart(line.date, issueDate);
+  const byNumber = number.length < LEAST_NUMBER ? [] : lines.filter(isNamed);
   const [named, another] = byNumber;
   if (named && !another) return { index: named.index, why: `read: its number ${invoiceNumber}` };
 

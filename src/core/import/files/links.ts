@@ -1,4 +1,5 @@
 /** Fetches what an export links to, for one line at a time. */
+import { safeFileName } from '#core/base/files';
 import { perRun } from '#core/base/lifecycle';
 import { sql } from '#core/store/db';
 import { SingleFlights } from '#shared/async';
@@ -18,9 +19,8 @@ const flights = perRun(() => new SingleFlights<string, void>());
 
 /** "Kalkara Marine KM-5144 (2)", without its ending. */
 function nameOf({ supplier, number, fileLinks }: ImportLine, place: number): string {
-  const name = (supplier ?? 'document').replace(/[^\w -]+/g, '').trim();
   const pieces = [
-    name.slice(0, LONGEST_NAME) || 'document',
+    safeFileName(supplier ?? '', 'document').slice(0, LONGEST_NAME),
     number?.replace(/[^\w-]+/g, ''),
     fileLinks.length > 1 && `(${place + 1})`,
   ];

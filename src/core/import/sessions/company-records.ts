@@ -25,7 +25,7 @@ export interface LedgerPayment extends Payment {
 }
 
 const BILLS_TIMEOUT_MS = 8 * SECOND_MS;
-const MOST_BILL_PAGES = 5;
+const MOST_BILL_PAGES = 200;
 
 /** What the other side paid or got. Revolut takes its fee beside the amount that it books, and other banks within it. */
 function withoutFee({ amount, currency, direction, fee }: BankTransaction, kind: string | null): number {

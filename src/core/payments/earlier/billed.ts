@@ -14,8 +14,8 @@ export function wholeSum(bill: string, documentId: number | null | undefined, as
 }
 
 /**
- * For what is paid by its document or as the rest of a bill: To Pay and the payment sheet name one sum. Null until somebody has approved
- * it: the bill may just be misread.
+ * What the bill of a payment comes to, so that the payment sheet and To Pay name one sum. Null until somebody has approved the
+ * bill, which may just be misread.
  */
 export function approvedSum({ mcId, billId, sourceInvoiceId }: Pick<Owed, 'mcId' | 'billId' | 'sourceInvoiceId'>) {
   const primary = primaryOf(mcId);

@@ -341,6 +341,15 @@ test.each<[expected: 'refused' | 'asked' | 'paid', name: string, earlier: Earlie
   ],
   [
     'asked',
+    'what a part was paid of, though a later invoice was paid since',
+    [
+      { paid: 20, by: 'hand', words: 'On account', amount: 300 },
+      { paid: 10, paper: paper('HP-1', 15, { total: 800 }) },
+    ],
+    { paper: paper('RB-1001', 30) },
+  ],
+  [
+    'asked',
     'what another got, of which only a part is for an invoice of theirs',
     [
       {
@@ -398,6 +407,12 @@ test.each<[expected: 'refused' | 'asked' | 'paid', name: string, earlier: Earlie
       matched: paper(`HP-${paid}`, paid + 3, { total: 640 }),
     })),
     { paper: paper('RB-1001', 2) },
+  ],
+  [
+    'paid',
+    'an invoice that was there before what was paid in mere words for another',
+    [{ paid: 10, by: 'hand', words: 'On account', amount: 300, matched: paper('HP-1', 15, { total: 300 }) }],
+    { paper: paper('RB-1001', 30) },
   ],
   [
     'paid',

@@ -43,7 +43,36 @@ describe('an invoice that was paid', () => {
     await core.clock.jump(2 * DAY_MS);
     const next = { ...less, sourceInvoiceId: addDocument(id, { total: 1000, vendor_name: payee.beneficiaryName }) };
     expect(await core.bridge.paymentEarlier(id, next)).toBeNull();
+
+    // The bill accounts for the first credit alone.
+    await core.clock.run(core.bridge.billPay(id, bill.id, { method: 'outside' }));
+    await core.clock.run(core.bridge.syncLogNow(null));
+    addDocument(id, { ...credited, vendor_name: SUPPLIERS.chandler.name });
+    expect(await core.bridge.paymentEarlier(id, next)).toContain(credit);
   });
+
+  test.each([
+    ['deposit', 'proforma', 180],
+    ['credit note', 'credit_note', -180],
+  ])(
+    'less a %s names that, too, when it comes again, corrected or dearer by a fee',
+    async (_, document_type, total) => {
+      const { core, id } = await startPaying();
+      const vendor_name = SUPPLIERS.chandler.name;
+      const before = addDocument(id, { document_type, total, issue_date: '2026-06-04', vendor_name });
+      const payBy = (date: string, amount: number) => addPayment(id, date, amount, { date, partnerName: vendor_name });
+      if (total > 0) linkDocument(before, payBy('2026-06-05', total));
+      const bill = await approvedBill(core, { number: 'RB-1001' });
+      linkDocument(bill.invoiceId, payBy('2026-06-12', 1000));
+      await core.clock.run(core.bridge.billPay(id, bill.id, { method: 'outside' }));
+      await core.clock.run(core.bridge.syncLogNow(null));
+      const again = { invoice_number: 'RB-1001', total: 1220, issue_date: '2026-06-14', vendor_name };
+      const draft = { ...FUEL_PAYMENT, beneficiaryName: vendor_name, amount: 1220 };
+      const earlier = await core.bridge.paymentEarlier(id, { ...draft, sourceInvoiceId: addDocument(id, again) });
+      expect(earlier).toContain('€1,000.00 was paid');
+      expect(earlier).toContain('€180.00 was');
+    },
+  );
 
   test('in half is owed the other half, though the supplier once refunded such a sum', async () => {
     const { core, id } = await startPaying();
@@ -82,14 +111,14 @@ describe('an invoice that was paid', () => {
     expect(await core.bridge.paymentEarlier(id, next)).toBeNull();
   });
 
-  test('is told of a credit note once, also on the day on which others were paid', async () => {
+  test('is told of a credit note once, also on the day on which others were paid, unless it was there before it', async () => {
     const { core, id } = await startPaying();
     const vendor_name = SUPPLIERS.chandler.name;
     const payee = { ...FUEL_PAYMENT, beneficiaryName: vendor_name };
-    const buy = (amount: number) => ({
+    const buy = (amount: number, issue_date = '2026-06-08') => ({
       ...payee,
       amount,
-      sourceInvoiceId: addDocument(id, { total: amount, vendor_name }),
+      sourceInvoiceId: addDocument(id, { total: amount, vendor_name, issue_date }),
     });
     expect(await pay(core, core, id, buy(990))).toMatchObject({ status: 'executed' });
     await core.clock.advance(MINUTE_MS);
@@ -102,6 +131,7 @@ describe('an invoice that was paid', () => {
     expect(asked).toMatchObject({ earlier: expect.stringMatching(/^€180.00 was credited on 1 Jun 2026/) });
     expect(await pay(core, core, id, next, undefined, toldOf(asked))).toMatchObject({ status: 'executed' });
     expect(await core.bridge.paymentEarlier(id, buy(640))).toBeNull();
+    expect(await core.bridge.paymentEarlier(id, buy(640, '2026-05-28'))).toContain('€180.00 was credited');
   });
 
   test('in part is still owed its rest beside a deposit of that sum, which is told until it is matched', async () => {

@@ -561,12 +561,15 @@ test.each([
   const { core, id, sent } = await startPaying();
   const { id: billId, invoiceId } = await approvedBill(core);
   linkDocument(invoiceId, addPayment(id, 'part', 600, { date: '2026-06-11' }));
+  linkDocument(invoiceId, addPayment(id, 'first', 580, { date: '2026-06-11', state: 'RETURNED' }));
+  addPayment(id, 'back', -580, { date: '2026-06-12' });
   const press = () => core.clock.run(core.bridge.billPay(id, billId, FROM_BANK));
   const offered = await press();
   const { rest, told } = (!offered.ok && offered) || expect.unreachable();
   const { bills } = core.sandbox.network;
   const bill = bills.find(DEMO_COMPANIES.aurelia.uid, billId) ?? expect.unreachable();
   if (state === 'approved') bill.body.payee.iban = FUEL_PAYMENT.beneficiaryIban;
+  if (state === 'paid') bill.body.payment = { method: 'outside', paid_at: core.sandbox.network.nowIso() };
   bills.move(bill, 'edit', state, DEMO_PEOPLE.manager);
 
   const draft = { ...(rest ?? expect.unreachable()), fromAccount: EUR_ACCOUNT.number };
@@ -720,11 +723,16 @@ describe('a bill that was corrected after its file was read', () => {
     expect(await shown()).toBeNull();
   });
 
-  test('does not ask about the credit by which it was lowered', async () => {
-    const { id, press } = await corrected(1250, '100000');
+  test('does not ask about the credit by which it was lowered, but about the next of that sum', async () => {
+    const { core, id, invoiceId, press } = await corrected(1250, '100000');
+    const payee = { ...FUEL_PAYMENT, beneficiaryName: SUPPLIERS.chandler.name };
     const issue_date = '2026-06-12';
-    addDocument(id, { document_type: 'credit_note', total: -250, issue_date, vendor_name: SUPPLIERS.chandler.name });
-    expect(await press()).toMatchObject({ ok: true });
+    const credit = () =>
+      addDocument(id, { document_type: 'credit_note', total: -250, issue_date, vendor_name: payee.beneficiaryName });
+    credit();
+    expect(await core.bridge.paymentEarlier(id, { ...payee, amount: 1000, sourceInvoiceId: invoiceId })).toBeNull();
+    credit();
+    expect(await press()).toMatchObject({ error: expect.stringMatching(/^€250.00 was credited on 12 Jun 2026\./) });
   });
 });
 

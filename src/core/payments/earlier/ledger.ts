@@ -35,11 +35,15 @@ export function asPayment<Row extends LedgerRow>({ data, ...row }: Row) {
 export const hasStayed = (payment: LedgerPayment) =>
   payment.amount > 0 && !isVoidState(payment.txn.state) && returnOf(payment) === null;
 
+/** Of what the app has just sent for it, and the bank does not list yet. */
+const SENT_AMOUNT = `(SELECT sent.amount FROM outgoing_payments AS sent WHERE sent.source_invoice_id = document.id
+  AND sent.bank_transfer_id = link.transfer_id AND sent.currency = document.currency)`;
+
 function linkedTo(documentIds: readonly number[]): LinkedPayment[] {
   const rows = sql<LedgerRow & Omit<LinkedPayment, keyof LedgerPayment | 'isHere'> & { isHere: number }>(
     `SELECT document.id AS documentId, txn.transfer_id NOTNULL AS isHere, link.created_by = 'manual' AS isPersons,
        link.managed_client_id AS mcId, link.transfer_id AS key,
-       coalesce(min(link.allocated_amount, -txn.amount), link.allocated_amount, -txn.amount, document.total, 0) AS amount,
+       coalesce(min(link.allocated_amount, -txn.amount), link.allocated_amount, -txn.amount, ${SENT_AMOUNT}, document.total, 0) AS amount,
        coalesce(txn.currency, document.currency, '') AS currency, txn.date AS day, coalesce(txn.data, '{}') AS data,
        iif(document_type = 'invoice' AND allocated_amount ISNULL AND document.currency = txn.currency, document.total, NULL) AS total,
        document.invoice_number AS number, document.qzid

@@ -8,7 +8,7 @@ import { daysBetween, utcDay } from '#shared/days';
 import { joinPresent } from '#shared/text';
 import { isOneOf, text } from '#shared/values';
 import type { Wanted } from './owed';
-import { areApart, isOfOneNumber, isSameSum } from './same-invoice';
+import { areApart, isNumbered, isOfOneNumber, isSameSum } from './same-invoice';
 import { isSurelyFor, type Sent, toldSince } from './sent';
 import { type MarkedBill, markedAsPaid } from './sources/marked';
 
@@ -139,24 +139,34 @@ function isMarked({ marked }: Beside): boolean {
   return marked === 'invoice';
 }
 
-/** Salaries have a rule of their own for what is of another sum, and what was called off paid no part. */
+/** Salaries have a rule of their own for what is of another sum. What was called off paid no part, nor did a card at the till. */
 function isNeverInParts({ wanted, sent }: Beside): boolean {
-  return wanted.isPay || isOneOf(sent.standing, ['unsure', 'declined']);
+  return wanted.isPay || sent.isAtTill === true || isOneOf(sent.standing, ['unsure', 'declined']);
 }
 
 function isForOther({ wanted, sent: { says, left, amount } }: Beside): boolean {
   return left < amount || namesSibling(text(says.reference), wanted.invoiceNumber);
 }
 
-/** On the next day on which the payee was paid for a paper of which it might have been a part. */
-function wasAskedAbout({ wanted, sent, paid }: Beside): boolean {
-  const { amount, day, isNoPart } = sent;
+/** What bears no number may be a part of any paper that was there before it. */
+function mayBeOfAnyBefore({ wanted, sent: { amount, day, says } }: Beside): boolean {
+  return wanted.issued !== null && wanted.issued <= text(day) && amount <= wanted.whole && !isNumbered(says);
+}
+
+/**
+ * Being asked once is enough, unless it may be of any paper before it. Where nothing else tells, that was on the next day on
+ * which the payee was paid for a paper of which it might have been a part.
+ */
+function wasAskedAbout(beside: Beside): boolean {
+  const { wanted, sent, paid } = beside;
+  const { amount, day, wasTold } = sent;
+  if (mayBeOfAnyBefore(beside)) return false;
   const wasAskedWith = (other: Sent) =>
     other.left === 0 &&
     text(other.day) > text(day) &&
     text(other.day) < utcDay() &&
     (amount > wanted.whole || amount <= other.amount);
-  return isNoPart ?? paid.some(wasAskedWith);
+  return wasTold ?? paid.some(wasAskedWith);
 }
 
 /** Those of them that may have been for it. */
@@ -164,7 +174,7 @@ export function likelyFor(wanted: Wanted, payments: readonly Sent[]): Sent[] {
   const paid = payments.filter((sent) => sent.standing === 'paid' && sent.day && !sent.isElsewhere);
   const marked = markedAsPaid(
     wanted,
-    paid.filter(({ left, day }) => left > 0 && text(day) >= toldSince()),
+    paid.filter(({ isCredit, left, day }) => !isCredit && left > 0 && text(day) >= toldSince()),
   );
   return payments.flatMap((sent) => {
     const beside = { wanted, sent, paid, marked: marked.get(sent) };

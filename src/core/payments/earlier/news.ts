@@ -9,7 +9,7 @@ import { groupIban } from '#shared/iban';
 import { joinPresent } from '#shared/text';
 import { isPresent, text } from '#shared/values';
 import { shortDayText } from '#shared/written-days';
-import { whyNotToPay } from '../bills/filing/papers';
+import { isBillPaid, whyNotToPay } from '../bills/filing/papers';
 import { hasMoneyBack } from '../bills/money-back';
 import { payingBankName } from '../intents';
 import type { PaidBefore, PaymentRow } from '../records';
@@ -58,8 +58,8 @@ function billNews({ mcId, billId, paper, beneficiaryIban }: Owed, itself: Paymen
   const primary = primaryOf(mcId);
   // To Pay has just read the bill itself.
   const why = bill && !paper && whyNotToPay(primary, bill, beneficiaryIban);
-  // Money that came back is owed again.
-  if (!why || hasMoneyBack(primary, bill)) return null;
+  // What came back since somebody marked it as paid is owed again.
+  if (!why || (isBillPaid(primary, bill) && hasMoneyBack(primary, bill))) return null;
   return { id: `bill ${bill} ${why}`, words: `The bill ${why} in To Pay. Look at it there first` };
 }
 

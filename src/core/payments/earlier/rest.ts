@@ -80,28 +80,42 @@ function isOwn({ approvedAt }: BillSum, { isCredit, begunAt, day }: Paid): boole
   return begunAt ? begunAt >= approvedAt : text(day) > addDays(approvedAt.slice(0, 10), LISTED_WITHIN);
 }
 
-/**
- * What a bill comes to. It may ask for just what its first payments or credits have left of its paper: then these are taken off already.
- * But where all that was paid is just what it asks, what people have paid by hand since it has asked for that is its own.
- */
-export function wholeOfBill(bill: BillSum, payments: readonly Paid[]): number {
-  const { amount: asked, currency, printed, approvedAt, askedSince } = bill;
-  const read = numberOr(printed, 0);
-  if (read <= asked) return asked;
+/** Whether it may be, since people have paid it by hand on a day on which the bill asked for that. */
+function mayBeOwn({ approvedAt, askedSince }: BillSum, { begunAt, day }: Paid): boolean {
+  const since = askedSince ?? approvedAt;
+  return Boolean(since) && !begunAt && text(day) >= text(since);
+}
+
+/** In the order in which somebody may have taken them off the bill: credits after payments. */
+function byMoment({ approvedAt }: BillSum, payments: readonly Paid[]): Paid[] {
   const placeOf = ({ isCredit, day, begunAt }: Paid) =>
     `${isCredit ? 1 : 0} ${text(day)} ${text(begunAt ?? approvedAt)}`;
-  const inOrder = payments
-    .filter((each) => !isOwn(bill, each))
-    .sort((one, other) => compareText(placeOf(one), placeOf(other)));
-  const since = askedSince ?? approvedAt;
-  const mayBeOwn = ({ begunAt, day }: Paid) => Boolean(since) && !begunAt && text(day) >= text(since);
-  const isPaid = comeTo(asked, currency, payments);
-  const firstOf = (paid: readonly Paid[]) => paid.map((_, index) => paid.slice(0, index + 1));
-  const credits = inOrder.filter(({ isCredit }) => isCredit);
-  const isRest = [...firstOf(inOrder), ...firstOf(credits)].some(
-    (first) => comeTo(read - asked, currency, first) && !(isPaid && first.some(mayBeOwn)),
+  return payments.toSorted((one, other) => compareText(placeOf(one), placeOf(other)));
+}
+
+/** The first of them, the first two, and so on. */
+function beginningsOf(paid: readonly Paid[]): Paid[][] {
+  return paid.map((_, index) => paid.slice(0, index + 1));
+}
+
+/**
+ * What a bill comes to. Where it asks for less than its paper by just what its first payments or credits come to, somebody has
+ * taken these off: it then comes to its paper, of which they are a part. But if all payments make just what it asks, those that
+ * may have been for that were not taken off.
+ */
+export function wholeOfBill(bill: BillSum, payments: readonly Paid[]): number {
+  const { amount: asked, currency, printed } = bill;
+  const onPaper = numberOr(printed, 0);
+  if (onPaper <= asked) return asked;
+  const before = byMoment(
+    bill,
+    payments.filter((each) => !isOwn(bill, each)),
   );
-  return isRest ? read : asked;
+  const credits = before.filter(({ isCredit }) => isCredit);
+  const isPaid = comeTo(asked, currency, payments);
+  const wasTakenOff = (first: readonly Paid[]) =>
+    comeTo(onPaper - asked, currency, first) && !(isPaid && first.some((each) => mayBeOwn(bill, each)));
+  return [...beginningsOf(before), ...beginningsOf(credits)].some(wasTakenOff) ? onPaper : asked;
 }
 
 /** What waits for somebody, or is on its way, is owed until its bank has taken it. So is what may have been paid. */

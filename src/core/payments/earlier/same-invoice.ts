@@ -89,6 +89,10 @@ function numbersIn({ reference, invoiceNumber }: Paying): Set<string> {
   return new Set(words.split(new RegExp(`[^${LETTERS}]+`, 'u')).filter((word) => /\d/.test(word)));
 }
 
+export function isNumbered(paying: Paying): boolean {
+  return numbersIn(paying).size > 0;
+}
+
 /** Payments in mere words that each name a number of their own are for two things, such as two tickets. */
 export function areApart(one: Paying, other: Paying): boolean {
   const [numbers, others] = [numbersIn(one), numbersIn(other)];

@@ -16,8 +16,10 @@ export interface Sent extends EarlierPayment {
   says: Paying;
   /** What its own papers leave of it. */
   left: number;
-  /** Whether it is no part of what is paid now, where more is known than the days on which the payee was paid. */
-  isNoPart?: boolean;
+  /** A card paid it, and what it paid was bought there and then. */
+  isAtTill?: boolean;
+  /** Whether somebody was asked about it, where more is known than the days on which the payee was paid. */
+  wasTold?: boolean;
   /** Whether the invoice's number alone does not show that it is for this one. */
   isDoubtful?: boolean;
   /** Another than the payee got it. */

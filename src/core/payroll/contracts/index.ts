@@ -2,9 +2,10 @@
 import { sql, transaction } from '#core/store/db';
 import { hasDayShape, monthOf } from '#shared/days';
 import { round2 } from '#shared/money';
+import { contractStatus } from '#shared/payroll/people';
 import type { Contract, ContractInput } from '#shared/payroll/records';
 import { clamp, idOf, numberOr, numberOrNull, oneOf, parseJson, text } from '#shared/values';
-import { ensureEmployeeForContract } from '../employees';
+import { bringBack, ensureEmployeeForContract } from '../employees';
 import {
   accountOf,
   allowancesOf,
@@ -155,6 +156,8 @@ function documentColumns(mcId: number, input: ContractInput, stored: Contract | 
   };
 }
 
+const isRunning = (contract: Contract | null) => contract !== null && contractStatus(contract) === 'active';
+
 export function saveContract(mcId: number, input: ContractInput): Contract {
   return transaction(() => {
     const stored = input.id ? requireContract(mcId, idOf(input.id)) : null;
@@ -170,7 +173,9 @@ export function saveContract(mcId: number, input: ContractInput): Contract {
       ...documentColumns(mcId, input, stored),
       employee_id: (stored && chosenId) || ensureEmployeeForContract(mcId, personOf(input), chosenId),
     });
-    return requireContract(mcId, id);
+    const saved = requireContract(mcId, id);
+    if (isRunning(saved) && !isRunning(stored)) bringBack(mcId, saved.employeeId ?? 0);
+    return saved;
   });
 }
 

@@ -87,6 +87,11 @@ describe('certificates', () => {
     expect((await bridge.crewOverview(mcId)).profiles).toMatchObject([{ status: 'inactive' }]);
     await bridge.payrollContractSave(mcId, { ...MATE, id, endDate: '2026-06-15' });
     expect(await toRenew()).toHaveLength(1);
+
+    await bridge.payrollEmployeeSave(mcId, { id: employeeId, fullName: 'Ana Horvat', status: 'inactive' });
+    expect(await toRenew()).toEqual([]);
+    await bridge.payrollContractSave(mcId, { ...MATE, startDate: '2026-06-16' });
+    expect(await toRenew()).toHaveLength(1);
   });
 
   test('one from the phone counts once confirmed, and its old record undoes neither that nor a removal', async () => {

@@ -96,7 +96,8 @@ describe('nobody is paid for days that are not owed without a word', { timeout: 
     await bridge.payrollItemSave(id, { contractId: 1, period: PERIOD, kind: 'advance', label: 'Cash', amount: 1500 });
     await bridge.payrollPayslipIssue(id, 1);
     expect(await earlier()).toBeNull();
-    sql('DELETE FROM payroll_pay_items').run();
+    // That of the month before was as much.
+    sql("UPDATE payroll_pay_items SET period = '2026-05'").run();
     const told = 'Ana van Horvat seems to have had €1,500.00 in cash on 12 Jun 2026 (“Half of June, Ana”)';
     expect(await earlier()).toBe(`${told}, which no payslip takes off.`);
 

@@ -4,7 +4,7 @@ import { moneyWords } from '#core/payments/earlier/words';
 import { everybodyOf } from '#core/provisioning/members';
 import { untilWritten } from '#core/store/until-written';
 import { sumBy } from '#shared/collections';
-import { addMonths, endOfMonth } from '#shared/days';
+import { addDays, addMonths, endOfMonth, monthOf } from '#shared/days';
 import { fromMinor } from '#shared/money';
 import { isDeductionKind } from '#shared/payroll/pay-items';
 import type { Payslip } from '#shared/payroll/records';
@@ -13,6 +13,8 @@ import { folded } from '#shared/text';
 import { shortDayText } from '#shared/written-days';
 import { storedItems } from '../runs/stored-items';
 import { LEAST_PART } from './by-likeness';
+
+const FIRST_DAYS = 10;
 
 /** The first name and the last. A "van" may be hired. */
 function calledIn(fullName: string) {
@@ -64,7 +66,9 @@ export function wagesInCash(mcId: number, payslip: Payslip): string[] {
     const words: string[] = folded(what).match(/\p{L}{3,}/gu) ?? [];
     const isTheirs = !isOther && words.some((word) => called.includes(word));
     const isWages = isTheirs && isNear(move) && amount > net * LEAST_PART;
-    if (!isWages || items.some((item) => item.amount === amount)) return [];
+    // In a month's first days people still get the pay of the one before.
+    const since = monthOf(addDays(date, -FIRST_DAYS));
+    if (!isWages || items.some((item) => item.period >= since && item.amount === amount)) return [];
     const had = `${employeeName} seems to have had ${moneyWords(amount, currency)} in cash on ${shortDayText(date)}`;
     return [`${had} (“${what}”), which no payslip takes off`];
   });

@@ -1,6 +1,6 @@
 /** An order for its supplier. The service writes it; this Mac hands over the text, or opens the file. */
 
-import { OWNER_ONLY, writeFileAtomic } from '#core/base/files';
+import { OWNER_ONLY, safeFileName, writeFileAtomic } from '#core/base/files';
 import { host } from '#core/base/host';
 import { refusal } from '#core/base/refusal';
 import { temporaryPath } from '#core/base/temporary-files';
@@ -14,7 +14,7 @@ export type ShareFormat = 'text' | 'pdf' | 'eml';
 
 /** Whatever the service suggests, it stays in its folder and opens as what was asked for. */
 function fileNameOf(suggested: string, format: ShareFormat): string {
-  const name = suggested.replace(/[^\w. -]+/g, '_');
+  const name = safeFileName(suggested);
   return name.endsWith(`.${format}`) ? name : `${name}.${format}`;
 }
 

@@ -612,7 +612,7 @@ test('sharing gives a message, and opens a readable PDF and an e-mail that holds
   expect(host.shown.paths.map(({ path }) => path)).toEqual([pdf.opened, mail.opened]);
 
   sandbox.failNext('GET /share', { status: 200, body: { data: { pdf: 'eA==', filename: '../run:me.sh' } } });
-  expect((await share('pdf')).opened).toMatch(/tolvik-orders\/\.\._run_me\.sh\.pdf$/);
+  expect((await share('pdf')).opened).toMatch(/tolvik-orders\/_run_me\.sh\.pdf$/);
   const parts = await bridge.provShare(mcId, await order(1000, { kind: 'parts' }), 'text');
   expect(parts).toMatchObject({ ok: false, code: null });
   setOnline(false);

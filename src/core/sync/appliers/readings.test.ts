@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { validate } from '#core/ai/reading/validate';
-import { READER_VERSION, TYPED_VERSION } from '#core/ai/reading/version';
+import { TYPED_VERSION } from '#core/ai/reading/version';
 import { getResult } from '#core/ai/results';
 import { backgroundIdle } from '#core/base/background';
 import { mergeDocumentInto } from '#core/documents/consolidate/fold';
@@ -89,7 +89,13 @@ test("a merchant's category reaches the payments of all the company's banks", as
 });
 
 const KEPT = '0'.repeat(64);
-const INVOICE = { vendor: { name: 'Port Vauban' }, invoiceNumber: 'TWICE-1', total: 120, currency: 'EUR' };
+const INVOICE = {
+  vendor: { name: 'Port Vauban' },
+  invoiceNumber: 'TWICE-1',
+  issueDate: '2026-05-04',
+  total: 120,
+  currency: 'EUR',
+};
 
 /** Two scans of one invoice, of which the second may say more. */
 async function startApart(more = {}) {
@@ -112,18 +118,37 @@ async function startFolded() {
   return started;
 }
 
-test('the first reading of a photograph does not take away the VAT that a folded scan shows', async () => {
-  const { mcId, read } = await startReadings();
-  const current = { reader_version: READER_VERSION };
-  const photo = addDocument(mcId, { ...current, content_sha256: KEPT });
-  const scan = addDocument(mcId, { ...current, content_sha256: SHA, vat_amount: 18 });
-  mergeDocumentInto(photo, scan, 'the same invoice');
-  const readAgain = (gen: number) =>
-    read({ task: 'read.doc', subject: `doc:${KEPT}`, tv: READER_VERSION, gen, out: { total: 100 } });
-  readAgain(1);
-  expect(documentRow(photo)?.vat_amount).toBe(18);
-  readAgain(2);
-  expect(documentRow(photo)?.vat_amount).toBeNull();
+test('no reading of a photograph takes away the VAT that a folded scan shows', async () => {
+  const { kept, folded, readAs } = await startApart({ vatAmount: 20, buyer: { vatId: 'MT26413737' } });
+  mergeDocumentInto(kept, folded, 'the same invoice');
+  for (const gen of [1, 2, 3]) {
+    readAs('v9', gen, KEPT, { dueDate: `2026-06-0${gen}` });
+    expect(documentRow(kept)).toMatchObject({ vat_amount: 20, buyer_vat_id: 'MT26413737' });
+  }
+});
+
+test('what a colleague has had read again of an invoice and its scan stands, and is not answered', async () => {
+  const { kept, folded, readAs } = await startApart({ vatAmount: 20 });
+  mergeDocumentInto(kept, folded, 'the same invoice');
+  const told = () => getResult(COMPANY_UID, 'read.doc', `doc:${KEPT}`)?.gen;
+  const gen = (told() ?? 0) + 1;
+  readAs('v9', 2, SHA);
+  readAs('v9', gen, KEPT);
+  await backgroundIdle();
+  expect([documentRow(kept)?.vat_amount, told()]).toEqual([null, gen]);
+  // This device may have an older reader than the colleague's.
+  readAs('v10', gen + 1, KEPT, { vendor: { name: 'PORT VAUBAN' } });
+  await backgroundIdle();
+  expect([documentRow(kept)?.vendor_name, told()]).toEqual(['PORT VAUBAN', gen + 1]);
+});
+
+test('an invoice does not keep the VAT of a scan that is taken out here, though a colleague has told of both as one', async () => {
+  const { kept, folded, readAs } = await startApart({ vatAmount: 20 });
+  mergeDocumentInto(kept, folded, 'the same invoice');
+  readAs('v9', 2, KEPT, { vatAmount: 20 });
+  await backgroundIdle();
+  undoFold(kept, foldedPapers(kept)[0]?.foldId ?? 0);
+  expect([kept, folded].map((id) => documentRow(id)?.vat_amount)).toEqual([null, 20]);
 });
 
 test('an invoice says only what its own file does once a colleague takes the fuller scan out', async () => {

@@ -171,6 +171,29 @@ function take(incoming: Incoming, madeOn: number | null): Judgement {
   return judgement;
 }
 
+/** Whether the entry changes anything here goes by the conflict rule of its type. */
+function applyByRule(incoming: Incoming, hooks: ApplyHooks): Judgement {
+  const { ctx, entry, state, rules, logged, isWrittenHere, keepsBody } = incoming;
+  // What this Mac sent is noted as the log's state, even while the company was not here.
+  const current = isWrittenHere && logged?.evt === entry.evt ? null : logged;
+  const leaseHere = rules.conflict === 'bank-wins' && hooks.leaseHeldHere(ctx, state);
+  const madeOn = rules.conflict === 'lww' ? waitingMadeOn(ctx.companyUid, entry.object) : null;
+  const verdict = decide({ entry, state, rules, current, madeOn, leaseHere });
+  if (verdict.apply) {
+    const { applied, note } = take(incoming, madeOn);
+    return { applied, note: note ?? verdict.note };
+  }
+  if (leaseHere) takeCategory(ctx, entry, state);
+  // A refused step must not become the state that the next one is judged against.
+  const keepsSkipped = leaseHere || (keepsBody && rules.conflict !== 'state-machine');
+  if (isNewest(entry, rules, current, false)) noteNewest(incoming, keepsSkipped);
+  return { applied: 'skipped', note: verdict.note };
+}
+
+/**
+ * An entry that may not speak of its object is passed over. One that this Mac wrote is only noted, unless its tables have lost
+ * what it says.
+ */
 function applyVerified(ctx: CompanyContext, verified: LogEntry, rules: SyncType, hooks: ApplyHooks): Judgement {
   const logged = loggedObject(ctx.companyUid, verified.object);
   const entry = asItCounts(ctx, verified, logged);
@@ -184,25 +207,9 @@ function applyVerified(ctx: CompanyContext, verified: LogEntry, rules: SyncType,
   const keepsEarlier = keepsEarlierState(ctx, entry, logged);
   const keepsBody = keepsState(entry.type, rules, state) && !keepsEarlier;
   const incoming = { ctx, entry, state, rules, logged, isWrittenHere: own !== null, keepsEarlier, keepsBody };
-  if (own && isStillHeld(ctx.companyUid, entry)) {
-    if (isNewest(entry, rules, logged, true)) noteNewest(incoming, keepsBody);
-    return { applied: 'skipped', note: own.note };
-  }
-
-  // What this Mac sent is noted as the log's state, even while the company was not here.
-  const current = own && logged?.evt === entry.evt ? null : logged;
-  const leaseHere = rules.conflict === 'bank-wins' && hooks.leaseHeldHere(ctx, state);
-  const madeOn = rules.conflict === 'lww' ? waitingMadeOn(ctx.companyUid, entry.object) : null;
-  const verdict = decide({ entry, state, rules, current, madeOn, leaseHere });
-  if (verdict.apply) {
-    const { applied, note } = take(incoming, madeOn);
-    return { applied, note: note ?? verdict.note };
-  }
-  if (leaseHere) takeCategory(ctx, entry, state);
-  // A refused step must not become the state that the next one is judged against.
-  const keepsSkipped = leaseHere || (keepsBody && rules.conflict !== 'state-machine');
-  if (isNewest(entry, rules, current, false)) noteNewest(incoming, keepsSkipped);
-  return { applied: 'skipped', note: verdict.note };
+  if (!own || !isStillHeld(ctx.companyUid, entry)) return applyByRule(incoming, hooks);
+  if (isNewest(entry, rules, logged, true)) noteNewest(incoming, keepsBody);
+  return { applied: 'skipped', note: own.note };
 }
 
 function judge(ctx: CompanyContext, entry: LogEntry, hooks: ApplyHooks): Judgement {

@@ -1,5 +1,6 @@
 /** Merges two clients' bank attachments, documents and links, and repoints whatever named the one of two that goes. */
-import { DOCUMENT_REFERENCES, takeFileAndReading } from '#core/documents/consolidate/fold';
+import { DOCUMENT_REFERENCES } from '#core/documents/consolidate/fold';
+import { takeFileAndReading } from '#core/documents/consolidate/papers';
 import { documentRow } from '#core/documents/rows';
 import { sql } from '#core/store/db';
 import { indexBy } from '#shared/collections';

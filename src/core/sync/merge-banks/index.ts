@@ -3,6 +3,7 @@
  * copy, or an empty placeholder came first. They are made one again, under a connection uid that every device agrees on.
  */
 import { EVERY_COMPANY, emit } from '#bridge/events';
+import { reclaimLeases } from '#core/bank/lease';
 import { attempt, defer } from '#core/base/background';
 import { log } from '#core/base/log';
 import { signals } from '#core/base/signals';
@@ -81,6 +82,8 @@ function refreshLinkShortCuts(mcId: number): void {
 }
 
 async function followUp(keptIds: number[]): Promise<void> {
+  // The one that stays may have been disconnected, and goes on with the other's login.
+  await attempt('[bankMerge] leases', () => reclaimLeases(keptIds));
   await attempt('[bankMerge] document links', repairMissingAliases);
   for (const mcId of keptIds) {
     await attempt('[bankMerge] document links', () => refreshLinkShortCuts(mcId));

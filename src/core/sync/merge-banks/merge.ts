@@ -2,6 +2,7 @@
 
 import { background } from '#core/base/background';
 import { log } from '#core/base/log';
+import { getSyncState } from '#core/ledger/history-state';
 import {
   clearBankCredentials,
   getBankCredentials,
@@ -19,6 +20,7 @@ import {
   saveConnectorSecrets,
 } from '#core/store/secret-files';
 import { COMPANY_FIELDS, companyUidOf, type ManagedClient } from '#shared/managed-client';
+import { text } from '#shared/values';
 import { mergeDocumentLinks, mergeDocuments, mergeTransactionLinks } from './documents';
 import type { MergePair } from './find';
 import { BANK_TABLES, COMPANY_TABLES, mergeKeyedTable } from './keyed-tables';
@@ -114,9 +116,17 @@ function mergeData(merge: Merge): void {
   mergeSettings(merge);
 }
 
-/** A bank that was signed out, and then connected anew beside its old self, stays connected. */
+/**
+ * A bank that was signed out, or whose access had ended, and was then connected anew beside its old self stays connected: the
+ * login with which it was read last still works.
+ */
+function needsLoginOf(drop: number, keep: number): boolean {
+  if (isDisconnected(drop)) return false;
+  const hasLogin = hasBankCredentials(keep) || hasConnectorSecrets(keep);
+  return !hasLogin || text(getSyncState(drop).syncedAt) > text(getSyncState(keep).syncedAt);
+}
+
 function takeOverLogin(keep: number, drop: number): void {
-  if (hasBankCredentials(keep) || hasConnectorSecrets(keep) || isDisconnected(drop)) return;
   const credentials = getBankCredentials(drop);
   const secrets = loadConnectorSecrets(drop);
   if (credentials) setBankCredentials(keep, credentials);
@@ -133,13 +143,14 @@ export function mergeBankAccounts(pair: MergePair, backup: string | null): Merge
 
   const dropIsCanonical = canonical !== null && dropped.connection_uid === canonical;
   const merge: Merge = { keep, drop, dropIsCanonical, moved: {}, same: {}, setAside: [] };
+  const needsLogin = needsLoginOf(drop, keep);
   transaction(() => {
     mergeData(merge);
     mergeClients(kept, dropped, canonical);
     retireUid(pair);
     writeMergeLog(pair, merge, { kept: kept.label, dropped: dropped.label }, backup);
   });
-  background(`[bankMerge] the login of account ${drop}`, () => takeOverLogin(keep, drop));
+  if (needsLogin) background(`[bankMerge] the login of account ${drop}`, () => takeOverLogin(keep, drop));
   for (const clear of [managed.clearSession, clearBankCredentials, clearConnectorSecrets]) {
     background(`[bankMerge] deleting a secret of account ${drop}`, () => clear(drop));
   }

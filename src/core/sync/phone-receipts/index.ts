@@ -126,19 +126,28 @@ async function processOne(row: ReceiptRow): Promise<FinalState> {
   return { status: 'imported', invoice_id: stored, ...matchAndLink(row.managed_client_id, stored, receipt) };
 }
 
-/** What a person has corrected of the receipt since, such as a mistyped sum, holds for its payment too. */
+/** The receipt with what a person has corrected of it or, where the phone could not tell the sum, with what the reader found. */
 function asCorrected(receipt: PhoneReceipt, invoiceId: number): PhoneReceipt {
   const document = documentRow(invoiceId);
-  if (document?.reader_version !== TYPED_VERSION) return receipt;
+  const hasSum = receipt.total !== null && receipt.currency !== null;
+  const isTyped = document?.reader_version === TYPED_VERSION;
+  if (!document || (hasSum && !isTyped)) return receipt;
   const { total, currency, issue_date: issueDate, vendor_name: supplierName } = document;
-  const paid = total === receipt.total ? receipt.paid : { ...receipt.paid, amount: null };
+  const paid = isTyped && total !== receipt.total ? { ...receipt.paid, amount: null } : receipt.paid;
   return { ...receipt, total, currency, issueDate, supplierName, paid };
+}
+
+/** The sum and the day may be read or typed when the payment has long been there. */
+function figuresStamp(rows: readonly { invoice_id: number }[]): string {
+  const documents = rows.map(({ invoice_id }) => documentRow(invoice_id));
+  return documents.map((document) => `${document?.total} ${document?.issue_date}`).join();
 }
 
 /** Answers how many receipts have now found their payment. */
 async function rematch(mcId: number): Promise<number> {
-  if (receiptsAwaitingPayment(mcId).length === 0) return 0;
-  const stamp = await inTurns(fromSnapshot(ledgerStamp(mcId)));
+  const waiting = receiptsAwaitingPayment(mcId);
+  if (waiting.length === 0) return 0;
+  const stamp = `${figuresStamp(waiting)}|${await inTurns(fromSnapshot(ledgerStamp(mcId)))}`;
   if (state().rematchedAt.get(mcId) === stamp) return 0;
   let linked = 0;
   for (const row of receiptsAwaitingPayment(mcId)) {

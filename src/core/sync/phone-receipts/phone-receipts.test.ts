@@ -1,10 +1,11 @@
 import { beforeEach, expect, test } from 'vitest';
+import { READER_VERSION } from '#core/ai/reading/version';
 import { dueDocuments } from '#core/ai-jobs/reread/documents';
 import { mergeDocumentInto } from '#core/documents/consolidate/fold';
 import { setFigures } from '#core/documents/ingest/by-hand';
 import { linkDocument } from '#core/documents/links';
 import { listLinksForTransfer } from '#core/documents/links/lists';
-import { documentRow } from '#core/documents/rows';
+import { documentRow, updateDocument } from '#core/documents/rows';
 import { applyEvent } from '#core/reconcile/events';
 import { sql } from '#core/store/db';
 import { NETWORK_DOMAIN } from '#shared/addresses';
@@ -80,6 +81,22 @@ test('a receipt that a colleague’s Mac has filed keeps the figures of the phon
   ]);
   // The reader takes only the others.
   expect(dueDocuments(mcId, 9).map(({ id }) => id)).toEqual([ids[2], ids[1]]);
+});
+
+test('the reader takes only the receipts of which the phone could not tell the sum, and then they find their payments', async () => {
+  const { send } = core.sandbox.network.phoneReceipts;
+  enqueueReceiptsVisibly(mcId, [send(FUEL), send({ ...FUEL, total: null }), send({ ...FUEL, currency: null })]);
+  await processExternalReceipts(mcId);
+  const [, ...unread] = queued().map((row) => row.invoice_id);
+  expect(dueDocuments(mcId, 9).map(({ id }) => id)).toEqual(unread.toReversed());
+  // One that the service has filed can come before the figures of the phone.
+  addDocument(mcId, { source: 'varnholt', parsed_json: '{}', total: null, vision_parsed_at: null });
+  expect(dueDocuments(mcId, 9)).toHaveLength(2);
+
+  addPayment(mcId, 'market', 120.45);
+  expect((await processExternalReceipts(mcId)).relinked).toBe(0);
+  updateDocument(unread[0] ?? 0, { total: 120.45, reader_version: READER_VERSION });
+  expect((await processExternalReceipts(mcId)).relinked).toBe(1);
 });
 
 test('an invoice into which a colleague’s Mac has folded the crew’s photo of it does not become that photo', async () => {

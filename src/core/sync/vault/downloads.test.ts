@@ -9,6 +9,7 @@ import { paymentRecordIdOf } from '#core/sharing/outbox/hooks/payments';
 import { payQzid } from '#core/sharing/program-ids';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import type { SeenRequest } from '#sandbox/frame/traffic';
+import { invoicePdf } from '#sandbox/model/samples';
 import { now, sleep } from '#shared/clock';
 import { range } from '#shared/collections';
 import { HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
@@ -147,22 +148,28 @@ test('a large document goes up once over a slow line, and what is typed meanwhil
   file.release();
 });
 
-test('a contract whose scan broke off on its way counts as unsent until the scan is up', async () => {
-  const { clock, bridge, mcId, sandbox } = await startSignedIn({ companies: ['aurelia'], jobs: true });
-  await clock.advance(10 * MINUTE_MS);
-  const contractFilePath = join(payrollDir(mcId), 'contract.pdf');
-  writeFileSync(contractFilePath, 'contract');
-  const isForScan = ({ path }: SeenRequest) => path.endsWith(`/blobs/${sha256Hex('contract')}`);
-  for (const _try of range(4)) sandbox.delay(isForScan, HOUR_MS);
-  await bridge.payrollContractSave(mcId, { ...MATE, contractFilePath });
-  const waiting = async () => (await bridge.syncOverview()).accounts[0]?.network.waiting;
-  await clock.advance(45 * MINUTE_MS);
-  expect(sandbox.network.vault.latest(AURELIA)?.skipped).toMatchObject([{ reason: 'upload pending' }]);
-  expect(await waiting()).toBe(1);
-  await clock.advance(2 * HOUR_MS);
-  expect(sandbox.network.vault.latest(AURELIA)?.files).toMatchObject([{ sha256: sha256Hex('contract') }]);
-  expect(await waiting()).toBe(0);
-});
+test.each(['a contract’s scan', 'a file beside a payment'])(
+  'the company counts as unsent until %s is up that broke off on its way',
+  async (what) => {
+    const { clock, bridge, host, mcId, sandbox } = await startSignedIn({ companies: ['aurelia'], jobs: true });
+    await clock.advance(10 * MINUTE_MS);
+    const contractFilePath = join(payrollDir(mcId), 'contract.pdf');
+    const bytes = await invoicePdf();
+    writeFileSync(contractFilePath, bytes);
+    const isForFile = ({ path }: SeenRequest) => path.endsWith(`/blobs/${sha256Hex(bytes)}`);
+    for (const _try of range(4)) sandbox.delay(isForFile, HOUR_MS);
+    host.answers.openFiles.push([contractFilePath]);
+    if (what === 'a contract’s scan') await bridge.payrollContractSave(mcId, { ...MATE, contractFilePath });
+    else await bridge.linksAttachLocal(mcId, 't-1');
+    const waiting = async () => (await bridge.syncOverview()).accounts[0]?.network.waiting;
+    await clock.advance(45 * MINUTE_MS);
+    expect(sandbox.network.vault.latest(AURELIA)?.skipped).toMatchObject([{ reason: 'upload pending' }]);
+    expect(await waiting()).toBe(1);
+    await clock.advance(2 * HOUR_MS);
+    expect(sandbox.network.vault.latest(AURELIA)?.files).toMatchObject([{ sha256: sha256Hex(bytes) }]);
+    expect(await waiting()).toBe(0);
+  },
+);
 
 test('what is typed in payroll does not wait for a contract’s scan, which the vault has as soon as it is up', async () => {
   const { clock, bridge, mcId, sandbox } = await startSignedIn({ companies: ['aurelia'], jobs: true });

@@ -2,6 +2,8 @@
 import { describe, expect, test } from 'vitest';
 import { backgroundIdle } from '#core/base/background';
 import { applyFacts, setCompanyField } from '#core/company/profile/facts';
+import { mergeDocumentInto } from '#core/documents/consolidate/fold';
+import { foldedPapers, undoFold } from '#core/documents/consolidate/separate';
 import { documentRow } from '#core/documents/rows';
 import { addBankConnection } from '#core/store/companies/connections';
 import { sql } from '#core/store/db';
@@ -300,6 +302,25 @@ test('a document that is deleted and at once added again is still the one that c
   on('A');
   await pull();
   expect(said()).toEqual([50]);
+});
+
+test('a paper that is taken out of an invoice is still the one that colleagues have, with what they said of its VAT', async () => {
+  const { core, mcId, uid, on, push, pull } = await startVaultDevices();
+  const paper = { bytes: 'a private dinner' };
+  await push();
+  const [invoice, folded] = [addDocument(mcId), addDocument(mcId, { ...paper, vault_uid: 'ours' })];
+  const sha256 = documentRow(folded)?.file_hash;
+  logOf(uid).receive('doc', `qz:doc:${sha256}`, { sha256, vault_uid: 'theirs' });
+  mergeDocumentInto(invoice, folded, 'the same invoice');
+  on('B');
+  await core.bridge.vatDocOverrideSet(addDocument(mcId, { ...paper, vault_uid: 'theirs' }), { deductiblePct: 0 });
+  await push();
+  on('A');
+  await pull();
+  const apart = undoFold(invoice, foldedPapers(invoice)[0]?.foldId ?? 0);
+  await push();
+  await pull();
+  expect(column(`SELECT deductible_pct FROM vat_doc_overrides WHERE invoice_id = ${apart}`)).toEqual([0]);
 });
 
 test('of two edits that undo a deletion, each takes only what it changed', async () => {

@@ -13,8 +13,8 @@ import { BANK, SPECS } from './tables/specs';
 export const DOCUMENT_MISSING = 'reference not on this Mac';
 
 /**
- * A document that is deleted here stays on other devices. What people said of it, such as of its VAT, holds there, and here once it
- * is back. Call it while its rows are here: they would else count as taken back.
+ * Keeps what people said of a document that is being deleted here, such as of its VAT. It holds on other devices, and here once
+ * the document is back. Call it while the rows are here, or they count as taken back.
  */
 export function keepSaidOf(documentId: number): void {
   const document = documentRow(documentId);

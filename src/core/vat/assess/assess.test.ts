@@ -182,12 +182,24 @@ test('a supplier that bears the yacht’s name is none of the company’s sales'
   expect(directions).toEqual(['purchase', 'purchase', 'sale']);
 });
 
-test('an invoice under a registration that the company enters later is addressed to it', async () => {
+test('an invoice to the company under a number that nobody knows waits for a person, or for that registration', async () => {
   const { bridge, mcId } = await startCharterCompany();
+  // A sister company that bears the yacht's name, too.
+  addBank('M/Y Aurora', { tolvik_uid: null, vat_number: 'MT16171823' });
   const croatian = { country: 'HR', vatNumber: 'HR94577403194' };
   const id = addReadInvoice(mcId, { buyer: { ...CHARTER_COMPANY, vatId: croatian.vatNumber } });
   await runVatPass(mcId);
-  expect((await bridge.vatDetermination(id))?.summary).toBe('No VAT.');
+  expect((await bridge.vatDetermination(id))?.summary).toMatch(
+    /^To check: addressed to .* HR94577403194, not the comp/,
+  );
+  await bridge.vatDocOverrideSet(id, { deductiblePct: 100 });
+  expect((await bridge.vatDetermination(id))?.summary).toBe('250.00 EUR recoverable by refund from HR.');
+  await bridge.vatDocOverrideSet(id, { deductiblePct: null });
+  // A sister company's, which only has the same office.
+  const address = `c/o ${CHARTER_COMPANY.name}, Marina Street, Sliema`;
+  const sister = addReadInvoice(mcId, { buyer: { name: 'Boreas Charter', vatId: 'MT15512628', address } });
+  await runVatPass(mcId);
+  expect((await bridge.vatDetermination(sister))?.summary).toBe('No VAT.');
   const profile = { ...MALTESE_CHARTER, registrations: [croatian] };
   await bridge.vatProfileSave(mcId, profile);
   expect((await bridge.vatDetermination(id))?.summary).toBe('250.00 EUR deductible in the HR return.');

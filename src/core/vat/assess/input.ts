@@ -4,7 +4,13 @@ import { type DocumentRow, FIGURE_COLUMNS, readingOfRow } from '#core/documents/
 import { sql } from '#core/store/db';
 import { appVersion } from '#shared/edition';
 import { type JsonRecord, oneOf, parseJson, records, text } from '#shared/values';
-import { groupLabelOf, isIssuedByCompany, type KnownParties, knownParties } from '../company-identity';
+import {
+  groupLabelOf,
+  hasUnknownNumber,
+  isIssuedByCompany,
+  type KnownParties,
+  knownParties,
+} from '../company-identity';
 import type { DeterminationInput, DocOverrides, ViesProof } from '../determinations';
 import type { FiscalDocument, VatParty } from '../document';
 import { NOT_VAT_SOURCES } from '../fiscal-rules';
@@ -83,10 +89,14 @@ export function sourceHashes(context: AssessmentContext, invoiceIds: readonly nu
   return new Map(assessedRows(invoiceIds).map((row) => [row.id, sha256Hex(shared + JSON.stringify(row))]));
 }
 
-function fiscalOf(row: AssessedRow, checks: readonly JsonRecord[]): DeterminationInput['fiscal'] {
+type Addressed = DeterminationInput['addressedToCompany'];
+
+function fiscalOf(row: AssessedRow, checks: readonly JsonRecord[], addressed: Addressed): DeterminationInput['fiscal'] {
   const failed = checks.filter(({ ok }) => !ok);
+  // Whom it is addressed to has a sentence of its own, unless that is open.
+  const toldElsewhere = addressed === null ? ['not-read'] : ['not-read', 'customer-is-company'];
   const reasons = failed
-    .filter(({ severity, code }) => severity !== 'info' && code !== 'not-read' && code !== 'customer-is-company')
+    .filter(({ severity, code }) => severity !== 'info' && !toldElsewhere.includes(text(code)))
     .map(({ detail }) => text(detail));
   return {
     verdict: oneOf(row.fiscal_verdict, ['valid', 'invalid', 'review']),
@@ -115,17 +125,18 @@ export function inputFor(row: AssessedRow, context: AssessmentContext): Determin
     { type: doc.documentType, vendor: doc.vendor, buyer: doc.buyer, direction: row.bank_direction },
     context,
   );
+  const addressedToCompany = issued || hasUnknownNumber(doc.buyer, context) ? null : addressedOf(checks);
   const viesOf = (party: VatParty | null) => context.vies.get(canonicalNumberOf(party) ?? '') ?? null;
   return {
     invoiceId: row.id,
     mcId: row.managed_client_id,
     doc,
-    fiscal: fiscalOf(row, checks),
+    fiscal: fiscalOf(row, checks, addressedToCompany),
     bankDirection: oneOf(row.bank_direction, ['in', 'out', 'neutral']),
     paymentCategory: row.payment_category,
     profile,
     issuedByCompany: issued,
-    addressedToCompany: issued ? null : addressedOf(checks),
+    addressedToCompany,
     addressedToGroup: issued ? null : groupLabelOf(doc.buyer, context),
     supplierVies: issued ? null : viesOf(doc.vendor),
     customerVies: issued ? viesOf(doc.buyer) : null,

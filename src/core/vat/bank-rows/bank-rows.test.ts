@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
 import { atOnce } from '#core/base/steps';
+import { recomputeCompliance } from '#core/documents/compliance';
+import { setCategory } from '#core/ledger/transactions';
 import { transaction } from '#core/store/db';
 import { range } from '#shared/collections';
 import { startOfflineCore } from '#testing/core';
@@ -105,6 +107,19 @@ test('a company’s rows are read with their documents, pairs, employees and ove
     { type: 'deposit', signals: ['Set by Ana: berth'] },
     { type: 'purchase' },
     { type: 'payroll', confidence: 'strong' },
+  ]);
+});
+
+test('what the reader takes for the owner’s money may still be a client’s payment, or a loan', async () => {
+  await startOfflineCore();
+  const mcId = addBank('Aurora Yachting');
+  const received = (id: string, narrative: string) => addPayment(mcId, id, -100, { date: '2026-05-12', narrative });
+  setCategory(mcId, received('a', 'Invoice no. 2026/14'), 'Owner funding', 'ai');
+  setCategory(mcId, received('b', 'Halcyon'), 'Shareholder loan', 'ai');
+  recomputeCompliance(mcId);
+  expect(atOnce(classifyCompanyTxns(mcId, '2026-04-01', '2026-06-30'))).toMatchObject([
+    { type: 'sale', confidence: 'probable' },
+    { type: 'shareholder_loan', confidence: 'probable' },
   ]);
 });
 

@@ -66,12 +66,13 @@ function onceEach(
     const { invoiceId, direction, status } = document;
     const { repetition, of } = repeated.get(invoiceId) ?? {};
     if (repetition === 'sure') return null;
-    const isSale = direction === 'sale';
-    if (!repetition || settled.has(invoiceId)) {
-      return aside.has(invoiceId) && !isSale ? asPutAside(document) : document;
-    }
-    if (isSale) return { ...document, mayRepeat: true };
-    if (!isOneOf(status, ['claimable', 'refund', 'review'])) return null;
+    const isOpen = repetition !== undefined && !settled.has(invoiceId);
+    if (direction === 'sale') return isOpen ? { ...document, mayRepeat: true } : document;
+    if (aside.has(invoiceId)) return asPutAside(document);
+    if (!isOpen) return document;
+    // It is asked about once it is read, and of what deducts nothing there is nothing to ask.
+    if (status === 'not-read') return null;
+    if (!isOneOf(status, ['claimable', 'refund', 'review'])) return { ...document, isPutAside: true };
     const isOfNothing = of && settled.get(of.id) === 0;
     // One answer settles them all, so whoever gives it reads them all.
     const asked = [isOfNothing ? OF_NOTHING_DEDUCTED : QUESTIONS[repetition], ...document.review];
@@ -79,10 +80,13 @@ function onceEach(
   };
 }
 
+/** A copy that deducts nothing, and about which nobody was asked, matters only where a return has deducted it. */
+const isListed = ({ isPutAside, isSettled }: RunDocument) => !isPutAside || isSettled === true;
+
 /** The answers are long, so only those that are needed are held. */
 export function* loadDeterminations(
   invoiceIds: readonly number[],
-  isNeeded: (document: RunDocument) => boolean = () => true,
+  isNeeded: (document: RunDocument) => boolean = isListed,
 ): Steps<RunDocument[]> {
   const settled = settledByPeople();
   const repeated = repeatedPapers(invoiceIds);

@@ -137,7 +137,7 @@ function vatNumberIn(state: string, profile: VatProfile, period: Period): string
 
 const MONTHS: Record<VatFiling, number> = { monthly: 1, quarterly: 3, annual: 12 };
 
-function isReturnPeriod(filing: VatFiling, { from, to }: Period): boolean {
+export function isReturnPeriod(filing: VatFiling, { from, to }: Period): boolean {
   return from === startOfMonth(from) && to === endOfMonth(addMonths(from, MONTHS[filing] - 1));
 }
 
@@ -273,6 +273,9 @@ function refundableLines({ invoiceId, status, currency, date, lines }: VatDeterm
   );
 }
 
+const TO_GIVE_BACK =
+  ' Credit notes take back more VAT than is claimed: correct the claim of their invoices, unless the rest of the year makes up for it.';
+
 /** One for each country, route, currency and year. */
 function refundClaims(documents: VatDetermination[], profile: VatProfile, period: Period): RefundClaim[] {
   const refundable = documents.flatMap((document) => refundableLines(document, period.from));
@@ -287,12 +290,13 @@ function refundClaims(documents: VatDetermination[], profile: VatProfile, period
       );
       const { minimumPeriod, minimumAnnual } = terms;
       const minimum = isOfYear ? minimumAnnual : (minimumPeriod ?? minimumAnnual);
-      const belowMinimum = minimum?.currency === currency && vat < minimum.amount;
+      const belowMinimum = minimum?.currency === currency && vat >= 0 && vat < minimum.amount;
       const claimed = isOfYear ? 'a year’s claim' : 'a period claim — it can be claimed with the year';
       const shortfall = belowMinimum ? ` Below the minimum of ${minimum.amount} ${currency} for ${claimed}.` : '';
+      const takenBack = vat < 0 ? TO_GIVE_BACK : '';
       // A claim year need not be the calendar year: the British one ends in June.
       const [deadline = null] = lines.flatMap(({ day }) => terms.deadlineFor(day) ?? []).sort();
-      const conditions = terms.conditions + shortfall;
+      const conditions = terms.conditions + shortfall + takenBack;
       return {
         country,
         route,

@@ -2,8 +2,10 @@
 import { READER_VERSION, TYPED_VERSION } from '#core/ai/reading/version';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
-import { plural } from '#shared/text';
+import { unique } from '#shared/collections';
+import { joinWords, plural } from '#shared/text';
 import { isOneOf } from '#shared/values';
+import { longMonthText } from '#shared/written-days';
 import { moneyWord } from '#shared/written-money';
 import type { TxnVatClassification } from '../bank-rows/record';
 import { EU, lookupVatCountry } from '../law/countries';
@@ -42,29 +44,44 @@ function profileGaps({ profile, profileConfirmed }: RunInput): string[] {
 const PREPARE_AGAIN = 'prepare that period again, keep it and correct its return.';
 
 /** What is said of documents that other periods' returns should have, or have. */
-const LATE_GAPS: Partial<Record<NonNullable<RunDocument['late']>, [one: string, many: string, rest: string]>> = {
+const LATE_GAPS: Partial<
+  Record<NonNullable<RunDocument['late']>, [one: string, many: string, what: string, way: string]>
+> = {
   'to-correct': [
     'document with VAT to pay',
     'documents with VAT to pay',
-    `came after the run of an earlier period was kept — ${PREPARE_AGAIN}`,
+    'came after the run of an earlier period was kept',
+    PREPARE_AGAIN,
   ],
   'to-decide': [
     'document of an earlier period is',
     'documents of an earlier period are',
-    'to be decided — what VAT is to pay is not known before: open that period, decide it there, keep the run and correct its return.',
+    'to be decided',
+    'what VAT is to pay is not known before: open that period, decide it there, keep the run and correct its return.',
   ],
   corrected: [
     'document has',
     'documents have',
-    `other VAT than in the kept run of an earlier period, or must be checked again — ${PREPARE_AGAIN}`,
+    'other VAT than in the kept run of an earlier period, or must be checked again',
+    PREPARE_AGAIN,
   ],
-  removed: ['document was', 'documents were', `removed since the run of an earlier period was kept — ${PREPARE_AGAIN}`],
+  removed: ['document was', 'documents were', 'removed since the run of an earlier period was kept', PREPARE_AGAIN],
   'counted-elsewhere': [
     'document is',
     'documents are',
-    `in the kept run of another period, and not counted twice — if the date it has now is right, ${PREPARE_AGAIN}`,
+    'in the kept run of another period, and not counted twice',
+    `if the date it has now is right, ${PREPARE_AGAIN}`,
   ],
 };
+
+/** "3 documents were removed … (March 2026 and May 2026) — prepare …": the months tell which period to open. */
+function lateGaps(late: readonly RunDocument[]): string[] {
+  return Object.entries(LATE_GAPS).flatMap(([kind, [one, many, what, way]]) => {
+    const documents = late.filter((document) => document.late === kind);
+    const days = documents.flatMap(({ date }) => date ?? []).sort();
+    return counted(documents.length, one, many, `${what} (${joinWords(unique(days.map(longMonthText)))}) — ${way}`);
+  });
+}
 
 function documentGaps(byStatus: VatRunSummary['byStatus'], input: RunInput): string[] {
   const { documents } = input;
@@ -88,9 +105,7 @@ function documentGaps(byStatus: VatRunSummary['byStatus'], input: RunInput): str
       'documents need',
       'a decision (listed under “To check”) — their VAT is not counted until then.',
     ),
-    ...Object.entries(LATE_GAPS).flatMap(([kind, words]) =>
-      counted(toTell.filter((document) => document.late === kind).length, ...words),
-    ),
+    ...lateGaps(toTell),
     ...counted(
       deducted.filter(({ inNextRun }) => inNextRun).length,
       'purchase',

@@ -65,7 +65,15 @@ class History {
     return makeDay(2026, quarter * 3 + 1 + this.random.below(3), 1 + this.random.below(28));
   }
 
+  /** Two that say the same under one number are one document, and soon folded. */
+  #isThere(facts: Omit<Paper, 'id'>): boolean {
+    const identity = ({ isSale, partner, number, date, net }: Omit<Paper, 'id'>) =>
+      number && [isSale || partner.name, number, date, net].join();
+    return this.#papers.some((paper) => paper !== facts && identity(paper) && identity(paper) === identity(facts));
+  }
+
   #store(facts: Omit<Paper, 'id'>): void {
+    if (this.#isThere(facts)) return;
     const { isSale, partner, number, date, net } = facts;
     const id = addReadInvoice(this.mcId, {
       ...(isSale ? { vendor: CHARTER_COMPANY, buyer: partner } : { vendor: partner }),
@@ -90,6 +98,7 @@ class History {
   }
 
   #correct(paper: Paper, changed: Partial<Pick<Paper, 'date' | 'net'>>): void {
+    if (this.#isThere({ ...paper, ...changed })) return;
     const { id, isSale, partner, number, date, net } = Object.assign(paper, changed);
     const vatAmount = round2((net * RATE) / 100);
     setFigures(id, {

@@ -6,10 +6,12 @@ import { CORRECTED_WITHIN } from '#core/documents/repeated-papers';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { getOrCreate, minBy, sumBy, unique, uniqueBy } from '#shared/collections';
-import { daysBetween, endOfMonth } from '#shared/days';
+import { daysBetween } from '#shared/days';
 import { round2 } from '#shared/money';
 import { isOneOf } from '#shared/values';
 import { type FrozenRunSummary, getVatRun, listVatRuns } from '../frozen-runs';
+import { FILINGS } from '../profile/record';
+import { isReturnPeriod } from './filings';
 import {
   type PaperNames,
   type Period,
@@ -47,28 +49,34 @@ export function keptRuns(primary: number): KeptRun[] {
 /** Days by which two months differ, or two quarters. */
 const ALIKE_WITHIN = 3;
 
+const lengthOf = ({ from, to }: Period) => daysBetween(from, to);
+const unlike = (one: Period, other: Period) => Math.abs(lengthOf(one) - lengthOf(other));
+
+/** The year so far is kept as a look, though it may be nearly as long as a quarter. */
+const isLook = (run: Period) => !FILINGS.some((filing) => isReturnPeriod(filing, run));
+
+/** A run of the whole year sums up its quarters, unless the year is the return and they were looks. */
+function isSum(run: KeptRun, runs: readonly KeptRun[]): boolean {
+  const parts = runs.filter((part) => part !== run && run.from <= part.from && part.to <= run.to);
+  const filed = parts.filter(({ isNoReturn }) => isNoReturn !== null);
+  const isReturn = !run.isNoReturn && filed.length > 0 && filed.every(({ isNoReturn }) => isNoReturn);
+  return parts.length > 0 && !isReturn;
+}
+
 /**
  * Those of other days, which follow each other without sharing any: beside the quarters, a run of the year so far is a look and
  * no return. Where one state takes a return each quarter and another each month, the months follow no quarter.
  */
 export function otherReturns(period: Period, runs: readonly KeptRun[]): KeptRun[] {
-  const length = ({ from, to }: Period) => daysBetween(from, to);
-  const unlike = (run: Period, other = period) => Math.abs(length(run) - length(other));
-  // What was kept up to some day within a month is only a look, though it may be as long as a quarter.
-  const isLook = ({ to }: KeptRun) => to !== endOfMonth(to);
-  const shared = runs.filter((run) => run.from <= period.to && run.to >= period.from);
-  const beside = shared.filter((run) => !isLook(run) && unlike(run) > ALIKE_WITHIN);
-  // A run of the whole year sums up its quarters, unless the year is the return and they were looks.
-  const isSum = (run: KeptRun) => {
-    const parts = runs.filter((part) => part !== run && run.from <= part.from && part.to <= run.to);
-    const filed = parts.filter(({ isNoReturn }) => isNoReturn !== null);
-    const isReturn = !run.isNoReturn && filed.length > 0 && filed.every(({ isNoReturn }) => isNoReturn);
-    return beside.length === 0 && parts.length > 0 && !isReturn;
-  };
+  const beside = runs.filter(
+    (run) => run.from <= period.to && run.to >= period.from && !isLook(run) && unlike(run, period) > ALIKE_WITHIN,
+  );
+  const isSide = (run: KeptRun) => isLook(run) || (beside.length === 0 && isSum(run, runs));
   const likeliest = runs.toSorted(
-    (one, other) => Number(isSum(one)) - Number(isSum(other)) || unlike(one) - unlike(other),
+    (one, other) => Number(isSide(one)) - Number(isSide(other)) || unlike(one, period) - unlike(other, period),
   );
   const ofItsKind = likeliest.filter((run) => !beside.some((other) => unlike(run, other) <= ALIKE_WITHIN));
+  /** Of those as near, the likeliest. */
   const nearest = (among: readonly KeptRun[], daysTo: (run: KeptRun) => number) =>
     minBy(
       among.filter((run) => daysTo(run) > 0),
@@ -77,7 +85,7 @@ export function otherReturns(period: Period, runs: readonly KeptRun[]): KeptRun[
   // The first month that is filed by itself follows a quarter.
   const before = (day: string) => nearest(unique([...ofItsKind, ...likeliest]), ({ to }) => daysBetween(to, day));
   // So does the first year that is filed at once.
-  const longer = likeliest.filter((run) => !isLook(run) && length(run) > length(period));
+  const longer = likeliest.filter((run) => !isLook(run) && lengthOf(run) > lengthOf(period));
   const after = (day: string) => {
     const daysTo = ({ from }: KeptRun) => daysBetween(day, from);
     return nearest(ofItsKind, daysTo) ?? nearest(longer, daysTo);
@@ -143,8 +151,8 @@ export function saidOf({ isSettled, lines }: RunDocument): Said {
   };
 }
 
-/** What was still to be read or decided is in the run, but none of its figures. */
-const isCounted = ({ status }: RunDocument) => !isOneOf(status, UNDECIDED);
+/** What was still to be read or decided, or was taken for no purchase or sale of the company, is in the run, but in no figure. */
+const isCounted = ({ status, direction }: RunDocument) => direction !== 'none' && !isOneOf(status, UNDECIDED);
 
 /** By their names. A kept run never changes, and holds an answer of some pages for each document, of which little is needed. */
 function documentsOf(run: KeptRun): Map<string, KeptDocument> {

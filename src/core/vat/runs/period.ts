@@ -79,7 +79,9 @@ const claimOf = ({ totals }: RunDocument) => totals.deductibleInReturn + totals.
 /** What is deducted may change with the company's profile, and not for the past. What a person says of one document holds for it. */
 function isCorrected(document: RunDocument, filed: KeptDocument): boolean {
   const differs = (amountOf: typeof taxOf) => Math.abs(amountOf(document) - amountOf(filed)) >= CORRECTION;
-  if (document.currency !== filed.currency || differs(taxOf)) return true;
+  const isDueElsewhere =
+    document.direction === 'sale' && document.registration?.country !== filed.registration?.country;
+  if (document.currency !== filed.currency || isDueElsewhere || differs(taxOf)) return true;
   const [now, then] = [saidOf(document), filed.said];
   if (now.shares !== then.shares) return differs(claimOf);
   return now.natures !== then.natures && Math.abs(now.lost - then.lost) >= CORRECTION;
@@ -96,7 +98,7 @@ function latenessOf(document: RunDocument, filed: ReplacedDocument | undefined):
   if (filed?.isUnsure) return 'counted';
   const isOpen = isOneOf(document.status, UNDECIDED);
   if (!filed && isOwed(document)) return isOpen ? 'to-decide' : 'to-correct';
-  if (!filed) return 'counted';
+  if (!filed) return document.isPutAside || document.direction === 'none' ? undefined : 'counted';
   const isFiled = [document, filed].some(({ status }) => isOneOf(status, FILED));
   // What had no VAT when it was filed may have some to deduct.
   const isNews = isCorrected(document, filed) ? isFiled || isOpen : isFiled && isOpen;
@@ -124,8 +126,7 @@ function* lateDocuments(
   returns: readonly KeptRun[],
   filedOf: ReturnType<typeof keptIn>,
 ): Steps<RunDocument[]> {
-  const isLate = (document: RunDocument) =>
-    document.direction !== 'none' && latenessOf(document, filedOf(document)) !== undefined;
+  const isLate = (document: RunDocument) => latenessOf(document, filedOf(document)) !== undefined;
   const late: RunDocument[] = [];
   for (const run of returns) late.push(...(yield* datedAnswers(primary, run, isLate)));
   return late;

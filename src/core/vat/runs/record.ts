@@ -69,7 +69,7 @@ export interface RunDocument extends VatDetermination, PaperNames {
   copies?: (PaperNames & { isSure: boolean })[];
   /** Set where a person has said what can be deducted of it. */
   isSettled?: boolean;
-  /** Set on a paper that a person has put aside, since another one of its purchase is counted. */
+  /** Set on a paper beside which another one of its purchase is counted: a person has said so, or it makes no difference. */
   isPutAside?: boolean;
 }
 

@@ -130,6 +130,26 @@ test('a document of a kept quarter that came late and waits for a decision keeps
   expect(companies[0]?.vat).toMatchObject({ period: 'Q4 2026', toCheck: 2 });
 });
 
+test('meals that look like one another, of which nothing is deducted, are one in their run, or in the next', async () => {
+  const quarter = ['2026-04-01', '2026-06-30'] as const;
+  await freezeVatRun(mcId, await prepareVatRun(mcId, ...quarter), 'Ana');
+  const vendor = { name: 'Sliema Grill', countryCode: 'MT', vatId: 'MT15121333' };
+  const meal = {
+    documentType: 'receipt',
+    invoiceNumber: null,
+    vendor,
+    line: 'Restaurant dinner',
+    net: 50,
+    rate: 18,
+  } as const;
+  for (const _ of [1, 2, 3]) addReadInvoice(mcId, meal);
+  sql("UPDATE parsed_invoices SET total = parsed_json ->> 'total'").run();
+  for (const [from, to] of [quarter, ['2026-07-01', '2026-09-30']] as const) {
+    const { summary } = await prepareVatRun(mcId, from, to);
+    expect(summary).toMatchObject({ documents: 1, notRecoverable: [{ vat: 9 }], review: [] });
+  }
+});
+
 test('a purchase that came after its quarter was kept is named where the quarter is shown again', async () => {
   const quarter = ['2026-07-01', '2026-09-30'] as const;
   const named = async () =>
@@ -243,6 +263,19 @@ test('a look at the year so far that is about as long as a quarter hides no retu
   expect((await prepareVatRun(mcId, '2026-01-01', '2026-03-31')).summary.returns).toMatchObject([{ netDue: -180 }]);
 });
 
+test('what a month has deducted is not deducted again by the first quarter, though looks were kept beside it', async () => {
+  const keep = async (from: string, to: string) => {
+    await core.clock.jump(60 * SECOND_MS);
+    return freezeVatRun(mcId, await prepareVatRun(mcId, from, to), 'Ana');
+  };
+  await keep('2026-01-01', '2026-05-31');
+  const vendor = { name: 'Sliema Marine', countryCode: 'MT', vatId: 'MT15121333' };
+  addReadInvoice(mcId, { vendor, line: 'Repairs', rate: 18, issueDate: '2026-05-20' });
+  expect((await keep('2026-05-01', '2026-05-31')).returns).toMatchObject([{ netDue: -180 }]);
+  for (const [from, to] of [['2026-06-01', '2026-06-30'], YEAR] as const) await keep(from, to);
+  expect((await keep('2026-07-01', '2026-09-30')).returns).toEqual([]);
+});
+
 test('a late purchase that a yearly return has isn’t deducted again, though the quarters of that year were kept as looks', async () => {
   const registrations = [{ country: 'MT', filing: 'annual', vatNumber: CHARTER_COMPANY.vatId, primary: true }] as const;
   await core.bridge.vatProfileSave(mcId, { ...MALTESE_CHARTER, registrations: [...registrations] });
@@ -309,7 +342,7 @@ test('VAT to pay that came late is told by the run of its state’s next return,
   }
   addReadInvoice(mcId, { ...LEGAL_FEES, issueDate: '2026-06-20' });
   const told = async (to: string) => (await prepareVatRun(mcId, '2026-07-01', to)).summary.gaps;
-  const late = expect.stringMatching(/^1 document with VAT to pay came after the run of an earlier period/);
+  const late = expect.stringMatching(/^1 document with VAT to pay came after .* was kept \(June 2026\) — prepare/);
   expect(await told('2026-07-31')).toEqual([]);
   expect(await told('2026-09-30')).toEqual([late]);
   // Once a registration has ended, no run of its own follows.
@@ -319,7 +352,7 @@ test('VAT to pay that came late is told by the run of its state’s next return,
   expect(await told('2026-09-30')).toEqual([late]);
 });
 
-test('the next run tells of VAT to decide on a paper that had none when its quarter was kept', async () => {
+test('the next run asks about a paper that was taken for no purchase when its quarter was kept', async () => {
   const vendor = { name: 'Malta Customs Department', countryCode: 'MT' };
   const paper = addReadInvoice(mcId, { documentType: 'statement', vendor, line: 'Spare parts', rate: 18 });
   await freezeVatRun(mcId, await prepareVatRun(mcId, '2026-04-01', '2026-06-30'), 'Ana');
@@ -328,9 +361,38 @@ test('the next run tells of VAT to decide on a paper that had none when its quar
   expect(await next()).toEqual([]);
   sql("UPDATE parsed_invoices SET parsed_json = json_set(parsed_json, '$.documentType', 'other')").run();
   updateDocument(paper, { document_type: 'other', vision_parsed_at: '2027-01-10 11:00:00' });
-  expect(await next()).toEqual([expect.stringMatching(/^1 document has other VAT .* or must be checked again/)]);
+  expect(await next()).toEqual([expect.stringMatching(/^1 document needs a decision/)]);
   await core.bridge.vatDocOverrideSet(paper, { deductiblePct: 0 });
   expect(await next()).toEqual([]);
+});
+
+test('the next run names a filed invoice that turns out to be a pro forma', async () => {
+  const paper = addReadInvoice(mcId);
+  await freezeVatRun(mcId, await prepareVatRun(mcId, '2026-04-01', '2026-06-30'), 'Ana');
+  const next = async () => (await prepareVatRun(mcId, '2026-07-01', '2026-09-30')).summary.gaps;
+  expect(await next()).toEqual([]);
+  sql("UPDATE parsed_invoices SET parsed_json = json_set(parsed_json, '$.documentType', 'proforma')").run();
+  updateDocument(paper, { document_type: 'proforma', vision_parsed_at: '2027-01-10 11:00:00' });
+  expect(await next()).toEqual([expect.stringMatching(/^1 document has other VAT than in the kept run/)]);
+  await core.clock.jump(60 * SECOND_MS);
+  await freezeVatRun(mcId, await prepareVatRun(mcId, '2026-04-01', '2026-06-30'), 'Ana');
+  expect(await next()).toEqual([]);
+});
+
+test('the next run names a filed charter whose VAT turns out to be due in another state', async () => {
+  const home = { country: 'MT', vatNumber: CHARTER_COMPANY.vatId };
+  const registeredIn = (...states: string[]) =>
+    core.bridge.vatProfileSave(mcId, {
+      ...MALTESE_CHARTER,
+      registrations: [home, ...states.map((country) => ({ country }))],
+    });
+  await registeredIn('FR');
+  addReadInvoice(mcId, { vendor: CHARTER_COMPANY, buyer: LAW_FIRM, line: 'Yacht charter', rate: 13 });
+  await freezeVatRun(mcId, await prepareVatRun(mcId, '2026-04-01', '2026-06-30'), 'Ana');
+  const next = async () => (await prepareVatRun(mcId, '2026-07-01', '2026-09-30')).summary.gaps;
+  expect(await next()).toEqual([]);
+  await registeredIn('FR', 'HR');
+  expect(await next()).toEqual([expect.stringMatching(/^1 document has other VAT than in the kept run/)]);
 });
 
 test('a late sale is due, though one of the same day and sum was removed', async () => {
@@ -377,15 +439,20 @@ test('the next run names a filed bill that is in question since another came und
   const add = (issueDate: string, net: number) =>
     addReadInvoice(mcId, { vendor, line: 'Repairs', rate: 18, issueDate, net });
   const withTotals = () => sql("UPDATE parsed_invoices SET total = parsed_json ->> 'total'").run();
-  add('2026-06-05', 1000);
+  const filed = add('2026-06-05', 1000);
   withTotals();
   await freezeVatRun(mcId, await prepareVatRun(mcId, '2026-04-01', '2026-06-30'), 'Ana');
   const correction = add('2026-06-10', 900);
   withTotals();
-  const { returns, review, gaps } = (await prepareVatRun(mcId, '2026-07-01', '2026-09-30')).summary;
+  const next = async () => (await prepareVatRun(mcId, '2026-07-01', '2026-09-30')).summary;
+  const { returns, review, gaps } = await next();
   // Both may be one purchase, whose VAT was deducted.
   expect({ returns, review }).toMatchObject({ returns: [], review: [{ invoiceId: correction }] });
-  expect(gaps).toContainEqual(expect.stringMatching(/^1 document has other VAT than .*, or must be checked again/));
+  const named = expect.stringMatching(/^1 document has other VAT than .*, or must be checked again/);
+  expect(gaps).toContainEqual(named);
+  // Nothing is to be asked of a meal, but its VAT was deducted.
+  await core.bridge.vatDocOverrideSet(filed, { lineNature: { 0: 'restaurant' } });
+  expect((await next()).gaps).toContainEqual(named);
 });
 
 test.each([
@@ -857,6 +924,11 @@ test('what a quarter has too little of can be claimed with the year', async () =
     { vat: 80, belowMinimum: true, conditions: expect.stringMatching(/it can be claimed with the year\.$/) },
   ]);
   expect(await claimOf('2026-12-31')).toMatchObject([{ vat: 80, belowMinimum: false }]);
+  // Of last year's invoice.
+  addReadInvoice(mcId, { documentType: 'credit_note', issueDate: '2026-04-01', net: 400, invoiceNumber: '3' });
+  expect(await claimOf('2026-12-31')).toMatchObject([
+    { vat: -20, belowMinimum: false, conditions: expect.stringMatching(/correct the claim of their invoices/) },
+  ]);
 });
 
 test('a claim is due by the earliest deadline of its documents, and holds those of one currency', async () => {

@@ -168,7 +168,7 @@ class Company {
     const isYearOver = period.to.endsWith('-12-31');
     if (!this.random.oneIn(isYearOver ? 2 : 6)) return;
     const look = { from: `${period.to.slice(0, 4)}-01-01`, to: isYearOver ? period.to : this.#dayIn(period) };
-    if (look.from === period.from && isYearOver) return;
+    if (look.from === period.from && look.to === period.to) return;
     await this.change(period);
     await freezeVatRun(this.mcId, await this.#prepare(look), 'accountant bundle');
     this.heard.push(`a look is kept, up to ${look.to}`);

@@ -1,7 +1,8 @@
 /** Where and how a line that the company sells is taxed. */
 import { C } from '../law/citations';
+import { isAmongRates } from '../law/countries';
 import { EXEMPT_138, EXEMPT_148, EXPORT, REVERSE } from '../law/markers';
-import { isRateValidOn } from '../law/rates';
+import { isRateValidOn, ratesOn } from '../law/rates';
 import { vatCountryOf } from '../law/territories';
 import { GOODS_NATURES, type Nature, WHERE_PERFORMED } from '../natures';
 import { checkRate, type LineCase, notesOf, rule } from './line';
@@ -18,12 +19,23 @@ function placeRuleOf(nature: Nature): string {
   return WHERE_PERFORMED.has(nature) ? 'arts. 47–55' : 'art. 45 / 44';
 }
 
+/**
+ * The state of registration that has the line's rate. Of several it is the one whose VAT number the invoice bears, and least
+ * likely one where only a region has that rate: Croatia's 13% on charters is also Corsica's on fuel.
+ */
+function stateWithRate({ line: { rate }, registrations, supplier, date }: LineCase): string | undefined {
+  const states = [...registrations.keys()].filter((country) => rate !== null && isRateValidOn(country, rate, date));
+  const isOfRegion = (country: string) => isAmongRates(ratesOn(country, date)?.regional ?? [], rate);
+  return (
+    states.find((country) => country === supplier.country) ??
+    states.find((country) => !isOfRegion(country)) ??
+    states[0]
+  );
+}
+
 function taxedSale(sale: LineCase): void {
   const { line, input, registrations, date } = sale;
-  const place =
-    vatCountryOf(input.doc.placeOfSupplyCountry) ??
-    registrations.keys().find((country) => line.rate !== null && isRateValidOn(country, line.rate, date)) ??
-    sale.establishment;
+  const place = vatCountryOf(input.doc.placeOfSupplyCountry) ?? stateWithRate(sale) ?? sale.establishment;
   rule(
     line,
     { placeOfSupply: place, placeRule: placeRuleOf(line.nature), treatment: 'taxable', liable: 'supplier' },

@@ -4,7 +4,7 @@ import { CHALLENGE_EXPIRED, orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { linkButton } from '#pages/kit/button';
 import { el } from '#pages/kit/el';
-import { FORGOT_URL } from '#shared/addresses';
+import { FORGOT_URL, SUPPORT_EMAIL } from '#shared/addresses';
 import { NO_INTERNET } from '#shared/errors';
 import { CODE_LENGTH, codeField, selectAll } from '../controls';
 import {
@@ -41,6 +41,9 @@ export function passwordSignIn(sheet: SignInSheet, form: PasswordStep): Password
   const code = codeField();
   const error = errorBox(sheet);
   const resendLink = linkButton('Send a new code', resend);
+  const lostPhone = note(
+    `Lost the phone with the app? Go back to sign in another way. If you have no other, write to ${SUPPORT_EMAIL}.`,
+  );
   const codeStep = step(
     heading('Enter the 6-digit code', sentTo),
     code,
@@ -53,6 +56,7 @@ export function passwordSignIn(sheet: SignInSheet, form: PasswordStep): Password
     note(
       'On board with no signal? An authenticator-app code works without internet. An email code needs a connection.',
     ),
+    lostPhone,
   );
 
   async function startPassword(email: string): Promise<void> {
@@ -67,7 +71,9 @@ export function passwordSignIn(sheet: SignInSheet, form: PasswordStep): Password
   }
 
   function toCodeStep(challenge: SignInChallenge): void {
-    resendLink.hidden = challenge.method === 'authenticator';
+    const needsPhone = challenge.method === 'authenticator';
+    resendLink.hidden = needsPhone;
+    lostPhone.hidden = !needsPhone;
     sentTo.textContent = codeSentWords(challenge);
     error.show(null);
     code.value = '';

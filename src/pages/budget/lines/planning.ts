@@ -44,6 +44,7 @@ const FROM_WORDS = {
   blend: 'Last year',
   beta: 'Last year',
   last_year: 'Last year',
+  budget: 'Last budget',
   driver: 'Driver',
   payroll: 'Payroll',
   contract: 'Contract',

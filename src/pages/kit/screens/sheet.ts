@@ -1,8 +1,12 @@
-/** The sheet of a record. It is opened once and then refilled, so it neither flickers nor loses the person's place. */
+/**
+ * The sheet of a record. It is opened once and then refilled, so it neither flickers nor loses the person's place. Escape loses nothing
+ * that was typed.
+ */
 import { X } from 'lucide';
 import { iconButton } from '../button';
 import { el } from '../el';
 import { openSheet, type SheetHandle } from '../sheets';
+import { leavingAsks } from '../sheets/ask';
 import { sheetContent } from '../sheets/card';
 import { drawNodes } from './draw';
 import { type Handlers, leadingText, type Sheet } from './nodes';
@@ -21,7 +25,7 @@ export interface RecordSheet extends SheetHandle {
 export function openRecordSheet<Act>(
   first: Content<Act>,
   firstHandlers: Handlers<Act>,
-  onDismiss: () => void,
+  close: () => void,
 ): RecordSheet {
   const body = el('div', { class: 'sheet-body k-screen' });
   const footer = el('div', { class: 'sheet-footer' });
@@ -37,7 +41,7 @@ export function openRecordSheet<Act>(
       sheetContent({
         eyebrow: content.eyebrow,
         title: drawNodes(content.title, handlers),
-        headActions: iconButton(X, 'Close', { onClick: onDismiss }),
+        headActions: iconButton(X, 'Close', { onClick: close }),
         body: drawNodes(content.c, handlers),
       }),
     );
@@ -46,6 +50,8 @@ export function openRecordSheet<Act>(
   };
 
   refill(first, firstHandlers);
+  const mayLeave = leavingAsks(card);
+  const onDismiss = async () => (await mayLeave()) && close();
   const sheet = openSheet({ card, onDismiss, label: card.ariaLabel ?? undefined, focus: firstFocus() });
   return { ...sheet, refill, refillActs };
 }

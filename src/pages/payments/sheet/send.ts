@@ -44,6 +44,9 @@ const COULD_NOT_ASK = 'Could not ask the owner';
 const IN_DOUBT =
   'Status unknown — the payment may have gone through. Check the bank before retrying (a retry is safe — it won’t double-pay).';
 
+const NOT_PAID =
+  'Not paid: the bank has the payment, but did not make it. Once the cause is removed, send it again from here or under Payments.';
+
 /** A deposit on a pro forma may have been the rest of its invoice. */
 function goWord({ rest, mayBePart }: Pick<PaidBefore, 'rest' | 'mayBePart'>, { amount }: SheetDraft): string {
   if (!mayBePart || rest < amount) return 'Pay it all the same';
@@ -134,10 +137,7 @@ export class Sending {
     }
   }
 
-  /**
-   * Nobody types the amount, only to learn that the account is in another currency or the bank's session has ended. Nor does
-   * anybody sign in to the bank whose role no longer pays.
-   */
+  /** What would stop the payment is told before anybody types the amount or signs in to the bank. */
   async #isReady(draft: SheetDraft): Promise<boolean> {
     const { payMc } = this.#opening;
     this.isBusy = true;
@@ -210,8 +210,11 @@ export class Sending {
       case 'indeterminate':
         this.#lockForRetry(outcome.idempotencyKey, draft);
         this.#alarm(IN_DOUBT, 'Payment status unknown — check your bank statement');
-        // The cause may be one that only the person can remove, such as a missing document or too little money.
-        return this.#view.problems.append(el('p', {}, `Cause: ${outcome.error}`));
+        return this.#nameCause(outcome.error);
+      case 'not_paid':
+        this.#lockForRetry(outcome.idempotencyKey, draft);
+        this.#alarm(NOT_PAID, 'The bank did not make the payment');
+        return this.#nameCause(outcome.error);
       case 'needs_verification':
         this.#lockForRetry(outcome.idempotencyKey, draft);
         return this.#askForCode(outcome, draft);
@@ -323,6 +326,11 @@ export class Sending {
 
   #showProblem(sentence: string): void {
     this.#view.problems.textContent = sentence;
+  }
+
+  /** Often only the person can remove it, such as a missing document or too little money. */
+  #nameCause(error: string): void {
+    this.#view.problems.append(el('p', {}, `Cause: ${error}`));
   }
 
   #alarm(sentence: string, toasted = sentence): void {

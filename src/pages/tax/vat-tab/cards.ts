@@ -22,6 +22,14 @@ const UNRECOVERABLE_SHOWN = 20;
 export const MOVEMENTS_CARD = 'tax-movements';
 export const TO_CHECK_CARD = 'tax-to-check';
 
+/** A line of a return, or a refund claim. */
+export interface Figure {
+  /** Of its row. */
+  key: string;
+  title: string;
+  documents: readonly number[];
+}
+
 export interface RunView {
   preview: ShownVatRun;
   items: ReadinessItem[];
@@ -31,22 +39,31 @@ export interface RunView {
   openId: number | null;
   actions: Record<ReadinessAction, () => unknown>;
   openDocument(invoiceId: number): unknown;
+  /** Lists the documents behind a figure, so that a person can also put right what Tolvik had no question about. */
+  openDocuments(figure: Figure): unknown;
   openReport(): void;
 }
 
 type Documents = ReadonlyMap<number, ShownDocument>;
 
 function readinessCard({ items, actions }: RunView): HTMLElement {
-  const entries = items.map(({ text, tone, action }) => {
-    const start = plainDot(tone);
-    return listRow({ start, title: text, wrap: true, key: action, onOpen: action && (() => void actions[action]()) });
-  });
+  const entries = items.map(({ text, detail, tone, action }) =>
+    listRow({
+      start: plainDot(tone),
+      title: text,
+      subtitle: detail,
+      wrap: true,
+      key: action,
+      onOpen: action && (() => void actions[action]()),
+    }),
+  );
   return card({ title: 'Before it goes', flush: true, class: 'tax-ready' }, list(entries));
 }
 
 function returnCard(draft: ReturnDraft, view: RunView): HTMLElement {
   const { country, vatNumber, currency, lines, netDue, otherFiling } = draft;
   const title = `${countryName(country)} return · ${vatNumber ?? 'no registration'} · ${currency}`;
+  const keyOf = ({ code }: ReturnDraft['lines'][number]) => `${country} ${currency} ${code}`;
   const footer = [
     linkButton('Full report', view.openReport),
     spacer(),
@@ -63,6 +80,9 @@ function returnCard(draft: ReturnDraft, view: RunView): HTMLElement {
     table({
       label: title,
       rows: lines,
+      canOpen: ({ documents }) => documents.length > 0,
+      onOpen: (line) => view.openDocuments({ key: keyOf(line), title: line.label, documents: line.documents }),
+      rowAttributes: (line) => ({ 'data-key': keyOf(line) }),
       columns: [
         {
           title: 'Line',
@@ -78,20 +98,24 @@ function returnCard(draft: ReturnDraft, view: RunView): HTMLElement {
   );
 }
 
-function refundsCard({ preview, seat }: RunView): HTMLElement {
+function refundsCard({ preview, seat, openDocuments }: RunView): HTMLElement {
   const { refunds, returns } = preview.summary;
-  const claims = refunds.map((claim) =>
-    el(
+  const claims = refunds.map((claim) => {
+    const title = `${countryName(claim.country)} · ${ROUTE[claim.route]}`;
+    const key = `${title} ${claim.currency} ${claim.deadline}`;
+    return el(
       'div',
       { title: claim.conditions },
       listRow({
-        title: `${countryName(claim.country)} · ${ROUTE[claim.route]}`,
+        title,
         subtitle: refundNote(claim, seat ?? returns[0]?.country),
         end: amountText(money(claim.vat, claim.currency)),
         wrap: true,
+        key,
+        onOpen: () => void openDocuments({ key, title, documents: claim.documents }),
       }),
-    ),
-  );
+    );
+  });
   return card({ title: 'Refund claims', flush: true }, list(claims));
 }
 
@@ -131,6 +155,23 @@ function byDay<Listed extends { invoiceId: number }>(listed: readonly Listed[], 
   return listed.toSorted((one, other) => compareText(dayOf(one), dayOf(other)));
 }
 
+const daySpan = (date: string | null) => el('span', { class: 'k-muted tax-day' }, shortDay(date));
+
+export function documentList(listed: readonly ShownDocument[], openDocument: RunView['openDocument']): HTMLElement {
+  const rows = listed
+    .toSorted((one, other) => compareText(one.date ?? '', other.date ?? ''))
+    .map((document) =>
+      listRow({
+        key: `document-${document.invoiceId}`,
+        start: daySpan(document.date),
+        title: document.vendor || 'Document',
+        subtitle: document.number && `No. ${document.number}`,
+        onOpen: () => void openDocument(document.invoiceId),
+      }),
+    );
+  return list(rows);
+}
+
 function toCheckCard({ preview, openId, openDocument }: RunView, documents: Documents): HTMLElement {
   const { review } = preview.summary;
   const shown = byDay(review, documents).slice(0, TO_CHECK_SHOWN);
@@ -138,7 +179,7 @@ function toCheckCard({ preview, openId, openDocument }: RunView, documents: Docu
     const listed = documents.get(invoiceId);
     return listRow({
       key: `document-${invoiceId}`,
-      start: [statusDot('warn', 'To check'), el('span', { class: 'k-muted tax-day' }, shortDay(listed?.date ?? null))],
+      start: [statusDot('warn', 'To check'), daySpan(listed?.date ?? null)],
       title: documentName(listed),
       subtitle: reasons[0] ?? 'To decide',
       selected: invoiceId === openId,

@@ -18,7 +18,7 @@ import type { TaxCompany } from '../company';
 import type { TaxPlace } from '../place';
 import { vatProfileCard } from '../profile';
 import { openVatReport } from '../report/window';
-import { MOVEMENTS_CARD, type RunView, runCards, TO_CHECK_CARD } from './cards';
+import { documentList, type Figure, MOVEMENTS_CARD, type RunView, runCards, TO_CHECK_CARD } from './cards';
 import { type ComparedPaper, documentBlocks } from './document';
 import { askedAbout } from './law';
 import { periods, preparedLine, readiness, type TabPeriod } from './model';
@@ -74,6 +74,8 @@ export function renderVatTab(surface: Surface, { headerTools, setTitle, place, .
   let profileConfirmed = false;
   let seat: string | null = null;
   let openId: number | null = null;
+  /** Whose documents the panel lists, or leads back to from one of them. */
+  let openFigure: Figure | null = null;
 
   const scrollTo = (name: string) =>
     main.querySelector(`.${name}`)?.scrollIntoView({ behavior: reducedMotion() ? 'auto' : 'smooth' });
@@ -108,7 +110,11 @@ export function renderVatTab(surface: Surface, { headerTools, setTitle, place, .
       seat,
       openId,
       actions,
-      openDocument,
+      openDocument(invoiceId) {
+        openFigure = null;
+        return openDocument(invoiceId);
+      },
+      openDocuments,
       openReport: () => openVatReport({ ...company, period, onProfileSaved: refresh }),
     });
   }
@@ -123,17 +129,29 @@ export function renderVatTab(surface: Surface, { headerTools, setTitle, place, .
   }
 
   function choosePeriod(period: TabPeriod): void {
-    if (openId !== null) side.close();
+    const isOfPeriod = openId !== null || openFigure !== null;
+    openFigure = null;
+    if (isOfPeriod) side.close();
     void run.prepare({ period });
     place.vatPeriod = run.period;
     chooser.paintPills();
   }
 
+  const rowOf = (within: HTMLElement, key: string) =>
+    within.querySelector<HTMLElement>(`[data-key="${CSS.escape(key)}"]`);
+
   function afterSideClosed(): void {
-    const opener = `[data-key="document-${openId}"]`;
+    const [id, figure] = [openId, openFigure];
+    if (id !== null && figure) {
+      // There may be more to put right in the list.
+      openDocuments(figure);
+      rowOf(side.element, `document-${id}`)?.focus();
+      return;
+    }
     openId = null;
+    openFigure = null;
     paint();
-    main.querySelector<HTMLElement>(opener)?.focus({ preventScroll: true });
+    rowOf(main, figure?.key ?? `document-${id}`)?.focus({ preventScroll: true });
   }
 
   async function readProfile(): Promise<void> {
@@ -150,8 +168,18 @@ export function renderVatTab(surface: Surface, { headerTools, setTitle, place, .
 
   function openProfile(): void {
     openId = null;
+    openFigure = null;
     paint();
     side.show('VAT profile', vatProfileCard(mcId, refresh));
+  }
+
+  function openDocuments(figure: Figure): void {
+    const documents = run.prepared?.preview.items.documents ?? [];
+    openId = null;
+    openFigure = figure;
+    paint();
+    const listed = documents.filter(({ invoiceId }) => figure.documents.includes(invoiceId));
+    side.show(figure.title, documentList(listed, openDocument));
   }
 
   async function openDocument(invoiceId: number, known?: ComparedPaper): Promise<void> {

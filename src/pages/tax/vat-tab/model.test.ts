@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { VatDetermination } from '#core/vat/determinations';
+import { joinPresent } from '#shared/text';
 import { askedAbout, chargesWrongVat, correctionRequest, lawFacts, naturesWith } from './law';
 import { customPeriod, periods, readiness, refundNote } from './model';
 
@@ -9,7 +10,7 @@ function listed(
 ): string[] {
   const byStatus = { 'not-read': pending, review: pending };
   const summary = { byStatus, transactions: { toType: pending }, gaps, billsToPay };
-  return readiness(summary, { profileConfirmed, viesAsked }).map(({ text }) => text);
+  return readiness(summary, { profileConfirmed, viesAsked }).map(({ text, detail }) => joinPresent([text, detail]));
 }
 
 test('in January both quarters are last year’s, and a range must be in order', () => {
@@ -28,7 +29,7 @@ test('a run is ready only when VIES was asked and has answered for every number'
   expect(listed(['1 EU VAT number has not been checked with VIES'])).toEqual(['Ask VIES for the VAT numbers']);
 });
 
-test('five items at most, with gaps shortened and none said twice', () => {
+test('five items at most, each with what to do about it, and none said twice', () => {
   const gaps = [
     'No registration on its profile — none.',
     '1 movement (group transfers, unmarked own transfers …) must be typed: funding is outside VAT.',
@@ -39,7 +40,7 @@ test('five items at most, with gaps shortened and none said twice', () => {
     '1 document not read yet',
     '1 document to check',
     '1 movement to type',
-    'Where the company is established is not set',
+    'Where the company is established is not set · It matters.',
     'The VAT profile is not confirmed',
   ]);
 });
@@ -47,7 +48,10 @@ test('five items at most, with gaps shortened and none said twice', () => {
 test('a run isn’t ready while it deducts another share than its kept one, though the advice names the profile', () => {
   expect(
     listed(['1 purchase deducts another share than in the kept run — set that of the time in its profile.']),
-  ).toEqual(['1 purchase deducts another share than in the kept run', 'Every EU number checked with VIES']);
+  ).toEqual([
+    '1 purchase deducts another share than in the kept run · Set that of the time in its profile.',
+    'Every EU number checked with VIES',
+  ]);
 });
 
 test('a refund claim whose last day has passed says so', () => {
@@ -57,6 +61,7 @@ test('a refund claim whose last day has passed says so', () => {
   expect(refundNote({ ...claim, belowMinimum: true, isOfYear: true }, 'MT', '2027-09-30')).toMatch(
     / · below the year’s minimum \(/,
   );
+  expect(refundNote({ ...claim, vat: -250 }, 'MT', '2027-09-30')).toMatch(/ · VAT to give back: /);
   expect(refundNote(claim, 'MT', '2027-10-01')).toMatch(/^Its deadline was 30 Sep 2027 ·/);
 });
 

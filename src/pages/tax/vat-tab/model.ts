@@ -4,15 +4,13 @@ import type { OutsideFlow, RefundClaim, ShownDocument, ShownVatRun, VatRunSummar
 import { dayWord } from '#pages/kit/format';
 import { type DatePreset, quarterOf } from '#pages/kit/surfaces/presets';
 import { dayParts, localDay, localTime, makeDay } from '#shared/days';
-import { joinPresent, plural } from '#shared/text';
+import { capitalize, joinPresent, plural } from '#shared/text';
 import type { VatType } from '#shared/vat-words';
 import { nearDayText } from '#shared/written-days';
 import { billsToPayText, countryName, money } from '../words';
 
 const ITEMS_MAX = 5;
 const ITEMS_WITH_GAPS_MAX = 4;
-const GAP_MAX = 72;
-const GAP_CUT = 70;
 const FLOWS_NAMED = 3;
 
 /** Gaps that the list already names in words of its own. */
@@ -75,6 +73,8 @@ export type ReadinessAction = 'documents' | 'toCheck' | 'movements' | 'profile' 
 
 export interface ReadinessItem {
   text: string;
+  /** Why it matters, or what to do about it. */
+  detail?: string;
   tone: 'warn' | 'ok';
   action?: ReadinessAction;
 }
@@ -86,12 +86,10 @@ interface OpenPoints {
   billsToPay?: number;
 }
 
-/** What is wrong, without what to do about it. */
-const leadOf = (gap: string) => gap.replace(/( — |: ).*$/s, '').trimEnd();
-
-function shortGap(gap: string): string {
-  const lead = leadOf(gap);
-  return lead.length > GAP_MAX ? `${lead.slice(0, GAP_CUT)}…` : lead;
+/** "3 purchases … — prepare that period again." */
+function itemOf(gap: string): ReadinessItem {
+  const [text = gap, detail = ''] = gap.split(/(?: — |: )(.*)$/s);
+  return { text, tone: 'warn', detail: capitalize(detail) };
 }
 
 /** "Before it goes". */
@@ -104,8 +102,8 @@ export function readiness(
   if (byStatus['not-read'] > 0) warn(`${plural(byStatus['not-read'], 'document')} not read yet`, 'documents');
   if (byStatus.review > 0) warn(`${plural(byStatus.review, 'document')} to check`, 'toCheck');
   if (transactions.toType > 0) warn(`${plural(transactions.toType, 'movement')} to type`, 'movements');
-  for (const gap of gaps) {
-    if (items.length < ITEMS_WITH_GAPS_MAX && !NAMED_ELSEWHERE.test(leadOf(gap))) warn(shortGap(gap));
+  for (const item of gaps.map(itemOf)) {
+    if (items.length < ITEMS_WITH_GAPS_MAX && !NAMED_ELSEWHERE.test(item.text)) items.push(item);
   }
   if (!profileConfirmed) warn('The VAT profile is not confirmed', 'profile');
   // Asking is not enough: VIES may not have answered.
@@ -118,13 +116,14 @@ export function readiness(
 }
 
 export function refundNote(
-  { deadline, route, belowMinimum, isOfYear, cite }: RefundClaim,
+  { vat, deadline, route, belowMinimum, isOfYear, cite }: RefundClaim,
   homeCountry: string | undefined,
   today = localDay(),
 ): string {
   const steps = joinPresent([
     deadline && `${deadline < today ? 'Its deadline was' : 'By'} ${dayWord(deadline)}`,
     route === 'refund-8th' && `through the ${countryName(homeCountry)} portal`,
+    vat < 0 && 'VAT to give back: correct the earlier claim, unless the rest of the year makes up for it',
     belowMinimum &&
       (isOfYear ? 'below the year’s minimum' : 'below the period minimum — it goes with the year’s claim'),
   ]);

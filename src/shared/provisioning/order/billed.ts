@@ -93,9 +93,9 @@ export function askedTwice(whole: number, ahead: number, asked: number): number 
 }
 
 /**
- * What a pro forma and its invoices both ask counts once, and so does what cash has paid and a bill asks all the same. It is taken
- * from what nobody has paid, of the invoices first: either may be what is paid. The bills are those of the order's goods, and are
- * changed. Of `billed`, only the cash is read.
+ * Counts once what a pro forma and its invoices both ask, or a bill asks although cash has paid it. It changes the amounts of
+ * `bills`, those of the order's goods: what nobody has paid is lowered, of the invoices first. Of `billed`, only the cash is
+ * read.
  */
 export function countAheadOnce(
   order: OrderBody,

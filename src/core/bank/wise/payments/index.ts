@@ -125,6 +125,7 @@ async function fund(api: WiseApi, order: Order, transferId: string): Promise<Pay
   // Many tokens may prepare a transfer but not pay it, which the owner then does in Wise.
   if ([401, 403].includes(failure.status)) return waiting(transferId);
   failure.bankTransferId = transferId;
+  failure.isUnpaid = isDefiniteRejection(failure);
   throw failure;
 }
 

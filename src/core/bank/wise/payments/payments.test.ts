@@ -122,6 +122,7 @@ test('funding that is refused, done already or not allowed', async () => {
   await expect(submit({ amount: 20_000 })).rejects.toMatchObject({
     code: 'balance.insufficient-funds',
     bankTransferId: expect.any(String),
+    isUnpaid: true,
   });
   core.sandbox.failNext('/payments', { status: 409 });
   expect(await submit()).toMatchObject({ executed: false, onItsWay: { where: 'Wise' } });

@@ -71,18 +71,18 @@ test('a paper that a colleague took off the card is not put back from here, unti
 test('a file is opened as what its bytes are, whatever it is called', async () => {
   const { bridge, clock, sandbox, host, id, file } = await startAtBoreas();
   sandbox.network.cards.change(uid, (card) => {
-    addDocument(card, Buffer.from('%PDF\nrm -rf ~'), { name: 'Theirs', filename: '../run.command' });
+    addDocument(card, Buffer.from('%PDF\nrm -rf ~'), { name: 'Theirs', filename: '../Šibenik.command' });
     card.lists.documents.push({ ref: 'link', name: 'Link', external_url: 'http://plain.example' });
   });
   await bridge.companyCardRefresh(id);
-  await clock.run(bridge.companyCardDocAdd(id, { filePath: file('mine.command', '%PDF\nls') }));
+  await clock.run(bridge.companyCardDocAdd(id, { filePath: file('Άδεια.command', '%PDF\nls') }));
   const refs = (await bridge.companyCardGet(id)).card.documents?.map(({ ref }) => ref) ?? [];
   const answers = [];
   for (const ref of refs) answers.push(await bridge.companyCardDocOpen(id, ref));
   expect(answers).toEqual([{ ok: true }, { ok: false, error: 'The file could not be opened.' }, { ok: true }]);
   expect(host.shown.paths.map(({ path }) => path)).toEqual([
-    expect.stringMatching(/company\/\w{12}-.._run.command.pdf$/),
-    expect.stringMatching(/\.pdf$/),
+    expect.stringMatching(/company\/\w{12}-_Šibenik.command.pdf$/),
+    expect.stringMatching(/-Άδεια.command.pdf$/),
   ]);
 });
 

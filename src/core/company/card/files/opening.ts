@@ -3,7 +3,7 @@ import { subtle } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { readFile, rename, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import { ensureDir } from '#core/base/files';
+import { ensureDir, safeFileName } from '#core/base/files';
 import { randomHex } from '#core/base/hash';
 import { personDownload } from '#core/network/client';
 import { primaryOf } from '#core/store/companies';
@@ -20,7 +20,6 @@ import { fileKind } from './kinds';
 
 const EXTENSIONS = { pdf: '.pdf', jpeg: '.jpg', png: '.png' };
 const PAPER_NAME = /\.(pdf|jpe?g|png|webp|heic)$/i;
-const LONGEST_NAME = 80;
 
 export type Openable = { path: string } | { url: string } | { error: string };
 
@@ -28,10 +27,7 @@ export type Openable = { path: string } | { url: string } | { error: string };
 async function keepUnderItsKind(primary: number, bytes: Buffer, name: string): Promise<Openable> {
   const kind = fileKind(bytes);
   if (!kind) return { error: WRONG_FILE_KIND };
-  const stem = name
-    .replace(PAPER_NAME, '')
-    .replace(/[^\w. -]+/g, '_')
-    .slice(0, LONGEST_NAME - EXTENSIONS[kind].length);
+  const stem = safeFileName(name.replace(PAPER_NAME, ''));
   const hash = Buffer.from(await subtle.digest('SHA-256', new Uint8Array(bytes))).toString('hex', 0, 6);
   const path = join(ensureDir(clientFolder(primary, 'company')), `${hash}-${stem}${EXTENSIONS[kind]}`);
   if (!existsSync(path)) {

@@ -78,10 +78,19 @@ function paidLessBy(mcId: number, credit: Credit): number[] {
   return paidLess.sort((one, other) => compareText(one.moment, other.moment)).map(({ id }) => id);
 }
 
-/** The payee's open credit notes by which no invoice was paid less. Which of several equal ones was taken off, nobody can tell. */
-function creditsLeft(mcId: number, payee: Paying): OpenCredit[] {
-  const bySum = Map.groupBy(openCredits(mcId, payee), ({ amount }) => amount);
-  return [...bySum.values()].flatMap((alike) => alike.slice(alike[0] ? paidLessBy(mcId, alike[0]).length : 0));
+/**
+ * The payee's open credit notes by which no invoice was paid less, unless that is a copy of what is paid now. Which of several equal
+ * ones was taken off, nobody can tell.
+ */
+function creditsLeft(payee: Wanted): (OpenCredit & Pick<Sent, 'copy'>)[] {
+  const bySum = Map.groupBy(openCredits(payee.mcId, payee), ({ amount }) => amount);
+  return [...bySum.values()].flatMap((alike) => {
+    const takers = alike[0] ? paidLessBy(payee.mcId, alike[0]) : [];
+    return alike.flatMap((credit, index) => {
+      const copy = payee.copies.find(({ id }) => id === takers[index]);
+      return copy || index >= takers.length ? [{ ...credit, copy }] : [];
+    });
+  });
 }
 
 /** Whether what is to be paid is less than its paper by just that. A bill may have been lowered, which its document does not tell. */
@@ -97,9 +106,13 @@ export function creditedBy(owed: Wanted, own: readonly Recorded[]): Sent[] {
   const begun = own.filter((row) => isLive(row) && row.sent.left === 0 && !row.sent.isElsewhere);
   const wasTold = ({ amount, arrived }: OpenCredit) =>
     begun.some((row) => row.created_at >= arrived && (amount > owed.whole || amount <= row.amount));
-  return creditsLeft(owed.mcId, owed)
-    .filter((credit) => !isTakenOffNow(owed, credit))
-    .map((credit) => ({ ...ofCredit(credit), says: credit, left: credit.amount, isNoPart: wasTold(credit) }));
+  const credits = creditsLeft(owed);
+  const takenOff = credits.find((credit) => isTakenOffNow(owed, credit));
+  return credits
+    .filter((credit) => credit !== takenOff)
+    .map(({ copy, ...credit }) => {
+      return { ...ofCredit(credit), says: credit, left: credit.amount, wasTold: wasTold(credit), copy };
+    });
 }
 
 /**

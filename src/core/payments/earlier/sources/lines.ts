@@ -48,8 +48,7 @@ export function alikeLines(
   return lines.flatMap((line) => {
     const { says, left, amount, copy, txn } = { copy: undefined, ...line };
     const isDoubtful = copy !== undefined || left < amount || !isSameSum(owed, says);
-    // What a card paid at the till was bought there.
-    const sent = { ...line, ...ofLedger(line), isDoubtful, ...(txn.cardLast4 && { isNoPart: true }) };
+    const sent = { ...line, ...ofLedger(line), isDoubtful, isAtTill: Boolean(txn.cardLast4) };
     return sentFor(owed, sent, wentTo(owed, line));
   });
 }

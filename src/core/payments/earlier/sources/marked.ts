@@ -13,12 +13,16 @@ import type { Sent } from '../sent';
 /** What the bill asked for. One for a pro forma leaves the invoice after it open. */
 export type MarkedBill = 'invoice' | 'proforma';
 
-/** The payee's, each with the payments that are matched to its document. Invoices come before pro formas. */
+/**
+ * The payee's, each with the payments that are matched to its document. Invoices come before pro formas. What accounts for a copy of
+ * the paper is for that, too.
+ */
 function billsOf(payee: Wanted) {
   const primary = primaryOf(payee.mcId);
-  const bills = billsPaidOutside(primary).filter((bill) => isLikelyPayee(payee, bill));
-  const wanted = new Set(bills.map(({ bill }) => bill));
   const billOf = billsOfDocuments(primary);
+  const copies = payee.copies.flatMap(({ id, isProforma }) => (isProforma ? [] : (billOf.get(id) ?? [])));
+  const bills = billsPaidOutside(primary).filter((bill) => !copies.includes(bill.bill) && isLikelyPayee(payee, bill));
+  const wanted = new Set(bills.map(({ bill }) => bill));
   const documents = [...billOf].flatMap(([id, bill]) => (wanted.has(bill) ? id : []));
   const matched = Map.groupBy(matchedTo(documents), ({ documentId }) => billOf.get(documentId));
   const placeOf = ({ isProforma, markedOn }: (typeof bills)[number]) => `${isProforma ? 1 : 0} ${markedOn}`;

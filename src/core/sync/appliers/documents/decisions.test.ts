@@ -29,14 +29,12 @@ test('a document that a colleague has separated comes out of the one into which 
   const decisions = [{ transfer_id: null, decision: 'separate' }];
   receive('doc', `qz:doc:${sha256}`, {
     sha256,
+    vault_uid: 'theirs',
     links: [{ transfer_id: 't', role: 'invoice', by: 'manual' }],
     decisions,
   });
-  expect([documentRow(other)?.vendor_name, paymentsOf(other), paymentsOf(kept)]).toEqual([
-    'Harbour Supplies Ltd',
-    ['t'],
-    [],
-  ]);
+  expect(documentRow(other)).toMatchObject({ vendor_name: 'Harbour Supplies Ltd', vault_uid: 'theirs' });
+  expect([paymentsOf(other), paymentsOf(kept)]).toEqual([['t'], []]);
   expect((await consolidateNow()).merged).toBe(0);
 });
 

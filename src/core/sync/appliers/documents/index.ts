@@ -4,7 +4,7 @@ import { defer } from '#core/base/background';
 import { programIdsOf } from '#core/documents/consolidate/identity';
 import { undoFoldOf } from '#core/documents/consolidate/separate';
 import { archiveRequeued, unlessTaken } from '#core/documents/hosting';
-import { type DocumentRow, documentRow, updateDocument } from '#core/documents/rows';
+import { type DocumentRow, documentRow, takeSharedUid, updateDocument } from '#core/documents/rows';
 import type { LogEntry } from '#core/network/entry';
 import { mayBeService } from '#core/network/registry';
 import type { CompanyContext } from '#core/sharing/context';
@@ -138,6 +138,9 @@ function forgetAlias(ctx: CompanyContext, key: string, state: JsonRecord): numbe
 function takeApart(ctx: CompanyContext, key: string, { object: separated }: LogEntry, state: JsonRecord): void {
   const { papers, keepers } = undoFoldOf(ctx.mcIds, key);
   for (const id of papers) adoptEarlierReading(ctx, docKeyOf(documentRow(id) ?? {}), id);
+  const named = docRowOf(ctx, key);
+  // Both devices may have folded it before the log knew of it.
+  if (named && papers.includes(named.id)) takeSharedUid(named.id, named, state);
   const apart = [...papers, ...keepers, ...forgetAlias(ctx, key, state)].flatMap((id) => documentRow(id) ?? []);
   const objectOf = (document: DocumentRow) => docQzid(docKeyOf(document));
   const linksIn = (object: string) => records(rowNow(ctx.companyUid, object)?.links);

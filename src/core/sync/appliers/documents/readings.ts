@@ -8,9 +8,10 @@ import { defer } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { scheduleComplianceRecompute } from '#core/documents/compliance';
 import { scheduleConsolidate } from '#core/documents/consolidate';
-import { isBetterReading } from '#core/documents/consolidate/fold';
-import { correctFolded, correctKeeper, takeOutUnlike } from '#core/documents/consolidate/separate';
-import { joinFigures, passOnFigures, shownFigures } from '#core/documents/ingest/figures';
+import { noteOwnReading, notePaperReading, weighPapers } from '#core/documents/consolidate/papers';
+import { takeOutUnlike } from '#core/documents/consolidate/separate';
+import { shownFigures } from '#core/documents/ingest/figures';
+import { joinFigures, passOnFigures } from '#core/documents/ingest/told-figures';
 import { keepPayeeAccount, readingColumns, writeReading } from '#core/documents/ingest/write-reading';
 import { isWagesPaper } from '#core/documents/rights';
 import { type DocumentRow, readingOfRow, updateDocument } from '#core/documents/rows';
@@ -74,14 +75,17 @@ export function joinFolded(keeper: DocumentRow, sha: string, seen: JsonRecord, t
   judgeSoon(keeper.managed_client_id);
 }
 
-/** What a colleague has typed of a folded paper is the invoice’s, whose own file may have been read or typed otherwise. */
-function joinTyped(reading: Reading, parsed: ParsedDocument): void {
+/**
+ * A folded paper was read or typed elsewhere. What a colleague has typed of it is the invoice’s, whose own file may have been read
+ * or typed otherwise.
+ */
+function takeOfFolded(reading: Reading, parsed: ParsedDocument): void {
   const { ctx, subject, version } = reading;
   const sha = shaOfSubject(subject);
-  const keeper = sha && version === TYPED_VERSION ? keeperOf(ctx, sha) : null;
+  const keeper = sha ? keeperOf(ctx, sha) : null;
   if (!sha || !keeper) return;
-  const before = correctFolded(keeper.id, sha, readingColumns(parsed, version)) ?? keeper;
-  if (!isTypedHere(reading)) {
+  const before = notePaperReading(keeper.id, sha, readingColumns(parsed, version)) ?? keeper;
+  if (version === TYPED_VERSION && !isTypedHere(reading)) {
     joinFolded(keeper, sha, shownFigures(validate(readingOfRow(before))), shownFigures(parsed));
   }
 }
@@ -96,32 +100,27 @@ function readAt(at: string): string {
   return databaseTime(Math.min(now(), Date.parse(at) || now()));
 }
 
-/** Typed for a copy that was folded into it, or read from a fuller one, of which this file's first reading knows nothing. */
-function hasCopysFigures(document: DocumentRow, parsed: ParsedDocument, { version }: Reading): boolean {
-  if (document.reader_version === TYPED_VERSION) return true;
-  const isFolded = foldedPaperIds(document.id).length > 0;
-  return isFolded && isBetterReading(document, { ...document, ...readingColumns(parsed, version) });
-}
-
 export function writeDocumentReading(reading: Reading): void {
   if (!isRecord(reading.out)) return;
   const parsed = validate(reading.out);
   const documents = documentsOf(reading);
-  if (documents.length === 0) joinTyped(reading, parsed);
+  if (documents.length === 0) takeOfFolded(reading, parsed);
   for (const document of documents.filter((each) => !isWagesPaper(each))) {
-    if (reading.gen === 1 && reading.version !== TYPED_VERSION && hasCopysFigures(document, parsed, reading)) {
-      correctKeeper(document.id, readingColumns(parsed, reading.version));
+    const isTyped = reading.version === TYPED_VERSION;
+    // Typed for a copy that was folded into it, of which this file's first reading knows nothing.
+    if (reading.gen === 1 && !isTyped && document.reader_version === TYPED_VERSION) {
+      noteOwnReading(document.id, readingColumns(parsed, reading.version));
       continue;
     }
+    const isFolded = foldedPaperIds(document.id).length > 0;
     keepPayeeAccount(document.id, JSON.stringify(parsed));
     const shown = shownFigures(validate(readingOfRow(document)));
     writeReading(document.id, parsed, reading.version, readAt(reading.at));
-    if (reading.version === TYPED_VERSION) {
-      // What had been typed of a paper before the fold is told of the invoice too, which shows it by then.
-      const isNews = differences(shown, shownFigures(parsed)).length > 0;
-      if (isNews) correctKeeper(document.id, readingColumns(parsed, reading.version));
-      defer('[sync] figures of folded papers', () => passOnFigures(document.id, shown));
-    }
+    // What a paper tells better is told of the invoice too, which shows it by then.
+    const isNews = differences(shown, shownFigures(parsed)).length > 0;
+    if (isNews) noteOwnReading(document.id, readingColumns(parsed, reading.version));
+    if (isFolded && !isTyped) weighPapers(document.id);
+    if (isTyped || isFolded) defer('[sync] figures of folded papers', () => passOnFigures(document.id, shown));
     judgeSoon(document.managed_client_id);
     scheduleConsolidate(document.managed_client_id);
   }

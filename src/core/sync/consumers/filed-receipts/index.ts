@@ -76,9 +76,9 @@ function fillReading(document: DocumentRow, receipt: PhoneReceipt, payload: Json
 }
 
 /**
- * A colleague's device was quicker to make the document, which the log brings without the figures of the phone. The reader would
- * take them from the photo, and so from everybody. What the phone could not read is left to it, and so is an invoice into which
- * the photo was folded.
+ * Fills in what the phone said of a receipt whose document a colleague's device has made: the log brings that without figures,
+ * and a reading of the photo would become everybody's. What the phone could not tell is left to the reader, and so is an invoice
+ * into which the photo was folded.
  */
 export function takeAsReceipt(invoiceId: number, receipt: PhoneReceipt, payload: JsonRecord): void {
   const document = documentRow(invoiceId);

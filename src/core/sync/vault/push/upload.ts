@@ -146,8 +146,7 @@ export async function upload(transport: VaultTransport, built: BuiltVersion, dra
     }));
   const files = draft.files.filter(({ sha256 }) => !lacking.has(sha256));
   const manifest = { ...draft, files, skipped: [...draft.skipped, ...leftOut] };
-  const isWaiting = ({ area, sha256 }: BuiltFile) =>
-    area !== 'documents' && pending.has(sha256) && (isLate || isPutOff(sha256));
+  const isWaiting = ({ sha256 }: BuiltFile) => pending.has(sha256) && (isLate || isPutOff(sha256));
   const due = [...pending].filter((sha256) => !isPostponed(sha256) && !leftToLog.has(sha256));
   const isInVain = hasFailed && sent.length === 0;
   return {

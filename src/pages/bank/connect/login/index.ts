@@ -205,7 +205,7 @@ class BankLogin {
   async #finishSaved(code: string): Promise<void> {
     const answer = await bridge.bankLoginSavedFinish(this.mcId, code);
     if (answer.status === 'ok') return this.#connected();
-    this.#view.code.value = '';
+    if (answer.status !== 'failed' || !answer.leaseHeld) this.#view.code.value = '';
     if (answer.status === 'failed') await this.#savedFailed(answer);
   }
 

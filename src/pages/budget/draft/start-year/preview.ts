@@ -54,7 +54,7 @@ function rowsOf({ plan, lines, rows }: SeedResult, bucket: string): PlanningRow[
         name: body.name,
         head: body.head,
         how: how(howFacts(body, plan.body, plan.body.fiscal_year, {}, names)),
-        // What the spending comes to in a year is the draft's own figure, and no outturn.
+        // What the spending comes to in a year is the draft’s own figure, and what was budgeted is no outturn either.
         outturn: row?.outturn?.from === 'plan' ? row.outturn.minor : null,
         market: row?.market_minor ?? null,
         draft: body.annual_minor,
