@@ -28,6 +28,14 @@ test('the VAT tab confirms a profile, explains a document, keeps a signed run an
   await expect(side).toContainText('Commercial — chartering / commercial navigation · deduction full');
   await expect(page.getByText('The VAT profile is not confirmed')).toBeHidden();
 
+  await press('Edit');
+  await side.getByLabel('Notes').fill('Ask the accountant');
+  await page.keyboard.press('Escape');
+  await press('Profile confirmed');
+  await expect(side.getByLabel('Notes')).toHaveValue('Ask the accountant');
+  await side.getByRole('button', { name: 'Close' }).last().click();
+  await expect(side.getByLabel('Notes')).toBeHidden();
+
   // Nothing about its invoice tells that a purchase was the owner's own.
   await page
     .getByRole('row', { name: /^Deductible input VAT charged by suppliers/ })

@@ -2,6 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import type { StandInContext } from '#sandbox/frame/stand-in';
 import { type Role, roleDefaults } from '#shared/abilities';
+import type { Department as DepartmentName } from '#shared/budget/heads';
 import { unique } from '#shared/collections';
 import type { JsonRecord } from '#shared/values';
 import { newCode } from './sign-in/codes';
@@ -47,11 +48,9 @@ export interface Company {
   supportAbilities: string[];
 }
 
-export const DEPARTMENTS = ['galley', 'interior', 'deck', 'engineering', 'bridge'] as const;
-
 /** Where someone works aboard, and whether they head it. */
 export interface Department {
-  dept: (typeof DEPARTMENTS)[number];
+  dept: DepartmentName;
   lead: boolean;
 }
 

@@ -346,6 +346,8 @@ test.for(['deckhand', 'supplier', 'person who has signed out'] as const)(
     insertRow('transaction_notes', { ...written, note_id: 'sum', transfer_id: 't-1', body: `Paid ${SPENT.amount}` });
     const told = { kind: 'quendrill.document', document_type: 'payslip', total: PAY.amount };
     insertRow('network_events', { ...written, seq: 1, kind: 'document.added', payload: JSON.stringify(told) });
+    const receipt = { kind: 'varnholt.receipt', supplier_name: 'Riviera Bunkers', total: SPENT.amount };
+    insertRow('network_events', { ...written, seq: 2, kind: 'document.added', payload: JSON.stringify(receipt) });
     // Its likely payment is 't-1'.
     const bill = addDocument(id, {
       bytes: await invoicePdf({ number: 'KM-2', total: BILL.total }),

@@ -96,6 +96,8 @@ const SHOWN_TO: readonly { abilities: readonly NeededAbility[]; operations: read
   { abilities: ['docs.read', 'docs.add', ...PAYING], operations: ['toPayOrders'] },
   { abilities: ['payments.request'], operations: ['payreqAttachables'] },
   { abilities: ['txn.read', 'docs.add'], operations: ['notesCounts', 'notesList'] },
+  // The news tells suppliers and sums.
+  { abilities: ['txn.read', 'docs.read', 'docs.add'], operations: ['networkEvents'] },
   { abilities: ['budget.read'], operations: ['cashcalls'] },
   // Whoever edits a plan saves it whole, and must not start from an empty one.
   { abilities: ['budget.read', 'budget.edit'], operations: ['budgetGetPlan', 'budgetReport', 'budgetSuggest'] },

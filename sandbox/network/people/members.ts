@@ -1,16 +1,10 @@
 /** A company's people: the list, invitations, and changes to a membership. */
 import { ABILITIES, type Ability, ROLES, type Role, roleDefaults, selfOnly } from '#shared/abilities';
 import { ANSWER_CODES } from '#shared/answer-codes';
+import { DEPARTMENTS } from '#shared/budget/heads';
 import { unique } from '#shared/collections';
 import { isOneOf, type JsonRecord, oneOf, records, text, trimmedOrNull } from '#shared/values';
-import {
-  type Company,
-  DEPARTMENTS,
-  type Department,
-  defaultAbilities,
-  type Membership,
-  personAnswer,
-} from '../directory';
+import { type Company, type Department, defaultAbilities, type Membership, personAnswer } from '../directory';
 import type { Network, PersonCall } from '../network';
 import { refuse, requiredText } from '../refusals';
 import { deviceAnswer, emailFreeFor, requiredEmail } from './account';

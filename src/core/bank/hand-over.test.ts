@@ -73,6 +73,28 @@ test.each(['is taken over', 'was logged out of'])(
   },
 );
 
+test('an account and a card that had gone when a colleague took the bank over go here too', async () => {
+  const { core, id, holder } = await startHolder();
+  const device = await startDevice(core, { jobs: true });
+  const { mcId } = await signIn(device, core.sandbox, 'operator');
+  await core.clock.run(core.bridge.bankCards(id));
+  for (const { bridge } of [core, device]) await bridge.syncLogNow(null);
+
+  await device.bridge.bankLeaseTakeover(mcId);
+  holder.state.accounts.pop();
+  holder.state.cards.pop();
+  await signInToBank(core, device, mcId, holder);
+  await core.clock.run(device.bridge.bankCards(mcId));
+  for (const { bridge } of [device, core]) await bridge.syncLogNow(null);
+  for (const [{ bridge }, bankId] of [
+    [device, mcId],
+    [core, id],
+  ] as const) {
+    expect(await bridge.bankStoredAccounts(bankId)).toMatchObject([{ currency: 'EUR' }]);
+    expect(await bridge.bankStoredCards(bankId)).toEqual([]);
+  }
+});
+
 test('a colleague’s Mac knows of a history that broke off, and of the rest once that has come', async () => {
   const core = await startSignedIn({ companies: ['aurelia'] });
   startSyncLog();

@@ -8,8 +8,7 @@ import { inbox } from '#core/payments/inbox';
 import { decide, type InboxDecision, inboxDecisionOf, type OnCard } from '#core/payments/inbox/decide';
 import { fromSnapshot } from '#core/store/db';
 import { perCompany } from '#core/store/per-company';
-import { DEPARTMENTS } from '#shared/budget/heads';
-import type { DepartmentId } from '#shared/company/people';
+import { DEPARTMENTS, type Department } from '#shared/budget/heads';
 import { clippedOrNull, idOf, isOneOf, isRecord } from '#shared/values';
 import {
   accountProfile,
@@ -73,7 +72,7 @@ export const companyOperations = {
     const company = memberCompany(id);
     return company === null ? NOT_MEMBER : peopleMatrix(company);
   },
-  department: async (_sender: Sender, id: number, person: string, dept: DepartmentId | null, lead: boolean) => {
+  department: async (_sender: Sender, id: number, person: string, dept: Department | null, lead: boolean) => {
     const company = memberCompany(id);
     if (company === null) return NOT_MEMBER;
     if (typeof person !== 'string' || !PERSON_UID.test(person)) return refusal('Not a person');

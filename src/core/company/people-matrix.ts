@@ -5,17 +5,18 @@ import type { Refusal } from '#core/base/refusal';
 import { type Member, peopleOf } from '#core/provisioning/members';
 import { primaryOf } from '#core/store/companies';
 import { sql } from '#core/store/db';
+import type { Department } from '#shared/budget/heads';
 import { unique } from '#shared/collections';
-import type { CrewGroup, DepartmentId, MatrixPerson, PeopleMatrix } from '#shared/company/people';
+import type { CrewGroup, MatrixPerson, PeopleMatrix } from '#shared/company/people';
 import { errorText } from '#shared/errors';
 import { type JsonRecord, record, records, text, textOrNull, texts } from '#shared/values';
 import { callSettings, catchUp, offline } from './rules/source';
 import { seatsChanged } from './seats/badges';
 
-const CREW_ORDER: readonly DepartmentId[] = ['bridge', 'engineering', 'galley', 'interior', 'deck'];
+const CREW_ORDER: readonly Department[] = ['bridge', 'engineering', 'galley', 'interior', 'deck'];
 
 /** The first that matches decides. */
-const RANKS: [DepartmentId, RegExp][] = [
+const RANKS: [Department, RegExp][] = [
   ['engineering', /engineer|eto|motorman|oiler/],
   ['galley', /chef|cook|galley/],
   ['interior', /stew|interior|purser|housekeep|butler|laundry/],
@@ -28,7 +29,7 @@ interface Placed {
   dept: string | null;
 }
 
-export function deptOfRank(rank: string | null | undefined): DepartmentId | null {
+export function deptOfRank(rank: string | null | undefined): Department | null {
   const written = rank?.toLowerCase() ?? '';
   return RANKS.find(([, words]) => words.test(written))?.[0] ?? null;
 }
@@ -98,7 +99,7 @@ export async function peopleMatrix(mcId: number): Promise<{ ok: true; answer: Pe
 export async function department(
   mcId: number,
   personUid: string,
-  dept: DepartmentId | null,
+  dept: Department | null,
   lead: boolean,
 ): Promise<{ ok: true; offered: string[]; abilities: string[] } | Refusal> {
   const body = { dept, lead: dept !== null && lead };

@@ -179,14 +179,17 @@ test('what a client pays in parts, or by the pay request’s reference, is a sal
   expect(sql(sales).pluck().all()).toEqual(['first', 'second']);
 });
 
-test('what came for an invoice is to be recorded whole, though its deposit was recorded without the bank', async () => {
-  const { bridge, mcId, prepared, invoice } = await startWithSale();
-  await prepared();
-  await bridge.invPayment(mcId, invoice.id, { amount_minor: 25_000, paid_on: '2026-06-15' });
-  addPayment(mcId, 'rest', -591.2, { date: '2026-06-15', direction: 'in', reference: invoice.number });
-  bookInvoiceReceipts(mcId);
-  expect(await bridge.invShow(mcId, invoice.id)).toMatchObject({ to_record_minor: 59_120 });
-});
+test.each([59_120, 25_000])(
+  'what came for an invoice is to be recorded whole, though its deposit of €250.00 was recorded without the bank: %i',
+  async (minor) => {
+    const { bridge, mcId, prepared, invoice } = await startWithSale();
+    await prepared();
+    await bridge.invPayment(mcId, invoice.id, { amount_minor: 25_000, paid_on: '2026-06-01' });
+    addPayment(mcId, 'rest', -minor / 100, { date: '2026-06-15', direction: 'in', reference: invoice.number });
+    bookInvoiceReceipts(mcId);
+    expect(await bridge.invShow(mcId, invoice.id)).toMatchObject({ to_record_minor: minor });
+  },
+);
 
 test('two receipts that were recorded in one sum are not to be recorded once more', async () => {
   const { bridge, mcId, prepared, invoice } = await startWithSale();

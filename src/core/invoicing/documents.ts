@@ -30,8 +30,9 @@ import { crossBankOwnTransfers, holderOf, likenessTest, plainName } from '#core/
 import { cardFactsOf, companyOf as identityOf } from '#core/vat/company-identity';
 import { getVatProfile } from '#core/vat/profile';
 import type { Category } from '#shared/categories';
-import { sum, sumBy, unique } from '#shared/collections';
-import type { InvoiceLine, SalesInvoice } from '#shared/invoicing/records';
+import { sumBy, unique } from '#shared/collections';
+import { daysBetween } from '#shared/days';
+import type { InvoiceLine, InvoicePayment, SalesInvoice } from '#shared/invoicing/records';
 import { isOwnMove, MARKED_OWN } from '#shared/spending';
 import { txnKey } from '#shared/txn-key';
 import { isOneOf } from '#shared/values';
@@ -43,6 +44,8 @@ type Filed = Pick<DocumentRow, 'id' | 'parsed_json' | 'source'>;
 
 const SALE: Category = 'Charter & revenue';
 const FULL_CONFIDENCE = 1;
+/** A payment may be recorded some days before its bank lists it. */
+const LISTED_WITHIN_DAYS = 7;
 /** Money of the charterer's, or of a client for whom a bill was paid: it is asked for, but it pays for no supply. */
 const NO_SUPPLY = ['apa', 'apa_topup'];
 
@@ -282,9 +285,11 @@ function bookAsSale(documentId: number): void {
   for (const { bank, id } of receipts) setCategory(bank, id, SALE, 'invoice');
 }
 
+type Came = Pick<Receipt, 'minor' | 'date' | 'payer'>;
+
 /** The money that is linked to an invoice's document, in its currency, and whoever sent it. */
-function receiptsOf(documentId: number, currency: string): Pick<Receipt, 'minor' | 'date' | 'payer'>[] {
-  return sql<Pick<Receipt, 'minor' | 'date' | 'payer'>>(`
+function receiptsOf(documentId: number, currency: string): Came[] {
+  return sql<Came>(`
     SELECT ${minorOf('coalesce(l.allocated_amount, t.amount)')} AS minor, t.date,
       iif(json_valid(t.data), t.data ->> 'partnerName', NULL) AS payer
     FROM document_links l JOIN bank_transactions t ON ${OF_LINK}
@@ -299,10 +304,16 @@ export function receivedFor(company: Company, invoice: SalesInvoice) {
   return filed ? receiptsOf(filed.id, invoice.currency) : [];
 }
 
-/** Without what one recorded payment stands for: a receipt of its sum or, as it is proposed, several that came one after the other. */
-function withoutRecorded(receipts: readonly number[], recorded: number): readonly number[] {
+/**
+ * Without what one recorded payment stands for: a receipt of its sum or, as it is proposed, several that came one after the other.
+ * What came long after it is another instalment.
+ */
+function withoutRecorded(receipts: readonly Came[], { amount_minor, paid_on }: InvoicePayment): readonly Came[] {
   for (let count = 1; count <= receipts.length; count++) {
-    const first = receipts.findIndex((_minor, index) => sum(receipts.slice(index, index + count)) === recorded);
+    const first = receipts.findIndex(({ date }, index) => {
+      const together = sumBy(receipts.slice(index, index + count), ({ minor }) => minor);
+      return together === amount_minor && !(daysBetween(paid_on, date) > LISTED_WITHIN_DAYS);
+    });
     if (first >= 0) return receipts.toSpliced(first, count);
   }
   return receipts;
@@ -311,9 +322,9 @@ function withoutRecorded(receipts: readonly number[], recorded: number): readonl
 /** What the banks have received for an issued invoice and nobody has recorded; all that is due where they have brought nothing. */
 export function leftToRecord(mcId: number, invoice: SalesInvoice): number {
   const company = companyOf(mcId);
-  const received = company ? receivedFor(company, invoice).map(({ minor }) => minor) : [];
-  const recorded = (invoice.payments ?? []).map(({ amount_minor }) => amount_minor);
-  const came = sum(recorded.reduce(withoutRecorded, received));
+  const received = company ? receivedFor(company, invoice) : [];
+  const unrecorded = (invoice.payments ?? []).reduce<readonly Came[]>(withoutRecorded, received);
+  const came = sumBy(unrecorded, ({ minor }) => minor);
   return came > 0 ? Math.min(came, invoice.due_minor) : invoice.due_minor;
 }
 

@@ -133,7 +133,9 @@ export interface PaidBefore {
   earlier: string;
   /** The sum that is still owed. */
   rest: number;
-  /** Whether what may have been for it comes to less. */
+  /** Whether what may have been for it comes to all of it. */
+  mayBeWhole: boolean;
+  /** Whether that comes to less. Of several payments, each may be the one. */
   mayBePart: boolean;
   /** What would then be left; 0 where only the person can tell. */
   mayBeLeft: number;

@@ -254,10 +254,11 @@ class History {
     const amount = -sumBy(salaries, ({ cents }) => cents) / 100;
     const date = addDays(endOfMonth(salaries[0]?.period ?? ''), this.random.below(12) - 3);
     const transfer = this.#line({ amount, date, partnerName: 'Payroll', narrative: 'Salaries' });
-    const isTied = !this.random.oneIn(3);
-    for (const salary of salaries) {
-      Object.assign(salary, { way: 'together', sent: salary.cents, known: isTied ? salary.cents : 0 });
-      if (isTied) this.#match(salary, transfer, 'manual');
+    const tied = this.random.of([0, 1, salaries.length, salaries.length]);
+    for (const [index, salary] of salaries.entries()) {
+      const known = tied === salaries.length ? salary.cents : 0;
+      Object.assign(salary, { way: `together, ${tied} tied`, sent: salary.cents, known });
+      if (index < tied) this.#match(salary, transfer, 'manual');
     }
   }
 
@@ -269,10 +270,13 @@ class History {
     const transfers = isSwapped
       ? salaries.map((each) => this.#line({ ...payee, amount: -each.cents / 100, date: endOfMonth(each.period) }))
       : [this.#line({ ...payee, amount: -(cents + next.cents) / 100, date: addDays(endOfMonth(next.period), -3) })];
+    const untied = this.random.below(4);
     for (const [index, salary] of salaries.entries()) {
+      const isTied = isSwapped || index !== untied;
       const way = isSwapped ? 'swapped by a pass' : `with ${index === 0 ? next.period : period}`;
-      Object.assign(salary, { way, sent: salary.cents, known: isSwapped ? 0 : salary.cents });
-      this.#match(salary, transfers.at(isSwapped ? 1 - index : 0) ?? '', isSwapped ? 'auto' : 'manual');
+      const known = isSwapped || !isTied ? 0 : salary.cents;
+      Object.assign(salary, { way: isTied ? way : `${way}, untied`, sent: salary.cents, known });
+      if (isTied) this.#match(salary, transfers.at(isSwapped ? 1 - index : 0) ?? '', isSwapped ? 'auto' : 'manual');
     }
   }
 
@@ -334,7 +338,9 @@ class History {
     const isEarly = !isFromApp && !hasReturned && random.oneIn(6);
     let date = isEarly ? `${period}-${14 + random.below(5)}` : addDays(endOfMonth(period), random.below(20) - 4);
     const isLikeAdvance = Number(date.slice(8)) < 20 && this.#inCash.has(`${name} ${monthOf(date)} ${cents}`);
-    const isLikeMonthBefore = date < `${this.salaries[0]?.period}-16`;
+    const before = this.salaries.findLast((each) => each.name === name && each.period < period);
+    const isBeforeOwed = isEarly && before !== undefined && before.sent < before.cents;
+    const isLikeMonthBefore = isBeforeOwed || date < `${this.salaries[0]?.period}-16`;
     if (!isFromApp && (isLikeAdvance || isLikeMonthBefore)) this.isUnclear = true;
     if (!isEarly && random.oneIn(5)) {
       const sent = send(cents, date, true);
@@ -400,20 +406,20 @@ test('what is owed, sent and paid for each salary is what truly happened, in wha
       const draft = { mcId, sourceInvoiceId: documentId, amount: cents / 100, currency: 'EUR', beneficiaryIban: iban };
       if (sent > cents / 10 && !paidBefore(draft)) wrong.push(`${ref} (${way}) can be paid again, and nobody is asked`);
     }
-    for (const year of YEARS) {
-      const ofYear = salaries.filter(({ period }) => period.startsWith(`${year}`));
-      const paid = sumBy(ofYear, ({ sent, besides }) => sent + besides);
-      const owed = sumBy(ofYear, ({ cents, sent }) => Math.max(0, cents - sent));
-      const totals = (await bridge.budget2Report(mcId, year))?.totals;
+    // What may be of the month before may be of the year before.
+    for (const years of history.isUnclear ? [YEARS] : YEARS.map((year) => [year])) {
+      const ofYears = salaries.filter(({ period }) => years.includes(Number(period.slice(0, 4))));
+      const paid = sumBy(ofYears, ({ sent, besides }) => sent + besides);
+      const owed = sumBy(ofYears, ({ cents, sent }) => Math.max(0, cents - sent));
+      const reports = await Promise.all(years.map((year) => bridge.budget2Report(mcId, year)));
+      const shownPaid = sumBy(reports, (report) => report?.totals.paid_minor ?? 0);
+      const shownOwed = sumBy(reports, (report) => report?.totals.committed_minor ?? 0);
       // An exchange costs what the bank takes for it.
-      const margin = 0.012 * sumBy(ofYear, ({ way, cents }) => (way.startsWith('dollars') ? cents : 0)) + 2;
-      const isOff = (one = 0, other = 0) => Math.abs(one - other) > margin;
+      const margin = 0.012 * sumBy(ofYears, ({ way, cents }) => (way.startsWith('dollars') ? cents : 0)) + 2;
       // Where nobody can tell, it may count as owed what was paid, and loses nothing that is owed.
-      const isUnpaid = history.isUnclear && (totals?.committed_minor ?? 0) > owed;
-      if (isOff(totals?.paid_minor, paid) || (isOff(totals?.committed_minor, owed) && !isUnpaid)) {
-        const { paid_minor, committed_minor } = totals ?? {};
-        wrong.push(`${year}: ${paid} was paid and ${owed} is owed, shown as ${paid_minor} and ${committed_minor}`);
-      }
+      const isUnpaid = history.isUnclear && shownOwed > owed;
+      if (Math.abs(shownPaid - paid) > margin || (Math.abs(shownOwed - owed) > margin && !isUnpaid))
+        wrong.push(`${years}: ${paid} was paid and ${owed} is owed, shown as ${shownPaid} and ${shownOwed}`);
     }
     const ways = salaries.map(({ ref, name, cents, way }) => `${ref} ${name} ${cents} ${way}`);
     expect(wrong, [`history ${seed}`, ...ways, ...heard].join('\n')).toEqual([]);

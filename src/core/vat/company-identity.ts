@@ -51,7 +51,7 @@ function registeredNumbers(mcId: number): unknown[] {
 }
 
 /** Also those that have ended: the invoices of their time bear their numbers and names. */
-function registrationsOnCard(mcId: number): JsonRecord[] {
+export function registrationsOnCard(mcId: number): JsonRecord[] {
   const card = sql<string>('SELECT card FROM company_cards WHERE managed_client_id = ?').pluck().get(primaryOf(mcId));
   return records(record(record(parseJson(card)).tax).registrations);
 }

@@ -43,6 +43,8 @@ export interface DeterminationInput {
   customerVies: ViesProof | null;
   overrides: DocOverrides | null;
   supplierRule: SupplierRule | null;
+  /** The number of the invoice that had asked for a deposit which this one lists as paid. */
+  depositInvoice: string | null;
 }
 
 export const REFUND_ROUTES = ['refund-8th', 'refund-13th', 'national-refund'] as const;
@@ -130,6 +132,8 @@ export interface VatDetermination {
   review: string[];
   cites: Citation[];
   ecSale: EcSale | null;
+  /** The number of the invoice that had asked for a deposit which this sale lists as paid. */
+  depositInvoice?: string | null;
   engineVersion: string;
   lawVersion: string;
   kbVersion: string;

@@ -33,6 +33,7 @@ function inputOf(
     customerVies: null,
     overrides: null,
     supplierRule: null,
+    depositInvoice: null,
     ...rest,
   };
 }
@@ -107,6 +108,86 @@ test.each<[string, Facts, VatProfileInput, string, object]>([
     { net: -1000, selfAssessed: -180 },
   ],
   ['the lawyer with German VAT', { ...LEGAL_FEES, rate: 19 }, {}, 'review', { vatCorrect: 'no', recovery: 'none' }],
+  [
+    'the lawyer of a private yacht whose company gave its VAT number',
+    LEGAL_FEES,
+    { activity: 'private_use' },
+    'claimable',
+    { selfAssessed: 180, recoverable: 0 },
+  ],
+  [
+    'the lawyer of a private yacht without one',
+    { ...LEGAL_FEES, buyer: from('MT') },
+    { activity: 'private_use', registrations: [] },
+    'none',
+    {},
+  ],
+  [
+    'the lawyer of a Cayman company whose number is not in its profile',
+    LEGAL_FEES,
+    { establishment: 'KY', registrations: [] },
+    'review',
+    { placeOfSupply: 'MT' },
+  ],
+  [
+    'the lawyer of a Cayman company that gave its Maltese number',
+    LEGAL_FEES,
+    { establishment: 'KY' },
+    'claimable',
+    { placeOfSupply: 'MT', selfAssessed: 180 },
+  ],
+  [
+    'a crew agency for a Cayman company',
+    { vendor: from('GB'), line: 'Crew placement', rate: 0 },
+    { establishment: 'KY' },
+    'none',
+    { treatment: 'outside_scope', liable: 'none' },
+  ],
+  [
+    'the lawyer of a Cayman company that gave its Croatian number',
+    { ...LEGAL_FEES, buyer: { name: 'Aurora Yachting', vatId: 'HR94577403194' } },
+    { ...registeredIn('HR'), establishment: 'KY' },
+    'claimable',
+    { placeOfSupply: 'HR', selfAssessed: 250 },
+  ],
+  [
+    'a Croatian lawyer who was given the Croatian number of a Cayman company',
+    { ...LEGAL_FEES, vendor: from('HR'), buyer: { name: 'Aurora Yachting', vatId: 'HR94577403194' } },
+    { ...registeredIn('HR'), establishment: 'KY' },
+    'none',
+    { treatment: 'outside_scope' },
+  ],
+  [
+    'parts from Germany for a British company that gave its Croatian number',
+    {
+      ...{ vendor: from('DE'), line: 'Spare parts', rate: 0, exemptionNotes: ['Innergemeinschaftliche Lieferung'] },
+      buyer: { name: 'Aurora Yachting', vatId: 'HR94577403194' },
+    },
+    { establishment: 'GB', registrations: [{ country: 'GB' }, { country: 'MT' }, { country: 'HR' }] },
+    'claimable',
+    { treatment: 'intra_eu_acquisition', placeOfSupply: 'HR', selfAssessed: 250 },
+  ],
+  [
+    'what an agent paid',
+    { vendor: from('DE'), line: 'Disbursements (at cost)', rate: 0 },
+    {},
+    'none',
+    { treatment: 'outside_scope' },
+  ],
+  [
+    'what an agent paid, with the fee',
+    { vendor: from('DE'), line: 'Agency fee and disbursements', rate: 0 },
+    {},
+    'claimable',
+    { selfAssessed: 180 },
+  ],
+  [
+    'disbursements under reverse charge',
+    { ...LEGAL_FEES, line: 'Disbursements' },
+    {},
+    'claimable',
+    { selfAssessed: 180 },
+  ],
   [
     'fuel for an unconfirmed vessel',
     { line: 'Diesel', rate: 0, exemptionNotes: ['high seas'] },
@@ -350,6 +431,36 @@ test.each<[string, Facts, object]>([
     { status: 'review', ecSale: { kind: 'services' } },
   ],
   [
+    'a fee, and what was paid for the client',
+    {
+      exemptionNotes: ['Reverse charge'],
+      vatAmount: 0,
+      lineItems: [
+        { description: 'Management fee', total: 600, vatRate: 0 },
+        { description: 'Berth', total: 400, vatRate: 0, exemptionReason: 'Disbursement at cost · no VAT' },
+      ],
+    },
+    { status: 'output', ecSale: { net: 600 } },
+  ],
+  [
+    'a charter with the advance for its costs',
+    {
+      buyer: from('DE'),
+      vatAmount: 108,
+      lineItems: [
+        { description: 'Yacht charter', total: 600, vatRate: 18 },
+        { description: 'APA', total: 400, vatRate: 0 },
+      ],
+    },
+    { status: 'output', totals: { outputVat: 108 } },
+  ],
+  ['the advance alone', { buyer: from('MT'), line: 'APA (30% of the charter fee)', rate: 0 }, { status: 'output' }],
+  [
+    'a charter without VAT, the advance included',
+    { buyer: from('MT'), line: 'Charter fee incl. APA', rate: 0 },
+    { review: ['No VAT charged and no exemption or reverse charge stated.'] },
+  ],
+  [
     'a service outside the EU',
     { line: 'Legal fees', rate: 0, buyer: from('US') },
     { lines: [{ treatment: 'outside_scope' }], ecSale: null },
@@ -369,6 +480,26 @@ test.each([
   const facts = { vendor: { ...CHARTER_COMPANY, vatId }, buyer: from('DE'), line: 'Yacht charter', rate };
   const { status, registration } = determine(facts, { registrations }, { issuedByCompany: true });
   expect({ status, country: registration?.country }).toEqual({ status: 'output', country });
+});
+
+test('a sale without VAT is asked about until a person says that it is something without VAT', () => {
+  const statusAs = (nature: 'vessel_hire' | 'public_fee') => {
+    const overrides = { lineNature: { 0: nature }, deductiblePct: null, reason: null };
+    return determine({ buyer: from('MT'), line: 'Week 28', rate: 0 }, {}, { issuedByCompany: true, overrides }).status;
+  };
+  expect([statusAs('vessel_hire'), statusAs('public_fee')]).toEqual(['review', 'output']);
+});
+
+test('what is paid ahead of a charter is due with its invoice, and what the company pays ahead is deducted later', () => {
+  const dayWith = (supplyDate: string | null, issuedByCompany = true, registrations = MALTESE_CHARTER.registrations) =>
+    determine({ line: 'Yacht charter', supplyDate }, { registrations }, { issuedByCompany }).date;
+  expect([null, '2026-03-31', '2026-07-10'].map((day) => dayWith(day))).toEqual([
+    '2026-05-12',
+    '2026-03-31',
+    '2026-05-12',
+  ]);
+  expect(dayWith('2026-07-10', false)).toBe('2026-07-10');
+  expect(dayWith('2026-07-10', true, [{ country: 'MT', validFrom: '2026-07-01' }])).toBe('2026-07-10');
 });
 
 test('the fingerprint follows the facts, not the order of keys or who saved the profile', () => {

@@ -58,9 +58,21 @@ export function activeRegistrations(profile: VatProfile, date: string | null): M
   return active;
 }
 
+/**
+ * That of the supply. A sale is placed by its invoice if that comes before, as VAT is due with what is paid ahead, unless the
+ * company was registered in some state only in between.
+ */
+function taxDayOf({ doc: { supplyDate, issueDate }, issuedByCompany, profile }: DeterminationInput): string | null {
+  if (!hasDayShape(supplyDate)) return issueDate;
+  if (!issuedByCompany || !hasDayShape(issueDate) || issueDate > supplyDate) return supplyDate;
+  const isNewlyRegistered =
+    activeRegistrations(profile, issueDate).size < activeRegistrations(profile, supplyDate).size;
+  return isNewlyRegistered ? supplyDate : issueDate;
+}
+
 function contextOf(input: DeterminationInput, type: string): LineContext {
   const { doc, profile } = input;
-  const date = hasDayShape(doc.supplyDate) ? doc.supplyDate : doc.issueDate;
+  const date = taxDayOf(input);
   const lineReasons = (doc.lineItems ?? []).map((item) => item.exemptionReason);
   return {
     input,
@@ -158,9 +170,14 @@ function addresseeObstacles({ addressedToCompany, addressedToGroup }: Determinat
   return [{ reason }];
 }
 
-function customsObstacles({ doc, overrides }: DeterminationInput, lines: DeterminationLine[]): Obstacle[] {
-  const isDeducted = lines.some(({ recoverable }) => recoverable !== 0);
-  if (!isDeducted || typeof overrides?.deductiblePct === 'number') return [];
+/** A final invoice may charge VAT on the whole, of which the invoice of its deposit has a part. */
+function depositObstacles({ depositInvoice }: DeterminationInput): Obstacle[] {
+  if (!depositInvoice) return [];
+  const reason = `Lists as paid what invoice ${depositInvoice} had asked for, whose VAT is deducted by itself. If this one charges VAT on the whole, correct its total and VAT in Documents to what was left. If not, set that all can be deducted here.`;
+  return [{ reason }];
+}
+
+function customsObstacles({ doc }: DeterminationInput, lines: DeterminationLine[]): Obstacle[] {
   // A receipt for a return may also list interest.
   const isOfImport = lines.some(({ nature, description }) => GOODS_NATURES.has(nature) || CUSTOMS.test(description));
   if (takesAllTaxes(doc.vendor?.name) && !isOfImport) {
@@ -271,7 +288,10 @@ export function determineVat(input: DeterminationInput, hash = inputsHash(input)
   const isClaimed = direction === 'purchase' && input.overrides?.deductiblePct !== 0;
   const isSettled = isLookedAt(context, documentValid, judged);
   const ofValidity = isSettled ? [] : validityObstacles(context, documentValid, natures);
-  const obstacles = isClaimed ? [...ofValidity, ...addresseeObstacles(input), ...customsObstacles(input, judged)] : [];
+  const isAnswered = typeof input.overrides?.deductiblePct === 'number';
+  const mayRepeat = !isAnswered && judged.some(({ recoverable }) => recoverable !== 0);
+  const ofOthers = mayRepeat ? [...depositObstacles(input), ...customsObstacles(input, judged)] : [];
+  const obstacles = isClaimed ? [...ofValidity, ...addresseeObstacles(input), ...ofOthers] : [];
   const blocked = obstacles.length > 0;
   const lines = judged.map((line) => (blocked ? { ...line, recoverable: 0 } : line));
   const review = unique(
@@ -304,6 +324,7 @@ export function determineVat(input: DeterminationInput, hash = inputsHash(input)
     review,
     cites: uniqueBy(cites, ({ ref, text }) => `${ref}\n${text ?? ''}`),
     ecSale,
+    depositInvoice: status === 'output' ? input.depositInvoice : null,
     engineVersion: VAT_ENGINE_VERSION,
     lawVersion: VAT_LAW_VERSION,
     kbVersion: VAT_KB_VERSION,

@@ -114,6 +114,7 @@ const WORDS = [
     `rent~a~car, car rental, car hire, najam auto…, najam vozil…, noleggio auto, alquiler de coche,
     location de voiture`,
   ),
+  entry('agency', String.raw`charter commission…, charter broker…, commissions? (?:\S+ )*charter…`),
   entry(
     'vessel_hire',
     `charter…, najam broda…, najam plovil…, noleggio barca…, noleggio yacht…, noleggio imbarcazion…, fletamento,
@@ -170,8 +171,8 @@ const WORDS = [
   ),
   entry(
     'goods',
-    `electricity, struja, elettricit…, electricidad, [eé]lectricit[eé], water supply, water connection, voda, acqua,
-    agua`,
+    `electricity, struj[aeu], elektri[cč]n… energij…, elettricit…, energia elettrica, electricidad, [eé]lectricit[eé],
+    water supply, water connection, vod[aeu], acqua, agua`,
   ),
   entry('telecom', 'phone, mobile, sim, internet, wi-?fi, starlink, vsat, telecom…, mobitel'),
   entry('software', 'software, subscription, licen[cs]e, saas, app store, cloud'),

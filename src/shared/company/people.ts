@@ -1,7 +1,4 @@
 /** A company's people with their departments and abilities, as the departments view gets them. */
-import type { DEPARTMENTS } from '../budget/heads';
-
-export type DepartmentId = (typeof DEPARTMENTS)[number];
 
 export interface MatrixPerson {
   /** In lower case. */

@@ -11,6 +11,7 @@ export function hasSameName(one: string, other: string): boolean {
 }
 
 type Term = Pick<Contract, 'employeeId' | 'employeeName' | 'startDate' | 'endDate'>;
+type SignedTerm = Term & Pick<Contract, 'status'>;
 
 /** By their profile, under which a contract may name them otherwise, or by name where they have two. */
 function isOfSamePerson(one: Term, other: Term): boolean {
@@ -37,9 +38,17 @@ export function contractStatus(
 }
 
 /** Whether the person's next contract begins on the day after this one's last. */
-export function isRenewed(term: Term, contracts: readonly (Term & Pick<Contract, 'status'>)[]): boolean {
+export function isRenewed(term: Term, contracts: readonly SignedTerm[]): boolean {
   const next = term.endDate && addDays(term.endDate, 1);
   return contracts.some((each) => each.startDate === next && each.status !== 'draft' && isOfSamePerson(each, term));
+}
+
+/** The contract, after those that were renewed up to it. */
+export function renewedTo<Signed extends SignedTerm>(term: Signed, contracts: readonly Signed[]): Signed[] {
+  const before = contracts.find(
+    (each) => each.startDate < term.startDate && each.status !== 'draft' && isRenewed(each, [term]),
+  );
+  return before ? [...renewedTo(before, contracts), term] : [term];
 }
 
 /**

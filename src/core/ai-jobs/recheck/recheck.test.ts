@@ -1,4 +1,7 @@
 import { expect, test } from 'vitest';
+import { setFigures } from '#core/documents/ingest/by-hand';
+import { documentRow } from '#core/documents/rows';
+import { invoicePdf } from '#sandbox/model/samples';
 import { range } from '#shared/collections';
 import { addDocument } from '#testing/fixtures/documents';
 import { startSignedIn } from '#testing/sign-in';
@@ -47,6 +50,20 @@ test('the documents are read again also if the background reader is at some of t
   const run = bridge.aiRecheckRun(mcId, ['read.doc'], 5);
   expect(await clock.run(run)).toMatchObject({ why: 'done', lines: [{ done: 2, of: 2 }] });
   await background;
+});
+
+test('what people type while all documents are read again stands, also of one that is in the reader’s hands', async () => {
+  const { mcId, bridge, clock, sandbox } = await startSignedIn();
+  const files = await Promise.all(range(9).map((index) => invoicePdf({ number: `N-${index}` })));
+  const ids = files.map((bytes) => addDocument(mcId, { ...CHECKED, bytes }));
+  const typed = { vendor: 'Port Vauban', issueDate: '2026-06-01', total: 77, currency: 'EUR' };
+  sandbox.model.script('reader', ({ files: [file] }) => {
+    // The newest is read among the first, and the oldest last.
+    if (file?.reading?.invoiceNumber === 'N-8') for (const id of [ids[0], ids[8]]) setFigures(id ?? 0, typed);
+    return { ...file?.reading };
+  });
+  await clock.run(bridge.aiRecheckRun(mcId, ['read.doc'], 5));
+  expect([0, 1, 7, 8].map((index) => documentRow(ids[index] ?? 0)?.total)).toEqual([77, 1180, 1180, 77]);
 });
 
 test('a run may reach the company’s monthly cap but not pass it', async () => {

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { emit } from '#bridge/events';
 import { AiWaiting, ClaudeError, isFilesFault, isUnasked, type WaitReason } from '#core/ai/errors';
 import { tokensUsed } from '#core/ai/messages';
-import { countsAsUnread, READER_VERSION } from '#core/ai/reading/version';
+import { countsAsUnread, READER_VERSION, TYPED_VERSION } from '#core/ai/reading/version';
 import type { Origin } from '#core/ai/results/once';
 import { attempt, background } from '#core/base/background';
 import { log } from '#core/base/log';
@@ -63,7 +63,13 @@ export async function readAgain(invoiceId: number, options: Pick<BatchOptions, '
     throw new ClaudeError('The document could not be read', 422);
 }
 
+/** A run can take hours, and what people type meanwhile stands. */
+function isTyped({ id }: ReadableDocument): boolean {
+  return documentRow(id)?.reader_version === TYPED_VERSION;
+}
+
 async function readDocument(document: ReadableDocument, { origin, force }: BatchOptions) {
+  if (isTyped(document)) return 'read';
   if (!existsSync(document.file_path)) {
     updateDocument(document.id, { reader_version: NO_FILE });
     return 'missing';
@@ -73,6 +79,7 @@ async function readDocument(document: ReadableDocument, { origin, force }: Batch
     return 'read';
   } catch (error) {
     if (error instanceof AiWaiting) return error;
+    if (isTyped(document)) return 'read';
     const mark = document.reader_version === FAILED_ONCE ? FAILED_TWICE : FAILED_ONCE;
     if (!force && !isUnasked(error)) updateDocument(document.id, { reader_version: mark });
     log.warn(`[reread] document ${document.id}: ${errorText(error, 160)}`);

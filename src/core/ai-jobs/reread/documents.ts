@@ -46,6 +46,16 @@ export function documentCounts(mcId: number): DocumentCounts {
   return counts ?? { total: 0, remaining: 0, unreadable: 0, older: 0 };
 }
 
+/** The documents of a period that have a reading, and would have a more precise one if they were read again. */
+export function countImprovable(mcId: number, from: string, to: string): number {
+  const scope = scopeSql(mcId);
+  const count = sql<number>(`
+    SELECT count(*) FROM parsed_invoices p WHERE ${scope.sql} AND ${OWN} AND (${DUE} OR ${OLDER})
+      AND p.vision_parsed_at NOTNULL AND p.issue_date BETWEEN ? AND ?
+  `);
+  return count.pluck().get(...scope.args, from, to, { version: READER_VERSION }) ?? 0;
+}
+
 /** First those that have not failed yet, and among them those that document a payment. */
 export function dueDocuments(mcId: number, limit: number): ReadableDocument[] {
   const scope = scopeSql(mcId);

@@ -1,6 +1,7 @@
 import { renameSync } from 'node:fs';
 import { expect, test } from 'vitest';
-import { READER_VERSION } from '#core/ai/reading/version';
+import { READER_VERSION, TYPED_VERSION } from '#core/ai/reading/version';
+import { setFigures } from '#core/documents/ingest/by-hand';
 import { linkDocument } from '#core/documents/links';
 import { documentRow, updateDocument } from '#core/documents/rows';
 import { setCategory } from '#core/ledger/transactions';
@@ -41,6 +42,19 @@ test('a missing file waits until it is back, and two failures make a document un
   expect(await clock.run(bridge.rereadAll(mcId, 5))).toMatchObject({ failed: 1, remaining: 1, why: 'no-progress' });
   await clock.run(bridge.rereadRun(mcId));
   expect(await bridge.rereadStatus(mcId)).toMatchObject({ remaining: 0, unreadable: 1, read: 0 });
+});
+
+test('what somebody types while the reader fails at a document stands, also when all are read again', async () => {
+  const { mcId, bridge, sandbox, clock } = await startSignedIn();
+  const id = addDocument(mcId, { reader_version: FAILED_ONCE });
+  sandbox.model.script('reader', () => {
+    setFigures(id, { vendor: 'Port Vauban', issueDate: '2026-06-01', total: 77, currency: 'EUR' });
+    return 'Sorry.';
+  });
+  expect(await clock.run(bridge.rereadRun(mcId))).toMatchObject({ read: 1, failed: 0 });
+  sandbox.model.script('reader', () => ({ total: 1000, currency: 'EUR' }));
+  await clock.run(bridge.aiRecheckRun(mcId, ['read.doc'], 5));
+  expect(documentRow(id)).toMatchObject({ reader_version: TYPED_VERSION, total: 77 });
 });
 
 test('a file that the gate has given up on is not counted as read, and does not stay due', async () => {

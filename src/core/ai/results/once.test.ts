@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { ClaudeError } from '#core/ai/errors';
 import { validate } from '#core/ai/reading/validate';
+import { TYPED_VERSION } from '#core/ai/reading/version';
 import { nextTurn } from '#shared/async';
 import { range } from '#shared/collections';
 import { MINUTE_MS } from '#shared/days';
@@ -78,6 +79,19 @@ test('a run that ends after another device’s counts as the later one everywher
     return { out: 'ours' };
   });
   expect(row()).toMatchObject({ gen: 2, out: '"ours"' });
+});
+
+test('what is typed while the model is at it stands, until the item is read again', async () => {
+  await once(key, answering('read'));
+  const typed = { task: key.task, subject: key.subject, gen: 1, state: 'ok', version: TYPED_VERSION } as const;
+  await once({ ...key, force: true }, async () => {
+    // A colleague's, which the log has in the place of this device's reading.
+    putResult({ ...typed, companyKey: companyKeyOf(key.mcId), out: 'typed' });
+    return { out: 'read again' };
+  });
+  expect(row()).toMatchObject({ gen: 1, out: '"typed"' });
+  await once({ ...key, force: true }, answering('read again'));
+  expect(row()).toMatchObject({ gen: 2, out: '"read again"' });
 });
 
 test('a strict fingerprint runs the job again for another input', async () => {

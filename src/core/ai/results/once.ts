@@ -1,6 +1,7 @@
 /** The gate that every AI job passes, so that no device of a company pays twice for the same item. */
 
 import { isUnasked, WAITING_WORDS, type WaitReason } from '#core/ai/errors';
+import { TYPED_VERSION } from '#core/ai/reading/version';
 import { bankLeaseState } from '#core/bank/lease/state';
 import { perRun } from '#core/base/lifecycle';
 import { canAct, isInactive } from '#core/identity/access';
@@ -106,6 +107,7 @@ function register(id: string, flight: Promise<Outcome<unknown>>): void {
 
 async function runOne<Out>(key: OnceKey, run: () => Promise<RunResult<Out>>): Promise<Outcome<Out>> {
   if (!isDue(key)) return storedOutcome(key);
+  const { row: before } = storedOf(key.mcId, key.task, key.subject);
   const why = await reasonToWait(key);
   if (why) return { status: 'waiting', why };
   // Another device's result may have arrived during the wait.
@@ -119,6 +121,9 @@ async function runOne<Out>(key: OnceKey, run: () => Promise<RunResult<Out>>): Pr
     throw error;
   }
   waits().last = undefined;
+  const { row } = storedOf(key.mcId, key.task, key.subject);
+  // What people typed while the model was at it stands.
+  if (row?.version === TYPED_VERSION && row.out !== before?.out) return storedOutcome(key);
   return recordSuccess(key, result);
 }
 

@@ -130,11 +130,13 @@ test('of an order that is billed in part the rest stays committed, also once its
     () => bill('final', '65000'),
     () => bill('final', '35000'),
     () => order('received'),
+    // The yard's second instalment, of three.
+    () => bill('final', '30000'),
   ]) {
     step();
     sums.push(await counted());
   }
-  expect(sums).toEqual([100_000, 100_000, 100_000, 100_000, 95_000, 100_000, 65_000]);
+  expect(sums).toEqual([100_000, 100_000, 100_000, 100_000, 95_000, 100_000, 65_000, 100_000]);
 });
 
 test('cash paid ahead leaves the rest of its order committed, and most of its price ends it', async () => {

@@ -39,7 +39,7 @@ function afterApprovedYear(
   outturns: Record<string, number>,
   lines = Object.keys(outturns).map((head) => line({ head })),
 ) {
-  const previous = { fiscal_year: 2025, approved_version: 1, lines, budget_minor: 1, outturn_minor: 2 };
+  const previous = { fiscal_year: 2025, approved_version: 1, lines, budget_minor: 1, outturn_minor: 2, is_part: false };
   const outturn = Object.entries(outturns).map(([head, projected_minor]) => ({
     head,
     budget_minor: projected_minor,
@@ -173,6 +173,13 @@ test('last year is read from the history by each head’s method', () => {
     ['P03', 1_240_000],
     ['P04', 400_000],
   ]);
+
+  // A crew that left after the season.
+  const season = { P01: Object.fromEntries(range(5).map((month) => [`2026-0${month + 5}`, 5_000_000])) };
+  const spent = { P01: 25_000_000, P06: 100_000 };
+  const year = { months: 12, known: 12, by_head: spent, by_month: { ...season, P06: { '2026-11': 100_000 } } };
+  const none = { previous: null, outturn: null, outturn_months: 0 };
+  expect(lastYearOf({ fiscal_year: 2027, ...none, history: year }).P01?.seed_minor).toBe(25_000_000);
 });
 
 test('a first year that was no whole one counts as a whole year’s costs', () => {
@@ -248,6 +255,42 @@ test('a yacht that came in June is planned for a whole year, as she was then', (
     'budget',
     [expect.stringContaining('more than 10% under the 2026 budget of €800,000 — that is kept')],
   ]);
+});
+
+test('a first budget for the months that were left is no year of what runs on', () => {
+  const previous = { fiscal_year: 2026, approved_version: 1, lines: [] };
+  const outturn = ['P01', 'P04', 'O01'].map((head) => {
+    return { head, budget_minor: 25_000_000, projected_minor: 25_000_000, method: 'monthly_fixed' };
+  });
+  // She came in July, and the crew are paid at the beginning of the next month.
+  const months = { '2026-08': 5_000_000, '2026-09': 5_000_000, '2026-10': 5_000_000, '2026-11': 5_000_000 };
+  const by_head = { P01: 20_000_000, O01: 20_000_000 };
+  const history = { months: 5, known: 5, by_head, by_month: { P01: months, O01: months } };
+  const seeds = (input: Partial<Parameters<typeof lastYearOf>[0]>) => {
+    const lastYear = lastYearOf({ fiscal_year: 2027, previous, outturn, outturn_months: 6, history, ...input });
+    return Object.values(lastYear).map(({ seed_minor }) => seed_minor);
+  };
+  // Nothing is known of the manager's fee, and the season's fuel is no year's.
+  expect(seeds({})).toEqual([25_000_000, 60_000_000, 25_000_000]);
+  const sinceMarch = { outturn_months: 10, history: { ...history, months: 9, known: 9 } };
+  expect(seeds(sinceMarch)).toEqual([25_000_000, 60_000_000, 25_000_000]);
+  expect(seeds({ outturn_months: 12, history: { ...history, months: 12, known: 12 } })).toEqual(
+    Array(3).fill(25_000_000),
+  );
+
+  const crew = (paid: number[], projected_minor: number) => {
+    const by_month = {
+      P01: Object.fromEntries(paid.map((minor, index) => [`2026-${pad2(index + 7)}`, minor])),
+      P06: months,
+    };
+    const outturn = [{ head: 'P01', budget_minor: projected_minor, projected_minor, method: 'monthly_fixed' }];
+    return seeds({ outturn, history: { ...history, by_head: { P01: sum(paid) }, by_month } })[0];
+  };
+  // In September they were paid on the first and the last day.
+  expect(crew([5_000_000, 0, 10_000_000, 5_000_000, 5_000_000], 30_000_000)).toBe(60_000_000);
+  // Only for the season, and by a budget for a whole year, in whose winter fewer are there.
+  expect(crew([5_000_000, 5_000_000, 5_000_000, 0, 0], 15_000_000)).toBe(15_000_000);
+  expect(crew([5_000_000, 5_000_000, 5_000_000, 5_000_000, 5_000_000], 46_000_000)).toBe(46_000_000);
 });
 
 test('what is paid on its days and still due this year counts as it was last paid, as far as it was planned', () => {

@@ -198,6 +198,7 @@ function draftOf(input: SeedInput, basis: DraftBasis): SeedResult {
       fiscal_year: previous.fiscal_year,
       budget_minor: previous.budget_minor,
       outturn_minor: previous.outturn_minor,
+      is_part: previous.is_part,
     },
     flags,
     flag_words: sentences,

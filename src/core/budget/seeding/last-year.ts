@@ -2,7 +2,7 @@
 import { headInfo } from '#shared/budget/heads';
 import { headShapeOf } from '#shared/budget/plan/patterns';
 import type { LineBody } from '#shared/budget/plan/records';
-import { sumBy } from '#shared/collections';
+import { range, sumBy } from '#shared/collections';
 import { addMonths, dayParts, monthOf } from '#shared/days';
 import { inKeyOrder, round100HalfUp, round100Up, seedLast12 } from './amounts';
 
@@ -74,7 +74,7 @@ export function isApprovedYearBefore(
   return previous?.fiscal_year === fiscalYear - 1 && Number.isInteger(previous.approved_version);
 }
 
-/** What a yacht that came in the middle of a season has cost tells little of a year. What was planned was for a whole one. */
+/** What a yacht that came in mid-season has cost tells little of a year. What was planned was mostly for a whole one. */
 function fromOutturn(
   outturn: readonly OutturnLine[],
   { fiscal_year, isPart }: { fiscal_year: number; isPart: boolean },
@@ -90,14 +90,18 @@ function fromOutturn(
   });
 }
 
+/** What a head cost in the last month in which anything was spent, and in the two before it. */
+function lastThreeMonths({ by_month }: SpendingHistory, head: string): number[] {
+  const spent = Object.values(by_month).flatMap((months) => Object.keys(months).filter((month) => months[month]));
+  const last = spent.sort().at(-1);
+  return range(3).map((ago) => (last && by_month[head]?.[monthOf(addMonths(`${last}-01`, -ago))]) || 0);
+}
+
 /** The latest month of a cost that is the same each month: the two before it came to about as much. */
-function latestOfFixed(months: Record<string, number>): number | null {
-  const latest = inKeyOrder(Object.entries(months)).findLast(([, minor]) => minor > 0);
-  if (!latest) return null;
-  const [month, minor] = latest;
-  const isAlike = (earlier: number) => Math.max(earlier, minor) * 2 <= Math.min(earlier, minor) * 3;
-  const before = [1, 2].map((ago) => months[monthOf(addMonths(`${month}-01`, -ago))] ?? 0);
-  return before.every(isAlike) ? minor : null;
+function latestOfFixed(history: SpendingHistory, head: string): number | null {
+  const [latest = 0, ...before] = lastThreeMonths(history, head);
+  const isAlike = (earlier: number) => Math.max(earlier, latest) * 2 <= Math.min(earlier, latest) * 3;
+  return latest > 0 && before.every(isAlike) ? latest : null;
 }
 
 function monthNumber(month: string): number {
@@ -123,7 +127,7 @@ function yearFromHistory(history: SpendingHistory, head: string, spent: number, 
   // One-off payments are a year's worth as they fell.
   if (method === 'dated') return yearOfReturning(history, head) ?? round100Up(spent);
   // A fixed cost is best told by its latest month.
-  const fixed = method === 'monthly_fixed' ? latestOfFixed(history.by_month[head] ?? {}) : null;
+  const fixed = method === 'monthly_fixed' ? latestOfFixed(history, head) : null;
   return fixed === null ? seedLast12(spent, history.known) : round100Up(YEAR * fixed);
 }
 
@@ -141,14 +145,26 @@ function fromHistory(history: SpendingHistory | null, lines: readonly LineBody[]
 }
 
 /**
+ * A year of a fixed cost that began with the company, where its outturn is what was paid and goes on to the year's end. That of a
+ * season's crew is less, and that of a budget for a whole year more.
+ */
+function yearOfFixed(history: SpendingHistory, head: string, outturn_minor: number, months: number): number {
+  if (months >= YEAR || headInfo(head)?.method !== 'monthly_fixed') return 0;
+  // Another of the three may have a thirteenth salary, or the wages of two months.
+  const [, monthly = 0] = lastThreeMonths(history, head).sort((one, other) => one - other);
+  const goingOn = (history.by_head[head] ?? 0) + monthly * (months - history.known);
+  const isAlike = Math.max(goingOn, outturn_minor) * 4 <= Math.min(goingOn, outturn_minor) * 5;
+  return isAlike ? round100Up(YEAR * monthly) : 0;
+}
+
+/**
  * What was paid for a head in the last twelve months, as far as the plan had that much for it. The outturn lacks some of a yearly
  * premium that the plan spreads over the months, or where the year began in March.
  */
-function yearJustPaid({ outturn, outturn_months, history }: LastYearInput, head: string): number {
-  const isWholeAndEven = outturn_months >= YEAR && headShapeOf(head)?.class !== 'D';
-  if (!history || history.known < YEAR || isWholeAndEven) return 0;
+function yearJustPaid({ by_head }: SpendingHistory, head: string, { outturn, outturn_months }: LastYearInput): number {
+  if (outturn_months >= YEAR && headShapeOf(head)?.class !== 'D') return 0;
   const budget = sumBy(outturn ?? [], (line) => (line.head === head ? line.budget_minor : 0));
-  return round100HalfUp(Math.min(history.by_head[head] ?? 0, budget));
+  return round100HalfUp(Math.min(by_head[head] ?? 0, budget));
 }
 
 export function lastYearOf(input: LastYearInput): LastYear {
@@ -157,13 +173,15 @@ export function lastYearOf(input: LastYearInput): LastYear {
   const lastYear = { fiscal_year: fiscal_year - 1, isPart };
   const byPlan = outturn && isApprovedYearBefore(previous, fiscal_year) ? fromOutturn(outturn, lastYear) : [];
   if (byPlan.length === 0) return Object.fromEntries(inKeyOrder(fromHistory(history, previous?.lines ?? [])));
-  // A company's first year may have been no whole one.
-  const atLeast = (head: string) =>
-    Math.max((history && yearOfReturning(history, head)) ?? 0, yearJustPaid(input, head));
+  const atLeast = (head: string, { outturn_minor }: LastYearEntry) => {
+    if (!history) return 0;
+    if (history.known >= YEAR) return yearJustPaid(history, head, input);
+    return yearOfReturning(history, head) ?? yearOfFixed(history, head, outturn_minor, outturn_months);
+  };
   return Object.fromEntries(
     inKeyOrder(byPlan).map(([head, entry]) => [
       head,
-      { ...entry, seed_minor: Math.max(entry.seed_minor, atLeast(head)) },
+      { ...entry, seed_minor: Math.max(entry.seed_minor, atLeast(head, entry)) },
     ]),
   );
 }

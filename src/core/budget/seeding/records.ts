@@ -21,6 +21,8 @@ export interface Outturn {
   fiscal_year: number;
   budget_minor: number;
   outturn_minor: number;
+  /** Whether nothing is known of some of its months, as from before a yacht came. */
+  is_part: boolean;
 }
 
 export interface SeedInput {

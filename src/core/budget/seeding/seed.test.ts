@@ -211,6 +211,18 @@ test('the next year’s insurance is due on the days on which it was paid', asyn
   expect(await insurance()).toMatchObject({ paid_minor: quarter, delta_minor: 0 });
 });
 
+test('a draft tells whether only a part of last year is known', async () => {
+  const { bridge, mcId } = await startWithBudget({ P03: {} }, { status: 'approved', approved_version: 1 });
+  const isPart = async () => {
+    const draft = await bridge.budget2Seed(mcId, 2027, { profile: { loa_cm: 4500 }, from: 'blend', dry: true });
+    return draft.ok && draft.result.previous?.is_part;
+  };
+  pay(mcId, 'since March', '2026-03-12', 3000, 'Insurance');
+  expect(await isPart()).toBe(true);
+  pay(mcId, 'since January', '2026-01-12', 3000, 'Insurance');
+  expect(await isPart()).toBe(false);
+});
+
 test('a year is compared with the approved one before it, unless that is in another currency', async () => {
   const { bridge, mcId, sandbox, sync } = await startWithBudget({ P03: { annual_minor: 1_200_000 } });
   sandbox.network.budget.as(AURELIA, 2026, DEMO_PEOPLE.captain.uid).propose();

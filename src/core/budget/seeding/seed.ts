@@ -125,6 +125,7 @@ async function seedInput(mcId: number, uid: string, fiscal_year: number, ask: Js
   const earlier = previousPlan(mcId, fiscal_year);
   const spent = await history(mcId, fiscal_year);
   const lastReport = earlier?.plan.body.fiscal_year === fiscal_year - 1 ? await outturnOf(mcId, earlier) : null;
+  const outturn_months = earlier && spent ? monthsSince(spent.since, windowOf(earlier.plan.body).from) : 0;
   const previous =
     earlier && isComparable(earlier)
       ? {
@@ -133,11 +134,11 @@ async function seedInput(mcId: number, uid: string, fiscal_year: number, ask: Js
           lines: earlier.lines.map((line) => line.body),
           budget_minor: lastReport?.totals.budget_minor ?? 0,
           outturn_minor: lastReport?.totals.projected_minor ?? 0,
+          is_part: lastReport !== null && outturn_months < YEAR,
         }
       : null;
   const isYacht = kind === 'vessel';
   const outturn = lastReport?.lines ?? null;
-  const outturn_months = earlier && spent ? monthsSince(spent.since, windowOf(earlier.plan.body).from) : 0;
   const last_year = isYacht ? lastYearOf({ fiscal_year, previous, outturn, outturn_months, history: spent }) : {};
   return {
     uid,

@@ -13,7 +13,7 @@ import type { CardOp, CardView } from '#shared/company/card/records';
 import { DAY_MS, localDay, MINUTE_MS, SECOND_MS } from '#shared/days';
 import type { JsonRecord } from '#shared/values';
 import { insertRow } from '#testing/fixtures/store';
-import { addReadInvoice } from '#testing/fixtures/vat';
+import { addReadInvoice, MALTESE_CHARTER } from '#testing/fixtures/vat';
 import { type SignedInCore, signIn, startSignedIn } from '#testing/sign-in';
 import { classifyAnswer, refusalWords } from './model/answers';
 import { installCompanyCard } from './timers';
@@ -535,6 +535,20 @@ test('a VAT number that a colleague typed counts from that day on every Mac, whe
   await clock.advance(3 * DAY_MS);
   await clock.run(bridge.syncLogNow(null));
   expect(registrations()[0]).toEqual(['MT28411708', day]);
+});
+
+test('a run says that the VAT profile lacks a registration which the card has', async () => {
+  const { bridge, mcId } = await startWithInvoice('MT', BUYERS.aurelia.vatId);
+  const isTold = async (...states: string[]) => {
+    const registrations = states.map((country) => ({ country }));
+    await bridge.vatProfileSave(mcId, { ...MALTESE_CHARTER, registrations });
+    const run = await bridge.vatRunPrepare(mcId, '2026-04-01', '2026-06-30');
+    return run.ok && run.preview.summary.gaps.some((gap) => /^VAT of Croatia is reclaimed, though/.test(gap));
+  };
+  const before = await isTold('MT');
+  const fields = { country: 'HR', vat_number: 'HR94577403194', valid_from: '2026-04-01' };
+  await bridge.companyCardEdit(mcId, [{ kind: 'item', list: 'tax.registrations', ref: null, fields }]);
+  expect([before, await isTold('MT'), await isTold('MT', 'HR')]).toEqual([false, true, false]);
 });
 
 test('without cards at the service, what fits goes into the profile and the rest is refused aloud', async () => {

@@ -3,6 +3,7 @@ import { atOnce } from '#core/base/steps';
 import type { ImportLine } from '#shared/import/lines';
 import type { PaymentCandidate } from '#shared/import/sessions';
 import { bankTransaction } from '#testing/fixtures/bank-records';
+import { refHash } from '../reading/lines';
 import { billCandidates } from './bills';
 import { duplicateFinder, type HeldDocument } from './duplicates';
 import { matchFilesToLines } from './files';
@@ -105,6 +106,13 @@ describe('documents already held', () => {
     // Bought at the same place on the same day.
     expect(find([{ ...first, vendor: 'Kalkara Marine', number: 'KM-5110' }], second)).toEqual([]);
     expect(find([first, { ref: lastingRef(second) }], second)).toEqual([[2, 'ref', 'imported before from an export']]);
+  });
+
+  test('a workbook that was imported before its currency was seen is known again', () => {
+    const { supplier, date, total } = line();
+    const refWith = (currency: string | null) => `csv:${refHash([supplier, null, date, total, currency])}`;
+    const before = { ref: refWith(null), vendor: supplier, date, total, currency: 'EUR' };
+    expect(find([before], { ref: refWith('EUR'), number: null }).map(([, rule]) => rule)).toEqual(['ref']);
   });
 
   test('gain what they lack and the line has', () => {

@@ -76,8 +76,8 @@ export function areYearsApart(date: string | null, other: string | null): boolea
   return date !== null && other !== null && Math.abs(daysBetween(date, other)) > MOST_DAYS_APART;
 }
 
-function judge(line: ImportLine, document: HeldDocument, fileSha: string | null): Verdict | null {
-  if (isEarlierImport(line, document)) {
+function judge(line: ImportLine, refs: string[], document: HeldDocument, fileSha: string | null): Verdict | null {
+  if (isEarlierImport(line, document, refs)) {
     return { rule: 'ref', strength: 'same', words: 'imported before from an export' };
   }
   if (fileSha && hashesOf(document).includes(fileSha.toLowerCase())) {
@@ -124,11 +124,12 @@ export function duplicateFinder(held: readonly HeldDocument[]): DuplicateFinder 
     for (const key of keys) getOrCreate(places, key, () => []).push(place);
   });
   return function findDuplicates(line, fileSha = null, { file = false, payment = false } = {}) {
-    const keys = keysOf(earlierRefs(line), line.number, line.date, fileSha ? [fileSha.toLowerCase()] : []);
+    const refs = earlierRefs(line);
+    const keys = keysOf(refs, line.number, line.date, fileSha ? [fileSha.toLowerCase()] : []);
     const near = unique(keys.flatMap((key) => places.get(key) ?? [])).sort((one, other) => one - other);
     const found = near.flatMap((place): Duplicate[] => {
       const document = held[place];
-      const verdict = document && judge(line, document, fileSha);
+      const verdict = document && judge(line, refs, document, fileSha);
       if (!verdict) return [];
       const adds = addsTo(document, line, { file, payment });
       return [{ invoiceId: document.id, ...verdict, label: docLabel(document), source: document.source, adds }];

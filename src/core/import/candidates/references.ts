@@ -35,9 +35,13 @@ export function ownRef(ref: string): string {
   return ref.replace(/^(csv:.+):[0-9a-f]{24}$/, '$1');
 }
 
-/** The references that an earlier import may have given the line, as a repeat within its file or not. */
-export function earlierRefs({ ref }: Pick<Referred, 'ref'>): string[] {
-  return [ref, ref.replace(/#\d+$/, '')];
+/**
+ * The references that an earlier import may have given the line, as a repeat within its file or not. Earlier versions did not see
+ * a currency that only a workbook's format names.
+ */
+export function earlierRefs(line: Referred): string[] {
+  const unnamed = line.ref.replace(contentHash(line), contentHash({ ...line, currency: null }));
+  return [line.ref, unnamed].flatMap((ref) => [ref, ref.replace(/#\d+$/, '')]);
 }
 
 /**
@@ -45,10 +49,10 @@ export function earlierRefs({ ref }: Pick<Referred, 'ref'>): string[] {
  * by which regular purchases differ, and the supplier or the total: the other may have been corrected since. With another
  * number it is another purchase, unless all else is the same.
  */
-export function isEarlierImport(line: Referred, held: HeldReference): boolean {
+export function isEarlierImport(line: Referred, held: HeldReference, refs = earlierRefs(line)): boolean {
   const { ref, vendor, total, date } = held;
   const [number, heldNumber] = [normNumber(line.number), normNumber(held.number)];
-  if (!ref || !earlierRefs(line).includes(ownRef(ref))) return false;
+  if (!ref || !refs.includes(ownRef(ref))) return false;
   if (isUnmistakable(ref, line)) return true;
   const isSupplier = sameSupplier(vendor, line.supplier) || (!vendor && !line.supplier);
   const facts = [isSupplier, isSameAmount(total, line.total)];

@@ -65,10 +65,21 @@ describe('an export file becomes a table', () => {
       sheet.addRow([new Date('2024-01-01'), 1234.5, true]);
       sheet.getCell('A2').numFmt = 'dd/mm/yyyy';
       sheet.getCell('B2').numFmt = '#,##0.00';
+      const formats = ['"$"#,##0.00', '#,##0.00 [$€-407]', '[$kr-414] #,##0', '[$-409]#,##0.00', '"INV-"0000'];
+      for (const [index, format] of formats.entries()) {
+        const row = sheet.addRow([null, -80]);
+        row.getCell(2).numFmt = format;
+        row.getCell(3).value = index;
+      }
     });
     const rows = [
       ['Date', 'Total', 'Paid'],
       ['2024-01-01', '1234.5', 'TRUE'],
+      ['', '-80 USD', '0'],
+      ['', '-80 EUR', '1'],
+      ['', '-80', '2'],
+      ['', '-80', '3'],
+      ['', '-80', '4'],
     ];
     expect(await readTable(bytes)).toEqual({ rows, sheet: 'Lines', delimiter: null, encoding: 'xlsx' });
   });

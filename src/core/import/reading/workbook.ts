@@ -3,7 +3,9 @@ import type { CellObject, ParsingOptions, WorkBook } from '@e965/xlsx';
 import { range } from '#shared/collections';
 import { makeDay } from '#shared/days';
 import { round6 } from '#shared/money';
+import { joinPresent } from '#shared/text';
 import { text } from '#shared/values';
+import { currencyOf } from './amounts';
 import { isBlankCell } from './headers';
 import { filesWithin } from './unpacked';
 
@@ -33,7 +35,17 @@ export function isWorkbook(bytes: Uint8Array): boolean {
   return [ZIP_SIGNATURE, COMPOUND_SIGNATURE].some((signature) => startsWith(bytes, signature));
 }
 
-/** A number is written plainly, however the sheet shows it: 1234.5, not "1,234.50". */
+const CURRENCIES: ReadonlySet<string | null> = new Set(Intl.supportedValuesOf('currency'));
+
+/** The currency that a number is shown with. Of a format's language, such as "[$-409]", the library makes a "$". */
+function currencyShown({ v, w, z }: CellObject, SSF: Excel['SSF']): string | null {
+  const format = text(z);
+  const plain = format.replace(/\[\$-[^\]]*\]/g, '');
+  const currency = currencyOf(w && plain !== format ? SSF.format(plain, v) : text(w));
+  return CURRENCIES.has(currency) ? currency : null;
+}
+
+/** A number is written plainly, however the sheet shows it, but with the currency that only its format may name: "1234.5 USD". */
 export function cellText(cell: CellObject | undefined, { SSF }: Pick<Excel, 'SSF'>, date1904 = false): string {
   const value = cell?.v;
   if (!cell || value === undefined) return '';
@@ -41,7 +53,7 @@ export function cellText(cell: CellObject | undefined, { SSF }: Pick<Excel, 'SSF
   if (typeof value === 'boolean') return value ? 'TRUE' : 'FALSE';
   if (cell.t !== 'n' || typeof value !== 'number') return cell.w || text(value);
   const date = cell.z && SSF.is_date(String(cell.z)) ? SSF.parse_date_code(value, { date1904 }) : null;
-  return date?.y ? makeDay(date.y, date.m, date.d) : text(round6(value));
+  return date?.y ? makeDay(date.y, date.m, date.d) : joinPresent([text(round6(value)), currencyShown(cell, SSF)], ' ');
 }
 
 /**

@@ -9,6 +9,7 @@ import { DROPPED_BILLS, UNDECIDED_BILLS } from '#shared/bills/vocabulary';
 import { billCodeSentence, DECIDED_MEANWHILE, payableFromWords } from '#shared/bills/words';
 import { DAY_MS } from '#shared/days';
 import { parseStamp } from '#shared/stamps';
+import { joinPresent } from '#shared/text';
 import { isOneOf, text } from '#shared/values';
 import { cancelledBefore, paidBefore, paidSoFar } from '../earlier';
 import { wholeSum } from '../earlier/billed';
@@ -81,7 +82,7 @@ async function declinedFailure(
 async function earlierFailure(
   bill: BillDetail,
   owed: Owed,
-  { earlier, rest, mayBePart, mayBeLeft, told }: PaidBefore,
+  { earlier, rest, mayBeWhole, mayBePart, mayBeLeft, told }: PaidBefore,
   fromBanking: FromBanking,
 ): Promise<Failure> {
   const waits = whyRestWaits(bill);
@@ -90,12 +91,12 @@ async function earlierFailure(
     if (waits) return failed(`${earlier} ${way} ${waits}`);
     return { ...failed(`${earlier} ${way}`), rest: fromBanking(rest), told };
   }
-  if (!mayBePart) return { ...failed(`${earlier} ${ifPaidOf(bill, owed)}`), told };
-  const ifPart = `${earlier} ${ifPartOf(bill, owed)}`;
-  if (waits) return { ...failed(`${ifPart} ${waits}`), told };
+  const ways = joinPresent([earlier, mayBeWhole && ifPaidOf(bill, owed), mayBePart && ifPartOf(bill, owed)], ' ');
+  if (!mayBePart) return { ...failed(ways), told };
+  if (waits) return { ...failed(`${ways} ${waits}`), told };
   // By the bill and its invoice To Pay knows what is left, and the budget doesn't count the payment beside the bill.
   const documentId = owed.sourceInvoiceId ?? (await tryFilingBillDocument(owed.mcId, bill));
-  return { ...failed(ifPart), told, part: fromBanking(mayBeLeft, documentId) };
+  return { ...failed(ways), told, part: fromBanking(mayBeLeft, documentId) };
 }
 
 function owedOf(primary: number, bill: BillDetail, draft: BillPaymentDraft) {

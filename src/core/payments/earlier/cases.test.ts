@@ -350,6 +350,15 @@ test.each<[expected: 'refused' | 'asked' | 'paid', name: string, earlier: Earlie
   ],
   [
     'asked',
+    'what several invoices were paid with at once, though a later one was paid since',
+    [
+      { paid: 20, by: 'hand', words: 'Invoices 05/2026', amount: 3000 },
+      { paid: 10, paper: paper('HP-1', 15, { total: 800 }) },
+    ],
+    { paper: paper('RB-1001', 30) },
+  ],
+  [
+    'asked',
     'what another got, of which only a part is for an invoice of theirs',
     [
       {

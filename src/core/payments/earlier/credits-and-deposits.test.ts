@@ -292,8 +292,23 @@ describe('an invoice that was paid', () => {
 
     const { id: bill } = await approvedBill(core, { number: 'KM-8', total: 700 });
     expect(await core.clock.run(core.bridge.billPay(id, bill, FROM_BANK))).toMatchObject({
-      error: expect.stringContaining('If that was a part of this bill, pay only the rest'),
+      error: expect.stringMatching(
+        /If that covers all of this bill, .* If that was a part of this bill, pay only the rest/,
+      ),
     });
+  });
+
+  test('in part is paid less that, also where several were paid at once since', async () => {
+    const { core, id } = await startPaying();
+    const bill = await approvedBill(core);
+    const { name: partnerName } = SUPPLIERS.chandler;
+    addPayment(id, 'deposit', 400, { date: '2026-06-05', partnerName });
+    addPayment(id, 'several', 3000, { date: '2026-06-12', narrative: 'Old invoices', partnerName });
+    const press = () => core.clock.run(core.bridge.billPay(id, bill.id, FROM_BANK));
+    const ways = /If that covers all of this bill, mark it .* If that was a part of this bill, pay only the rest/;
+    expect(await press()).toMatchObject({ error: expect.stringMatching(ways), part: { amount: 780 } });
+    addPayment(id, 'its sum', 1180, { date: '2026-06-13', partnerName });
+    expect(await press()).not.toHaveProperty('part');
   });
 
   test('in dollars is not said to be paid by a deposit in euros', async () => {

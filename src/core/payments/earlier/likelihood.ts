@@ -148,9 +148,9 @@ function isForOther({ wanted, sent: { says, left, amount } }: Beside): boolean {
   return left < amount || namesSibling(text(says.reference), wanted.invoiceNumber);
 }
 
-/** What bears no number may be a part of any paper that was there before it. */
-function mayBeOfAnyBefore({ wanted, sent: { amount, day, says } }: Beside): boolean {
-  return wanted.issued !== null && wanted.issued <= text(day) && amount <= wanted.whole && !isNumbered(says);
+/** What bears no number may be for any papers that were there before it, or a part of one. */
+function mayBeOfAnyBefore({ wanted, sent: { day, says } }: Beside): boolean {
+  return wanted.issued !== null && wanted.issued <= text(day) && !isNumbered(says);
 }
 
 /**
@@ -178,10 +178,11 @@ export function likelyFor(wanted: Wanted, payments: readonly Sent[]): Sent[] {
   );
   return payments.flatMap((sent) => {
     const beside = { wanted, sent, paid, marked: marked.get(sent) };
-    const [verdict = 'ask'] = RULES.find(([, holds]) => holds(beside)) ?? [];
+    const [verdict] = RULES.find(([, holds]) => holds(beside)) ?? [];
     if (verdict === 'pass') return [];
     const how = joinPresent([sent.how, isDeposit(beside) && 'on a pro forma'], ' ');
     const isMerelyAlike = !isSurelyFor(wanted, sent);
-    return [{ ...sent, how, words: sent.says.reference, isMerelyAlike, isDeposit: isDeposit(beside) }];
+    const doubts = { isMerelyAlike, isDeposit: isDeposit(beside), isLoose: verdict === undefined };
+    return [{ ...sent, ...doubts, how, words: sent.says.reference }];
   });
 }

@@ -99,7 +99,8 @@ export function withNews(
   told: readonly string[],
 ): PaidBefore | null {
   if (news.length === 0) return question;
-  const { earlier, ...rest } = question ?? { earlier: null, rest: 0, mayBePart: false, mayBeLeft: 0, told };
+  const unasked = { earlier: null, rest: 0, mayBeWhole: true, mayBePart: false, mayBeLeft: 0, told };
+  const { earlier, ...rest } = question ?? unasked;
   const words = [...news.map((each) => `${each.words}.`).toReversed(), earlier];
   return { ...rest, earlier: joinPresent(words, ' '), told: [...rest.told, ...news.map(({ id }) => id)] };
 }

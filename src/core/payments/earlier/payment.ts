@@ -37,6 +37,8 @@ export interface EarlierPayment {
   isMerelyAlike?: boolean;
   /** It was paid on a pro forma, of which no invoice has come that accounts for it. */
   isDeposit?: boolean;
+  /** It went to the payee, and nothing else says that it is for the same thing. */
+  isLoose?: boolean;
   /** Of one that only the log tells of: by what its bank knows it. */
   atBank?: BankIds;
 }

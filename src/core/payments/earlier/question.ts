@@ -37,16 +37,17 @@ function restWords(owed: Owed, payments: readonly EarlierPayment[]): string | fa
   );
 }
 
-function leftBy(owed: Owed, payments: readonly EarlierPayment[]): Pick<PaidBefore, 'rest' | 'mayBePart' | 'mayBeLeft'> {
+function leftBy(owed: Owed, payments: readonly EarlierPayment[]): Omit<PaidBefore, 'earlier' | 'told'> {
   const left = (paid: readonly EarlierPayment[]) => restOf(wholeBeside(owed, paid), owed.currency, paid);
+  const least = left(payments);
+  const mayBeWhole = least === 0;
   const certain = payments.filter(isCertain);
-  if (certain.length > 0) {
-    const least = left(payments);
-    return { rest: numberOr(left(certain), 0), mayBePart: least !== 0, mayBeLeft: numberOr(least, 0) };
-  }
+  if (certain.length > 0)
+    return { rest: numberOr(left(certain), 0), mayBeWhole, mayBePart: !mayBeWhole, mayBeLeft: numberOr(least, 0) };
   // Of those that are merely alike, such as the deposits of several orders, hardly more than one is for it.
-  const mayBePart = payments.every((one) => left([one]) !== 0);
-  return { rest: 0, mayBePart, mayBeLeft: payments.length === 1 ? numberOr(left(payments), 0) : 0 };
+  const parts = payments.filter((one) => left([one]) !== 0);
+  const mayBePart = parts.length > 0 && payments.every((one) => one.isLoose || parts.includes(one));
+  return { rest: 0, mayBeWhole, mayBePart, mayBeLeft: parts.length === 1 ? numberOr(left(parts), 0) : 0 };
 }
 
 /** Null when the person knows of all of them. `why` tells what their bank didn't say. */

@@ -89,8 +89,11 @@ function numbersIn({ reference, invoiceNumber }: Paying): Set<string> {
   return new Set(words.split(new RegExp(`[^${LETTERS}]+`, 'u')).filter((word) => /\d/.test(word)));
 }
 
+/** Not by a date, which is a year and what is short beside it, as in "Invoices 05/2026". */
 export function isNumbered(paying: Paying): boolean {
-  return numbersIn(paying).size > 0;
+  const numbers = [...numbersIn(paying)];
+  const others = numbers.filter((number) => !/^20\d\d$/.test(number));
+  return others.some((number) => number.length > 2 || others.length === numbers.length);
 }
 
 /** Payments in mere words that each name a number of their own are for two things, such as two tickets. */

@@ -1,4 +1,5 @@
 /** What may be owed when a contract ends. These are only offered: a person confirms each as a pay item. */
+import { sumBy } from '#shared/collections';
 import { daysBetween } from '#shared/days';
 import type { Contract, FinalPaySuggestion } from '#shared/payroll/records';
 import { centsText, fromCents, payable } from '../computation/cents';
@@ -28,25 +29,38 @@ const TO_BE_ENTERED: readonly FinalPaySuggestion[] = [
   },
 ];
 
-function leavePayout(contract: Contract, daysServed: number, pack: RulePack, period: string): FinalPaySuggestion[] {
-  const perYear = contract.leaveDaysPerYear ?? 0;
-  const months = Math.max(0, daysServed / DAYS_IN_MEAN_MONTH);
-  const days = Math.round(((perYear * months) / 12) * 2) / 2;
+function leavePayout(
+  contract: Contract,
+  served: readonly Contract[],
+  pack: RulePack,
+  period: string,
+): FinalPaySuggestion[] {
+  const accrued = served.flatMap(({ leaveDaysPerYear, startDate, endDate }) => {
+    const months = Math.max(0, daysBetween(startDate, endDate ?? startDate) / DAYS_IN_MEAN_MONTH);
+    return leaveDaysPerYear ? [{ perYear: leaveDaysPerYear, months }] : [];
+  });
+  const days = Math.round((sumBy(accrued, ({ perYear, months }) => perYear * months) / 12) * 2) / 2;
   if (!(days > 0)) return [];
   const rate = dailyRateCents(pack, contract.monthlyAmount, period);
+  const terms = accrued.map(({ perYear, months }) => `${perYear} days/year × ${months.toFixed(1)} months served ÷ 12`);
   return [
     {
       kind: 'leave_payout',
       label: `Unused leave payout — ${days} days`,
       amount: fromCents(payable(Math.round(rate.cents * days), contract.currency)),
       taxable: true,
-      basis: `${perYear} days/year × ${months.toFixed(1)} months served ÷ 12 = ${days} days accrued (leave TAKEN is not tracked — reduce accordingly) × daily rate ${centsText(rate.cents)} (${rate.basis})${contract.basis === 'net' ? OF_AGREED_NET : ''}`,
+      basis: `${terms.join(' + ')} = ${days} days accrued (leave TAKEN is not tracked — reduce accordingly) × daily rate ${centsText(rate.cents)} (${rate.basis})${contract.basis === 'net' ? OF_AGREED_NET : ''}`,
     },
   ];
 }
 
-export function finalPaySuggestions(contract: Contract, period: string): FinalPaySuggestion[] {
+/** `served` are the contracts whose leave is due, with this one as the last. */
+export function finalPaySuggestions(
+  contract: Contract,
+  served: readonly Contract[],
+  period: string,
+): FinalPaySuggestion[] {
   const pack = getRulePack(contract.rulePack);
   if (!contract.endDate || !pack) return [];
-  return [...leavePayout(contract, daysBetween(contract.startDate, contract.endDate), pack, period), ...TO_BE_ENTERED];
+  return [...leavePayout(contract, served, pack, period), ...TO_BE_ENTERED];
 }

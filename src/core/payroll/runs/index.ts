@@ -6,7 +6,7 @@ import { nowIso } from '#shared/clock';
 import { indexBy } from '#shared/collections';
 import { errorText } from '#shared/errors';
 import { round2 } from '#shared/money';
-import { isRenewed } from '#shared/payroll/people';
+import { isRenewed, renewedTo } from '#shared/payroll/people';
 import { isPeriod } from '#shared/payroll/periods';
 import type { BlockedContract, Contract, FinalPay, PayRun, Payslip, Settlement } from '#shared/payroll/records';
 import { computeFor } from '../computation';
@@ -66,11 +66,21 @@ function contractsById(mcId: number): Contracts {
   return indexBy(listContracts(mcId), (contract) => contract.id);
 }
 
+/** Leave is due for all contracts that were renewed up to the last, but for those that ended with theirs paid out. */
+function withLeaveDue(last: Contract, contracts: Contracts): Contract[] {
+  const payouts = storedItems(last.managedClientId).filter(({ kind }) => kind === 'leave_payout');
+  const isPaidOut = (each: Contract) =>
+    each !== last && payouts.some(({ contractId, period }) => contractId === each.id && isFinalPeriod(each, period));
+  const served = renewedTo(last, [...contracts.values()]);
+  return served.slice(served.findLastIndex(isPaidOut) + 1);
+}
+
 function finalPayOf({ isFinal, contractId, period }: Payslip, contracts: Contracts): FinalPay[] {
   const contract = contracts.get(contractId);
   if (!isFinal || !contract?.endDate) return [];
   const { employeeName, endDate } = contract;
-  return [{ contractId, employeeName, endDate, suggestions: finalPaySuggestions(contract, period) }];
+  const suggestions = finalPaySuggestions(contract, withLeaveDue(contract, contracts), period);
+  return [{ contractId, employeeName, endDate, suggestions }];
 }
 
 function computeNow(mcId: number, contract: Contract, period: string): Computation {

@@ -3,7 +3,7 @@ import { isKeptOff } from '#core/documents/links/decisions';
 import { IS_WAGES_PAPER } from '#core/documents/rights';
 import { type LedgerPayment, paymentsWhere } from '#core/payments/earlier/ledger';
 import { dayOf } from '#shared/budget/engine/calendar';
-import { sumBy } from '#shared/collections';
+import { sumBy, uniqueBy } from '#shared/collections';
 import { addMonths, endOfMonth } from '#shared/days';
 import { text } from '#shared/values';
 import { isOfSum, isWith, lineCents, type MoneyOfLines } from './money';
@@ -68,6 +68,10 @@ export function perhapsPay(mcId: number, pay: SentPay, advances: ReadonlySet<str
   const sent = paymentsWhere(mcId, filed, `${pay.period}-01`, until, ...sums);
   const isOther = (line: LedgerPayment) => isTakenOff(pay, line) || (advances.has(line.key) && !isOfSum(pay, line));
   return sent.filter((line) => isWith(pay, line) && !isOther(line));
+}
+
+function isNear(period: string, { day }: LedgerPayment): boolean {
+  return period <= text(day) && text(day) <= addMonths(endOfMonth(period), PAID_WITHIN_MONTHS);
 }
 
 interface Choice {
@@ -136,12 +140,42 @@ function inTwoParts(owed: readonly SentPay[], to: LinesTo): Choice[] {
 }
 
 /**
+ * Whoever matches a line may tie it to the pay of only one person, or one month, whom it has paid. What that leaves is the
+ * others', if it is just their sum.
+ */
+function payWithRest(
+  pay: readonly SentPay[],
+  unpaid: readonly SentPay[],
+  tied: readonly LedgerPayment[],
+  money: MoneyOfLines,
+): void {
+  const isForOne = (line: LedgerPayment) => pay.some((each) => isWith(each, line));
+  const restOf = (line: LedgerPayment) => lineCents(line) - money.usedOf(line);
+  const shared = uniqueBy(tied, ({ key }) => key).filter((line) => money.usedOf(line) > 0 && restOf(line) > 0);
+  // Whoever was sent money of their own rather has no share in another's.
+  for (const line of shared.toSorted((one, other) => Number(isForOne(other)) - Number(isForOne(one)))) {
+    const paid = pay.filter(({ lines }) => lines.some(({ transfer }) => transfer === line.key));
+    const mayBeOf = (each: SentPay) =>
+      isForOne(line)
+        ? isWith(each, line) && isNear(each.period, line)
+        : paid.some(({ period }) => period === each.period);
+    const away = (each: SentPay) => awayFrom({ lines: [line], owed: [each] });
+    const owed = unpaid
+      .filter((each) => each.owed > 0 && each.currency === line.currency && mayBeOf(each) && !isTakenOff(each, line))
+      .sort((one, other) => away(one) - away(other));
+    const whole = { ...line, amount: lineCents(line) / 100 };
+    for (const each of sumsOf(owed).get(restOf(line)) ?? []) money.pay(each, whole);
+  }
+}
+
+/**
  * Lines without a paper pay what is owed of their sum, for the nearest month: one for several people, then one to its payee,
  * then one for two months of theirs, then two for one. `isOther` tells of a line that is for a month which is not here.
  */
 export function payByLikeness(
   mcId: number,
   pay: readonly SentPay[],
+  tied: readonly LedgerPayment[],
   money: MoneyOfLines,
   isOther: (period: string, line: LedgerPayment) => boolean,
 ): void {
@@ -149,8 +183,6 @@ export function payByLikeness(
   const [first] = unpaid();
   const lines = first ? unmatchedWages(mcId, first.period) : [];
   const isFree = (line: LedgerPayment) => money.usedOf(line) === 0;
-  const isNear = (period: string, { day }: LedgerPayment) =>
-    period <= text(day) && text(day) <= addMonths(endOfMonth(period), PAID_WITHIN_MONTHS);
   const near = (period = '') => lines.filter((line) => isNear(period, line) && !isOther(period, line) && isFree(line));
   const settle = (choices: Choice[]) => {
     for (const choice of choices.sort((one, other) => awayFrom(one) - awayFrom(other))) {
@@ -166,6 +198,7 @@ export function payByLikeness(
   // Whoever was sent money of their own rather has no share in another's.
   const ownOf = (each: SentPay) => sumBy(to(each), lineCents);
   const inOrder = unpaid().sort((one, other) => ownOf(one) - ownOf(other));
+  payWithRest(pay, inOrder, tied, money);
   // Whoever is owed no more may have had no share in it.
   const ofMonth = [inOrder, inOrder.filter(({ isRestDropped }) => !isRestDropped)].flatMap((owed) => [
     ...Map.groupBy(owed, ({ period, currency }) => `${period} ${currency}`).values(),

@@ -130,7 +130,8 @@ export function sentPay(mcId: number, isAsking = false): SentPay[] {
     }
   };
   payTied((_each, { isPersons }) => isPersons === 1);
-  payByLikeness(mcId, all, money, isOther);
+  const tied = [...matches.values()].flat().filter((match) => match.isHere && match.isPersons === 1 && !match.isOwn);
+  payByLikeness(mcId, all, tied, money, isOther);
   // What a pass has tied may be of a sum, or to an account, by which nobody knows it.
   payTied(({ period }, match) => !isOther(period, match));
   // What was paid of it without a word is still its pay.
@@ -165,7 +166,15 @@ export function alikePay(mcId: number, documentId: number): (LedgerPayment & { i
     const isOf = ({ lines }: SentPay, { key }: LedgerPayment) => lines.some(({ transfer }) => transfer === key);
     const isShared = (line: LedgerPayment) =>
       ofMonth.some((each) => isOf(each, line)) && !ofMonth.some((each) => isWith(each, line));
-    const alike = unmatchedWages(mcId, pay.period).filter((line) => isOf(pay, line) || isShared(line));
+    const others = all.flatMap((each) => (each === pay ? [] : (each.documentId ?? [])));
+    const ties = matchedTo(others).map((line) => ({ ...line, amount: lineCents(line) / 100 }));
+    const isTied = ({ documentId }: Pay, { key }: LedgerPayment) =>
+      ties.some((tie) => tie.documentId === documentId && tie.key === key);
+    const hasPaidOthers = (line: LedgerPayment) => ofMonth.some((each) => isOf(each, line) && !isTied(each, line));
+    const alike = [
+      ...unmatchedWages(mcId, pay.period).filter((line) => isOf(pay, line) || isShared(line)),
+      ...ties.filter((line) => isOf(pay, line) || (isShared(line) && hasPaidOthers(line))),
+    ];
     const isKnown = (line: LedgerPayment) =>
       all.some((each) => (each === pay || (each.isPaid && !each.isRestDropped)) && isOf(each, line));
     const advances = new Set(all.flatMap((each) => each.advances));

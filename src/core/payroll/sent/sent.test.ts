@@ -10,7 +10,9 @@ import { getPayslip } from '#core/payroll/payslips/store';
 import { autoReconcile } from '#core/reconcile/auto';
 import { sql } from '#core/store/db';
 import type { BankTransaction } from '#shared/bank-records';
+import { sumBy } from '#shared/collections';
 import { MINUTE_MS } from '#shared/days';
+import type { ContractInput } from '#shared/payroll/records';
 import { connectBank } from '#testing/fixtures/bank';
 import { bankTransaction } from '#testing/fixtures/bank-records';
 import { addDocument } from '#testing/fixtures/documents';
@@ -105,6 +107,29 @@ describe('what the banks show as paid', { timeout: 120_000 }, () => {
     await bridge.docLinksCreate(boInJune, 'both of his');
     expect(await paid()).toEqual([2, 3, 4]);
   });
+
+  test.each<[what: string, payee: string, one: ContractInput, other: ContractInput]>([
+    ['people', 'Payroll', {}, { employeeName: 'Bo', monthlyAmount: 3000, employeeIban: null }],
+    ['contracts of one person', 'Ana Horvat', { endDate: '2026-06-15' }, { startDate: '2026-06-16' }],
+  ])(
+    'a transfer for two %s that is tied to one payslip leaves nothing owed on the other',
+    async (_, partnerName, ...terms) => {
+      const core = await startSignedIn({ companies: ['aurelia'] });
+      const { bridge, mcId } = core;
+      const { id } = await hire(core, ...terms);
+      const issued = await Promise.all([1, 2].map((each) => bridge.payrollPayslipIssue(mcId, each)));
+      await bridge.payrollRunApprove(mcId, id);
+      const amount = -sumBy(issued, ({ net }) => net);
+      upsertTransactions(mcId, [bankTransaction({ id: 'both', date: '2026-06-28', partnerName, amount })]);
+      sql("UPDATE bank_transactions SET category = 'Payroll & crew'").run();
+      await bridge.docLinksCreate(issued[0]?.documentId ?? 0, 'both');
+      expect(payrollRunsOf(mcId, { from: '2026-01-01', to: '2026-12-31', currency: 'EUR' })).toEqual([]);
+      const { draft } = await bridge.payrollPayslipPayDraft(mcId, 2);
+      expect(paidBefore({ ...draft, mcId })).toMatchObject({
+        earlier: expect.stringContaining('for several salaries'),
+      });
+    },
+  );
 
   test('no pass takes one month’s pay for another’s, and what came back is owed again', async () => {
     const core = await startSignedIn({ companies: ['aurelia'] });

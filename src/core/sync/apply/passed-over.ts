@@ -7,11 +7,14 @@
 
 import { log } from '#core/base/log';
 import { inTurns, type Steps } from '#core/base/steps';
+import { readsBankHere } from '#core/ledger/wallets';
 import type { LogEntry } from '#core/network/entry';
 import { ctxOf } from '#core/sharing/context';
+import { withoutHooks } from '#core/sharing/outbox/hooks';
 import { sql, transaction } from '#core/store/db';
 import { companyUidOf } from '#core/store/managed-clients';
 import { bankAccountFor, NO_BANK, readsEntryBankHere } from '../appliers/bank';
+import { dropWalletsGone } from '../appliers/bank/wallets';
 import { notifyApplied } from '../pull/batch';
 import { recordAppliedLater } from './outcomes';
 import { BANK_WINS_SKIP, stateOf } from './result';
@@ -49,9 +52,10 @@ function* takeInSteps(companyUid: string, mcId: number): Steps {
     });
     notifyApplied(companyUid, due);
     reached = entries.at(-1)?.seq ?? 0;
-    if (entries.length < ENTRIES_PER_STEP) return;
+    if (entries.length < ENTRIES_PER_STEP) break;
     yield;
   }
+  if (!readsBankHere(mcId)) withoutHooks(() => dropWalletsGone(ctx, mcId));
 }
 
 export async function takePassedOver(mcId: number): Promise<void> {

@@ -204,6 +204,18 @@ test('a bank that was disconnected and added again stays connected', () => {
   expect(isDisconnected(old)).toBe(false);
 });
 
+test('a bank that is added again goes on with the login that it answered last, before its history is read', () => {
+  const [old, again] = [bank({ ids: range(4), kind: 'revolut' }), bank({ kind: 'revolut' })];
+  const answered = { [old]: '2026-06-14T10:00:00.000Z', [again]: '2026-06-15T10:00:00.000Z' };
+  for (const id of [old, again]) {
+    saveWalletAccounts(id, [walletAccount({ readAt: answered[id] })]);
+    saveConnectorSecrets(id, { token: id });
+  }
+  setSyncState(old, 4);
+  expect(repairDuplicateBanks()[0]?.pair).toMatchObject({ keep: old, drop: again });
+  expect(loadConnectorSecrets(old)).toMatchObject({ token: again });
+});
+
 test('a document keeps the file that only one copy had, and a payslip its month', () => {
   const [keep, drop] = [bank({ ids: range(3) }), bank({ ids: range(3) })];
   const missing = { file_path: '', file_hash: null, vendor_name: null, vision_parsed_at: null } as const;

@@ -2,7 +2,7 @@
 
 import { background } from '#core/base/background';
 import { log } from '#core/base/log';
-import { getSyncState } from '#core/ledger/history-state';
+import { walletAccounts } from '#core/ledger/wallets';
 import {
   clearBankCredentials,
   getBankCredentials,
@@ -20,7 +20,7 @@ import {
   saveConnectorSecrets,
 } from '#core/store/secret-files';
 import { COMPANY_FIELDS, companyUidOf, type ManagedClient } from '#shared/managed-client';
-import { text } from '#shared/values';
+import { maxIso } from '#shared/stamps';
 import { mergeDocumentLinks, mergeDocuments, mergeTransactionLinks } from './documents';
 import type { MergePair } from './find';
 import { BANK_TABLES, COMPANY_TABLES, mergeKeyedTable } from './keyed-tables';
@@ -118,12 +118,13 @@ function mergeData(merge: Merge): void {
 
 /**
  * A bank that was signed out, or whose access had ended, and was then connected anew beside its old self stays connected: the
- * login with which it was read last still works.
+ * login that it answered last still works. Its accounts tell, as a first read of the history may take a while.
  */
 function needsLoginOf(drop: number, keep: number): boolean {
   if (isDisconnected(drop)) return false;
   const hasLogin = hasBankCredentials(keep) || hasConnectorSecrets(keep);
-  return !hasLogin || text(getSyncState(drop).syncedAt) > text(getSyncState(keep).syncedAt);
+  const answeredAt = (mcId: number) => maxIso(...walletAccounts(mcId).map(({ readAt }) => readAt)) ?? '';
+  return !hasLogin || answeredAt(drop) > answeredAt(keep);
 }
 
 function takeOverLogin(keep: number, drop: number): void {

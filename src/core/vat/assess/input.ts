@@ -1,6 +1,8 @@
 /** Gathers from the store all that the engine needs to know of a document. */
 import { sha256Hex } from '#core/base/hash';
+import { normVendor } from '#core/documents/consolidate/keys';
 import { type DocumentRow, FIGURE_COLUMNS, readingOfRow } from '#core/documents/rows';
+import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { appVersion } from '#shared/edition';
 import { type JsonRecord, oneOf, parseJson, records, text } from '#shared/values';
@@ -16,6 +18,7 @@ import type { FiscalDocument, VatParty } from '../document';
 import { NOT_VAT_SOURCES } from '../fiscal-rules';
 import { addressedOf } from '../fiscal-validity/record';
 import { VAT_KB_VERSION } from '../law/countries';
+import { DEPOSIT } from '../law/markers';
 import { canonicalNumberOf } from '../parties';
 import { getVatProfile } from '../profile';
 import type { VatProfile } from '../profile/record';
@@ -45,7 +48,10 @@ export interface AssessedRow
   line_natures: string | null;
   deductible_pct: number | null;
   override_reason: string | null;
+  deposit_invoice: string | null;
 }
+
+type StoredRow = Omit<AssessedRow, 'deposit_invoice'>;
 
 export interface AssessmentContext extends KnownParties {
   profile: VatProfile;
@@ -65,13 +71,36 @@ const ASSESSED_ROWS = `
     AND t.transfer_id = coalesce(l.transfer_id, d.linked_transfer_id)
   LEFT JOIN vat_doc_overrides o ON o.invoice_id = d.id`;
 
+/** The number of the invoice that had asked for a deposit which this one lists as paid. */
+function depositInvoiceOf(row: StoredRow): string | null {
+  // Few list one, and the others need not be parsed for it.
+  if (!row.parsed_json?.includes('"total":-')) return null;
+  const items = vatFactsOf(readingOfRow(row)).lineItems ?? [];
+  const deposits = items.flatMap(({ description, total }) =>
+    total && total < 0 && DEPOSIT.test(description) ? [-total] : [],
+  );
+  if (deposits.length === 0) return null;
+  const scope = scopeSql(row.managed_client_id);
+  const invoices = sql<Pick<DocumentRow, 'vendor_name' | 'invoice_number'>>(`
+    SELECT vendor_name, invoice_number FROM parsed_invoices
+    WHERE ${scope.sql} AND issue_date BETWEEN date(?, '-1 year') AND ? AND id <> ?
+      AND document_type = 'invoice' AND currency IS ? AND total IN (SELECT value FROM json_each(?))
+      AND iif(json_valid(parsed_json), parsed_json ->> 'vatAmount' > 0, 0)
+    ORDER BY issue_date, invoice_number
+  `).all(...scope.args, row.issue_date, row.issue_date, row.id, row.currency, JSON.stringify(deposits));
+  const ofSupplier = invoices.find(({ vendor_name: name }) => normVendor(name) === normVendor(row.vendor_name));
+  return ofSupplier?.invoice_number ?? null;
+}
+
+const withDeposit = (row: StoredRow): AssessedRow => ({ ...row, deposit_invoice: depositInvoiceOf(row) });
+
 export function assessedRow(invoiceId: number): AssessedRow | undefined {
-  return sql<AssessedRow>(`${ASSESSED_ROWS} WHERE d.id = ?`).get(invoiceId);
+  return assessedRows([invoiceId])[0];
 }
 
 export function assessedRows(invoiceIds: readonly number[]): AssessedRow[] {
   const query = `${ASSESSED_ROWS} WHERE d.id IN (SELECT value FROM json_each(?))`;
-  return sql<AssessedRow>(query).all(JSON.stringify(invoiceIds));
+  return sql<StoredRow>(query).all(JSON.stringify(invoiceIds)).map(withDeposit);
 }
 
 export function assessmentContext(mcId: number): AssessmentContext {
@@ -142,5 +171,6 @@ export function inputFor(row: AssessedRow, context: AssessmentContext): Determin
     customerVies: issued ? viesOf(doc.buyer) : null,
     overrides: overridesOf(row, doc),
     supplierRule: issued ? null : supplierRuleFor(profile, doc.vendor),
+    depositInvoice: row.deposit_invoice,
   };
 }

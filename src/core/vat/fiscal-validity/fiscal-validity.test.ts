@@ -141,6 +141,10 @@ test('an exemption is found however it is worded, and no ordinary rate passes fo
     'Reverse-charge',
     'tax-free',
     'Oslobođeno',
+    'Steuerschuldnerschaft des Leistungsempfängers',
+    'Inversión del sujeto pasivo',
+    'btw verlegd',
+    'Taxe de séjour',
   ];
   const missed = ['Spare part 5', '20% VAT', '10 % PDV', '21.0% VAT', '7,00 % MwSt'];
   expect([...found, ...missed].filter(statedExemption)).toEqual(found);

@@ -30,6 +30,7 @@ export const C = {
     `${DIR} art. 13`,
     'Public bodies acting as public authorities are not taxable persons: their dues carry no VAT.',
   ),
+  art79: cite(`${DIR} art. 79(c)`, 'What a client repays at cost is no part of the price, and carries no VAT.'),
   art135: cite(
     `${DIR} art. 135(1)`,
     'Insurance and financial services are exempt — no VAT is charged, none is deducted.',

@@ -23,22 +23,23 @@ export const EXEMPT_148 = marker(
   articleReference(148),
   wholeWords(String.raw`vessels? used, vessels? engaged, high seas, alto mare, otvorenom moru, navigation en haute mer,
     haute mer, tax~free fuel, duty~free fuel, bunkers? for vessels, bunkers? for ships, opskrb… brod…,
-    article 262 ii, article 262 2, (?:art\.?)?8[\s-]*bis, art\.?\s*22 ley`),
+    art(?:icle|\.)? 262[\s-]*(?:ii|2), (?:art\.?)?8[\s-]*bis, art\.?\s*22 ley`),
 );
 
 /** A supply of goods to a business in another member state. */
 export const EXEMPT_138 = marker(
   articleReference(138),
-  wholeWords(String.raw`intra~(?:community|eu) (?:supply|delivery), innergemeinschaftliche, cessione intracomunitaria,
+  wholeWords(String.raw`intra~(?:community|eu) (?:supply|delivery), innergemeinschaftliche, 6a ustg,
+    intracommunautaire levering, cessione intracomunitaria,
     entrega intracomunitaria, livraison intracommunautaire, isporuka eu, isporuka u eu, art\.?\s*41 dl,
-    art\.?\s*41 d\.l\., art\.?\s*25 ley`),
+    art\.?\s*41 d\.l\., art\.?\s*41(?:\D+1)?\D*331/(?:19)?93, 262 ter, art\.?\s*25 ley`),
 );
 
 /** The customer owes the VAT. */
 export const REVERSE = marker(
   articleReference(196),
-  wholeWords(`reverse~charge, autoliquidaci…, inversione contabile, prijenos porezne obveze, steuerschuldnerschaft,
-    autoliquidation`),
+  wholeWords(`reverse~charge, autoliquidaci…, autoliquidaç…, autoliquidation, inversione contabile, prijenos porezne obveze,
+    steuerschuldnerschaft, inversi[oó]n del sujeto pasivo, btw~verlegd`),
 );
 
 export const EXPORT = marker(
@@ -47,6 +48,25 @@ export const EXPORT = marker(
 );
 
 export const CUSTOMS = marker(wholeWords('customs…, carin…, dogan…, aduan…, douane…, zoll…, import vat…, mrn'));
+
+/** What was paid ahead of an invoice. */
+export const DEPOSIT = marker(
+  wholeWords(`deposit…, depozit…, down~payment…, advance~payment…, prepayment…, acompte…, arrhes, accont…, anticip…, caparra,
+    predujam…, predujm…, avans…, anzahlung…, abschlag…, aanbetaling…`),
+);
+
+const AT_COST_WORDS = `disbursements?, d[ée]bours, spes[ae] anticipat[ae], suplidos?, durchlaufende[rn]? posten, prolazn… stavk…,
+  (?:expenses|costs) paid (?:on|for) your (?:behalf|account), apa, advance provisioning allowance, security deposit,
+  d[ée]p[ôo]t de garantie, cauzione, fianza, kaution`;
+
+/** What a customer repays at cost, advances for that, or leaves as security: it is no price. */
+export const AT_COST = marker(wholeWords(AT_COST_WORDS));
+
+/** A text that names nothing else: "Agency fee and disbursements" has a price in it. */
+export const ONLY_AT_COST = marker(
+  String.raw`^(?=[^]*${wholeWords(AT_COST_WORDS)})(?:\P{L}*${wholeWords(`${AT_COST_WORDS}, at cost, top~up, refundable,
+    of (?:the )?charter (?:fee|price)`)})+\P{L}*$`,
+);
 
 const CUSTOMS_OFFICE = marker(
   wholeWords(`customs, carinsk…, carinarnic…, dogan[ae], aduanas?, douanes?, zoll, (?:haupt)?zollamt,

@@ -1,14 +1,17 @@
 /** The sentences that say why a run is not ready to be filed. */
-import { READER_VERSION, TYPED_VERSION } from '#core/ai/reading/version';
-import { scopeSql } from '#core/store/companies';
-import { sql } from '#core/store/db';
+import { countImprovable } from '#core/ai-jobs/reread/documents';
 import { unique } from '#shared/collections';
 import { joinWords, plural } from '#shared/text';
-import { isOneOf } from '#shared/values';
+import { isOneOf, text } from '#shared/values';
 import { longMonthText } from '#shared/written-days';
 import { moneyWord } from '#shared/written-money';
 import type { TxnVatClassification } from '../bank-rows/record';
-import { EU, lookupVatCountry } from '../law/countries';
+import { registrationsOnCard } from '../company-identity';
+import { REFUND_ROUTES } from '../determinations';
+import { activeRegistrations } from '../determine';
+import { EU, isAmongRates, lookupVatCountry } from '../law/countries';
+import { isRateValidOn, ratesOn } from '../law/rates';
+import { isEuVatArea, vatCountryOf } from '../law/territories';
 import { checkTaxId } from '../tax-numbers';
 import { freshlyCheckedNumbers } from '../vies/answers';
 import type { RunInput } from './build';
@@ -37,6 +40,7 @@ function profileGaps({ profile, profileConfirmed }: RunInput): string[] {
     !profile.establishment &&
       'Where the company is established is not set — the place of supply of most services it buys depends on it.',
     profile.registrations.length === 0 &&
+      (!profile.establishment || isEuVatArea(profile.establishment)) &&
       'The company has no VAT registration on its profile — nothing can be deducted or reclaimed.',
   ].filter((gap) => gap !== false);
 }
@@ -83,12 +87,15 @@ function lateGaps(late: readonly RunDocument[]): string[] {
   });
 }
 
+const namesOf = (documents: readonly RunDocument[]) => documents.map(({ number, date }) => number || date).join(', ');
+
 function documentGaps(byStatus: VatRunSummary['byStatus'], input: RunInput): string[] {
   const { documents } = input;
   const undated = documents.filter(({ date, direction }) => !date && direction !== 'none');
   const inRun = countedIn(documents, input);
   const deducted = inRun.filter(({ status }) => isOneOf(status, ['claimable', 'refund']));
   const likeOthers = inRun.filter(({ mayRepeat }) => mayRepeat);
+  const afterDeposits = inRun.filter(({ depositInvoice, totals }) => depositInvoice && totals.outputVat !== 0);
   const late = documents.filter((document) => document.late);
   const ofOtherRuns = filedByOtherRuns(late, input.profile, input);
   const toTell = late.filter(({ invoiceId }) => !ofOtherRuns.has(invoiceId));
@@ -122,10 +129,45 @@ function documentGaps(byStatus: VatRunSummary['byStatus'], input: RunInput): str
       likeOthers.length,
       'sale looks',
       'sales look',
-      `like a copy or the correction of another (${likeOthers.map(({ number, date }) => number || date).join(', ')}) — each is declared, so delete the invoice that does not stand.`,
+      `like a copy or the correction of another (${namesOf(likeOthers)}) — each is declared, so delete the invoice that does not stand.`,
+    ),
+    ...counted(
+      afterDeposits.length,
+      'sale lists',
+      'sales list',
+      `as paid what another invoice had asked for with VAT (${namesOf(afterDeposits)}) — where VAT is charged on the whole, correct the total and VAT in Documents to what was left.`,
     ),
     ...counted(undated.length, 'document has', 'documents have', 'no date — they cannot be placed in a period.'),
   ];
+}
+
+/** A state abroad in whose return a charter that is declared at home may belong, as both have its rate. */
+function otherStateOf(document: RunDocument, { profile }: RunInput): string | undefined {
+  const { direction, date, lines } = document;
+  if (direction !== 'sale') return undefined;
+  const home = vatCountryOf(profile.establishment);
+  const charters = lines.filter(
+    ({ treatment, recoveryCountry, nature }) =>
+      treatment === 'taxable' && recoveryCountry === home && isOneOf(nature, ['vessel_hire', 'unknown']),
+  );
+  const hasRate = (state: string, rate: number | null) =>
+    isRateValidOn(state, rate, date) && !isAmongRates(ratesOn(state, date)?.regional ?? [], rate);
+  const states = [...activeRegistrations(profile, date).keys()];
+  return states.find((state) => state !== home && charters.some(({ rate }) => hasRate(state, rate)));
+}
+
+/** A charter is taxed where it begins, which its invoice may not tell. */
+function placeGaps(documents: RunDocument[], input: RunInput): string[] {
+  const home = vatCountryOf(input.profile.establishment);
+  const byState = Map.groupBy(documents, (document) => otherStateOf(document, input));
+  return [...byState].flatMap(([state, sales]) =>
+    counted(
+      state ? sales.length : 0,
+      'sale is',
+      'sales are',
+      `in the ${home} return at a rate that ${state} has, too (${namesOf(sales)}) — if the yacht was handed over there, that VAT belongs to the ${state} return.`,
+    ),
+  );
 }
 
 function undocumentedGap({ count, amount, currency }: Movements['undocumentedSupplies'][number]): string[] {
@@ -179,22 +221,12 @@ export function gapsOf(input: RunInput, run: Pick<VatRunSummary, 'byStatus' | 'r
   return [
     ...profileGaps(input),
     ...documentGaps(run.byStatus, input),
+    ...placeGaps(countedIn(input.documents, input), input),
     ...run.transactions.undocumentedSupplies.flatMap(undocumentedGap),
     ...typingGaps(input.transactions),
     ...run.returns.flatMap(conversionGap),
     ...input.extraGaps,
   ];
-}
-
-function countStaleReadings(mcId: number, from: string, to: string): number {
-  const scope = scopeSql(mcId);
-  const stale = sql<number>(`
-    SELECT count(*) FROM parsed_invoices
-    WHERE ${scope.sql} AND vision_parsed_at IS NOT NULL AND issue_date BETWEEN ? AND ?
-      AND (reader_version IS NULL
-        OR (reader_version NOT IN (?, ?) AND reader_version NOT GLOB '*:no-file' AND reader_version NOT GLOB '*:failed:2'))
-  `);
-  return stale.pluck().get(...scope.args, from, to, READER_VERSION, TYPED_VERSION) ?? 0;
 }
 
 /** The other parties' EU numbers that have no fresh answer from VIES. */
@@ -208,24 +240,51 @@ export function uncheckedNumbers(documents: RunDocument[]): Set<string> {
   return new Set(numbers).difference(freshlyCheckedNumbers());
 }
 
-/** What should be brought up to date before a run is relied on. */
-export function preconditions(primary: number, documents: RunDocument[], from: string, to: string): string[] {
-  const isPart = (run: Period) => from <= run.from && run.to <= to && !(run.from === from && run.to === to);
+/** A claim of VAT from a state where the company is registered is refused, and its return there lacks the deduction. */
+function registrationGap({ mcId, profile }: RunInput, documents: RunDocument[]): string[] {
+  const held = profile.registrations.map(({ country }) => vatCountryOf(country));
+  const lacking = registrationsOnCard(mcId).filter(
+    ({ country, vat_number, status }) =>
+      vat_number && status === 'active' && !held.includes(vatCountryOf(text(country))),
+  );
+  const isRegistered = (state: string, day: string) =>
+    lacking.some(
+      ({ country, valid_from, valid_to }) =>
+        vatCountryOf(text(country)) === state && text(valid_from) <= day && (text(valid_to) || day) >= day,
+    );
+  const reclaimed = documents.flatMap(({ date, lines }) =>
+    lines.flatMap(({ recovery, recoverable, recoveryCountry: state }) =>
+      state && recoverable && isOneOf(recovery, REFUND_ROUTES) && isRegistered(state, date ?? '') ? [state] : [],
+    ),
+  );
+  if (reclaimed.length === 0) return [];
+  const states = joinWords(unique(reclaimed).map((state) => lookupVatCountry(state)?.name ?? state));
   return [
+    `VAT of ${states} is reclaimed, though the company card has a VAT registration there — add it to the VAT profile, and it is deducted in the return there.`,
+  ];
+}
+
+/** What should be brought up to date before a run is relied on. */
+export function preconditions(input: RunInput): string[] {
+  const { mcId, from, to } = input;
+  const isPart = (run: Period) => from <= run.from && run.to <= to && !(run.from === from && run.to === to);
+  const inRun = countedIn(input.documents, input);
+  return [
+    ...registrationGap(input, inRun),
     ...counted(
-      keptRuns(primary).filter(isPart).length,
+      keptRuns(mcId).filter(isPart).length,
       'kept run of a part of this period is',
       'kept runs of parts of this period are',
       'in this one again — what was filed or claimed back there is not to be filed twice.',
     ),
     ...counted(
-      countStaleReadings(primary, from, to),
+      countImprovable(mcId, from, to),
       'document of the period was',
       'documents of the period were',
       'read by an earlier reader — read them again (VAT report → Read the rest) for the most precise answer.',
     ),
     ...counted(
-      uncheckedNumbers(countedIn(documents, { from, to })).size,
+      uncheckedNumbers(inRun).size,
       'EU VAT number of the period has',
       'EU VAT numbers of the period have',
       'not been checked with VIES in the last 90 days — run the check (it gives each a consultation number).',

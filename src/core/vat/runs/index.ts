@@ -138,7 +138,7 @@ export async function prepareVatRun(
   backgroundAfter(OTHERS_AFTER_MS, '[vat] pass', () => runVatPass(primary));
   return {
     summary: {
-      ...buildRun({ ...input, extraGaps: preconditions(primary, input.documents, from, to) }),
+      ...buildRun({ ...input, extraGaps: preconditions(input) }),
       billsToPay: countBillsToFile(primary, from, to),
     },
     items: { documents: countedIn(input.documents, input), transactions: input.transactions },

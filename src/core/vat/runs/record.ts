@@ -75,7 +75,7 @@ export interface RunDocument extends VatDetermination, PaperNames {
 
 /** What a period's run makes of one document. One that is still to be read or decided adds nothing. */
 export interface FiledVat extends Pick<VatDetermination, 'direction'> {
-  /** The day that places it in a period: that of the supply, where the invoice names it. */
+  /** The day that places it in a period. */
   date: string | null;
   /** In whose return it is due or deducted, if in any. */
   state: string | null;

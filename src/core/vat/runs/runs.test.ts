@@ -794,6 +794,41 @@ test('a corrected invoice still tells what it was for', async () => {
   expect(await summaryOfYear()).toMatchObject({ refunds: [{ vat: 25 }], review: [] });
 });
 
+test('the VAT of a deposit that had its own invoice is not deducted again with the final one, and a sale says so', async () => {
+  const marina = { name: 'Sliema Marine', countryCode: 'MT', vatId: 'MT15121333' };
+  const add = (
+    invoiceNumber: string,
+    net: number,
+    paid: number,
+    issueDate: string,
+    parties: object = { vendor: marina },
+  ) => {
+    const lineItems = [{ description: 'Refit', total: net, vatRate: 18 }];
+    const deposit = { description: 'Acompte versé', total: -paid };
+    const items = paid ? [...lineItems, deposit] : lineItems;
+    const id = addReadInvoice(mcId, { ...parties, invoiceNumber, net, rate: 18, issueDate, lineItems: items });
+    sql("UPDATE parsed_invoices SET total = parsed_json ->> 'total', currency = 'EUR' WHERE id = ?").run(id);
+    return id;
+  };
+  const last = add('61', 10_000, 3540, '2026-05-12');
+  add('70', 1000, 500, '2026-06-01');
+  expect(await summaryOfYear()).toMatchObject({ returns: [{ netDue: -1980 }], review: [] });
+  add('55', 3000, 0, '2026-02-01');
+  expect(await summaryOfYear()).toMatchObject({
+    returns: [{ netDue: -720 }],
+    review: [{ invoiceId: last, reasons: [expect.stringMatching(/^Lists as paid what invoice 55 had asked for/)] }],
+  });
+  const figures = { vendor: marina.name, invoiceNumber: '61', issueDate: '2026-05-12', currency: 'EUR' };
+  setFigures(last, { ...figures, total: 8260, vatAmount: 1260 });
+  expect(await summaryOfYear()).toMatchObject({ returns: [{ netDue: -1980 }], review: [] });
+
+  const sold = { vendor: CHARTER_COMPANY, buyer: marina };
+  add('2026-1', 3000, 0, '2026-02-01', sold);
+  add('2026-2', 10_000, 3540, '2026-05-12', sold);
+  const { gaps } = await summaryOfYear();
+  expect(gaps).toContainEqual(expect.stringMatching(/^1 sale lists as paid what .* \(2026-2\)/));
+});
+
 test('once a person has corrected its total, a marina’s invoice still deducts no meal', async () => {
   const lineItems = [
     { description: 'Berth', total: 1000, vatRate: 18 },
@@ -811,9 +846,11 @@ test('once a person has corrected its total, a marina’s invoice still deducts 
   expect(await due()).toEqual([-108]);
 });
 
-test('only readings are asked to be made again, and not what a person typed', async () => {
-  for (const invoiceNumber of ['typed', 'read']) addReadInvoice(mcId, { invoiceNumber });
-  sql("UPDATE parsed_invoices SET reader_version = iif(invoice_number = 'typed', ?, 'older')").run(TYPED_VERSION);
+test('only readings are asked to be made again, and not what a person typed, nor the crew on their phone', async () => {
+  const [typed, , sent] = ['typed', 'read', 'sent'].map((invoiceNumber) => addReadInvoice(mcId, { invoiceNumber }));
+  sql("UPDATE parsed_invoices SET reader_version = 'older', file_path = invoice_number || '.pdf'").run();
+  updateDocument(typed ?? 0, { reader_version: TYPED_VERSION });
+  updateDocument(sent ?? 0, { source: 'varnholt', reader_version: null, total: 20, currency: 'EUR' });
   const { gaps } = await summaryOfYear();
   expect(gaps).toContainEqual(expect.stringMatching(/^1 document of the period was read by an earlier reader/));
 });
@@ -1013,4 +1050,18 @@ test('a kept run is exported as seven files, unless its days could lead out of t
 
   editStoredSummary('$.from', '/../../escaped');
   expect(await bridge.vatRunExport(runId)).toMatchObject({ ok: false, error: expect.stringContaining('damaged') });
+});
+
+test('a charter at a rate that a state abroad has, too, is named unless its invoice bears the number there', async () => {
+  const home = { country: 'GB', vatNumber: 'GB980780684' };
+  const abroad = { country: 'FR', vatNumber: 'FR61954506077' };
+  await core.bridge.vatProfileSave(mcId, { ...MALTESE_CHARTER, establishment: 'IM', registrations: [home, abroad] });
+  for (const { vatNumber: vatId } of [home, abroad]) {
+    const vendor = { name: CHARTER_COMPANY.name, countryCode: 'IM', vatId };
+    addReadInvoice(mcId, { vendor, buyer: { name: 'Guest' }, line: 'Charter fee', rate: 20, invoiceNumber: vatId });
+  }
+  const { gaps } = await summaryOfYear();
+  expect(gaps.filter((gap) => gap.includes('at a rate that'))).toEqual([
+    expect.stringContaining(`(${home.vatNumber})`),
+  ]);
 });

@@ -4,6 +4,7 @@ import { round2 } from '#shared/money';
 import { rounderFor } from '../amounts';
 import type { DeterminationInput, DeterminationLine } from '../determinations';
 import type { Citation } from '../law/citations';
+import { AT_COST, EXEMPT_148, ONLY_AT_COST, REVERSE } from '../law/markers';
 import { isRateValidOn, ratesOn } from '../law/rates';
 import type { NaturedLine } from '../lines/nature';
 import type { VatSystem } from '../parties';
@@ -92,6 +93,19 @@ export function wordingOf({ built, exemptionWording }: LineCase): string {
 /** The wording, and the opening of the document's own text. */
 export function notesOf(judged: LineCase): string {
   return `${wordingOf(judged)} ${judged.input.doc.rawText?.slice(0, RAW_TEXT_SEARCHED) ?? ''}`;
+}
+
+/**
+ * By its own reason or name, unless a person has said what the line is. One under reverse charge is a price, and what a document
+ * of one line says of that is of this line.
+ */
+export function isAtCost(judged: LineCase): boolean {
+  const { line, built, hasVat, input } = judged;
+  if (hasVat || line.natureFrom === 'override') return false;
+  const { description, exemptionReason } = built.line;
+  const grounds = input.doc.lineItems?.length === 1 ? wordingOf(judged) : exemptionReason;
+  if (REVERSE.test(grounds) || EXEMPT_148.test(grounds)) return false;
+  return AT_COST.test(exemptionReason) || ONLY_AT_COST.test(description);
 }
 
 /** Where rates are printed, it is one of them: the average of several may lie near another. */

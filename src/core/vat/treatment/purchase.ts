@@ -1,6 +1,7 @@
 /** Where and how a line that the company buys is taxed, and so where its VAT may be deducted or must be self-assessed. */
 import { C, type Citation } from '../law/citations';
-import { CUSTOMS, EXEMPT_138, EXEMPT_148, EXPORT, isCustomsOffice } from '../law/markers';
+import { lookupVatCountry } from '../law/countries';
+import { CUSTOMS, EXEMPT_138, EXEMPT_148, EXPORT, isCustomsOffice, REVERSE } from '../law/markers';
 import { isEuVatArea } from '../law/territories';
 import {
   EXEMPT_NATURES,
@@ -10,7 +11,7 @@ import {
   OUTSIDE_NATURES,
   WHERE_PERFORMED,
 } from '../natures';
-import { checkRate, type LineCase, notesOf, rule, wordingOf } from './line';
+import { checkRate, isAtCost, type LineCase, notesOf, rule, wordingOf } from './line';
 
 /** The wording of a supply that is free of VAT only for a vessel that qualifies. */
 interface VesselExemption {
@@ -44,8 +45,24 @@ const PERFORMED_UNDER: Partial<Record<Nature, [placeRule: string, citation: Cita
 
 const SUPPLIER_ANSWERS = '(the supplier answers for its own VAT).';
 
-function buysAsBusiness({ input: { profile } }: LineCase): boolean {
-  return profile.taxable && profile.activity !== 'private_use';
+/** By the company's VAT number on the invoice. Where it shows none of the EU, the first that the company has abroad stands in. */
+function stateOfNumber({ registrations, supplier, customer }: LineCase): string | null {
+  const isAbroad = (country: string | null) => isEuVatArea(country) && country !== supplier.country;
+  if (customer.vatId && isEuVatArea(customer.country)) return isAbroad(customer.country) ? customer.country : null;
+  return registrations.keys().find(isAbroad) ?? null;
+}
+
+/** Where the company accounts for VAT that a supplier leaves to it. */
+function accountingState(purchase: LineCase): string | null {
+  const { establishment, registrations } = purchase;
+  return establishment && registrations.has(establishment) ? establishment : stateOfNumber(purchase);
+}
+
+/** Whoever gave a supplier its VAT number buys services as a business does, also for private use (art. 43(2)). */
+function buysAsBusiness(purchase: LineCase): boolean {
+  const { taxable, activity } = purchase.input.profile;
+  if (taxable && activity !== 'private_use') return true;
+  return !purchase.hasVat && REVERSE.test(notesOf(purchase)) && Boolean(accountingState(purchase));
 }
 
 function taxedBySupplier(purchase: LineCase, country: string | null): void {
@@ -54,9 +71,17 @@ function taxedBySupplier(purchase: LineCase, country: string | null): void {
   purchase.deductIn = country;
 }
 
+/** A seat without VAT, as in the Caymans, owes none, but the VAT number that a supplier was given does. */
 function reverseCharged(purchase: LineCase): void {
-  rule(purchase.line, { treatment: 'reverse_charge', liable: 'customer', vatCorrect: 'yes' });
-  purchase.selfAssessIn = purchase.establishment;
+  const { line, establishment } = purchase;
+  const ofNumber = REVERSE.test(notesOf(purchase)) ? accountingState(purchase) : null;
+  const state = lookupVatCountry(establishment) ? establishment : ofNumber;
+  if (state) {
+    rule(line, { placeOfSupply: state, treatment: 'reverse_charge', liable: 'customer', vatCorrect: 'yes' });
+    purchase.selfAssessIn = state;
+  } else {
+    rule(line, { treatment: 'outside_scope', liable: 'none', vatCorrect: 'yes' });
+  }
 }
 
 function exemptForVessel({ line, input }: LineCase, { placeRule, notQualified, unconfirmed }: VesselExemption): void {
@@ -107,11 +132,8 @@ function exemptService({ line, hasVat }: LineCase): void {
 }
 
 function acquisition(purchase: LineCase): void {
-  const { line, establishment, registrations, supplier } = purchase;
-  const arrival =
-    establishment && registrations.has(establishment)
-      ? establishment
-      : registrations.keys().find((country) => isEuVatArea(country) && country !== supplier.country);
+  const { line, establishment } = purchase;
+  const arrival = isEuVatArea(establishment) ? accountingState(purchase) : stateOfNumber(purchase);
   rule(
     line,
     { treatment: 'intra_eu_acquisition', liable: 'customer', placeRule: 'arts. 20, 40', vatCorrect: 'yes' },
@@ -254,7 +276,8 @@ function generalService(purchase: LineCase): void {
 /** Gifts are taken as goods and entertainment as an event, so that the national blocks on both can apply. */
 export function treatPurchase(purchase: LineCase): void {
   const { nature } = purchase.line;
-  if (isImportVat(purchase)) importVat(purchase);
+  if (isAtCost(purchase)) rule(purchase.line, { treatment: 'outside_scope', vatCorrect: 'yes' }, C.art79);
+  else if (isImportVat(purchase)) importVat(purchase);
   else if (OUTSIDE_NATURES.has(nature)) outsideScope(purchase);
   else if (EXEMPT_NATURES.has(nature)) exemptService(purchase);
   else if (GOODS_NATURES.has(nature) || nature === 'gift') goods(purchase);

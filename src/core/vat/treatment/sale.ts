@@ -4,8 +4,8 @@ import { isAmongRates } from '../law/countries';
 import { EXEMPT_138, EXEMPT_148, EXPORT, REVERSE } from '../law/markers';
 import { isRateValidOn, ratesOn } from '../law/rates';
 import { vatCountryOf } from '../law/territories';
-import { GOODS_NATURES, type Nature, WHERE_PERFORMED } from '../natures';
-import { checkRate, type LineCase, notesOf, rule } from './line';
+import { EXEMPT_NATURES, GOODS_NATURES, type Nature, OUTSIDE_NATURES, WHERE_PERFORMED } from '../natures';
+import { checkRate, isAtCost, type LineCase, notesOf, rule } from './line';
 
 const CHARTER_NOTE =
   'Charter: a short-term charter (up to 90 days) is taxed where the yacht is put at the charterer’s disposal (art. 56(1)); a long one to a business where it is established (art. 44); to a private person where they live (art. 56(2)).';
@@ -92,11 +92,20 @@ function freeAsStated({ line }: LineCase, reason: string): void {
   line.vatCorrect = 'yes';
 }
 
+/** A person has said that the line is something on which there is no VAT. */
+function isSetAsFree({ line: { nature, natureFrom } }: LineCase): boolean {
+  return natureFrom === 'override' && (OUTSIDE_NATURES.has(nature) || EXEMPT_NATURES.has(nature));
+}
+
 export function treatSale(sale: LineCase): void {
   const { line, customer } = sale;
   const reason = sale.built.line.exemptionReason;
   if (sale.hasVat) {
     taxedSale(sale);
+  } else if (isAtCost(sale)) {
+    rule(line, { treatment: 'exempt', placeRule: 'art. 79', vatCorrect: 'yes' }, C.art79);
+  } else if (isSetAsFree(sale)) {
+    rule(line, { treatment: 'exempt', vatCorrect: 'yes' });
   } else if (EXEMPT_148.test(notesOf(sale))) {
     rule(line, { treatment: 'exempt_with_credit', placeRule: 'art. 148', vatCorrect: 'yes' }, C.art148);
   } else if (customer.vatId && customer.area === 'EU' && customer.country !== sale.establishment) {

@@ -44,7 +44,7 @@ function paintChip(chip: HTMLElement): void {
   const { state, name, title, label } = chipWords(status, getStepUp());
   Object.assign(chip, { title, ariaLabel: label });
   chip.dataset.state = state;
-  fill(chip, avatar(status?.person?.name ?? '', { size: 22 }), el('span', { class: 'k-truncate' }, name));
+  fill(chip, avatar(nameOrEmail(status?.person), { size: 22 }), el('span', { class: 'k-truncate' }, name));
 }
 
 /** A second click on the chip closes the menu. */
@@ -56,12 +56,12 @@ function openMenu(chip: HTMLElement): void {
   }
   const menu = openKitMenu(chip, menuEntries(), { label: 'Account', attributes: { class: 'tca-menu' } });
   if (!menu) return;
-  const name = strong(truncated(nameOrEmail(person)));
+  const name = nameOrEmail(person);
   const head = el(
     'div',
     { class: 'tca-menu-head', role: 'presentation' },
-    avatar(person.name ?? '', { size: 32 }),
-    name,
+    avatar(name, { size: 32 }),
+    strong(truncated(name)),
   );
   menu.element.prepend(head);
   for (const late of [personalMenuEntry(), methodsMenuEntry()]) {

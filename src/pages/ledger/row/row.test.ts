@@ -20,6 +20,8 @@ test.each([
   ['PROCESSING', 'warn', 'Processing'],
   ['CANCELLED', 'bad', 'Cancelled'],
   ['REVERTED', 'neutral', 'Reverted'],
+  ['FUNDS_CONVERTED', 'neutral', 'Funds converted'],
+  ['INCOMING_PAYMENT_WAITING', 'neutral', 'Not paid yet'],
 ])('the state %s is %s and is pointed out as %s', (state, tone, words) => {
   expect([stateClass(state), unsettledState(state)]).toEqual([tone, words]);
 });

@@ -10,6 +10,7 @@ import {
   type BankTransaction,
   type CategoryShare,
   isSettledState,
+  isUnfunded,
   type StoredTransaction,
 } from '#shared/bank-records';
 import { maskIban } from '#shared/iban';
@@ -81,7 +82,8 @@ export function stateClass(state: string | null): Tone {
 /** The state in words, when it is one that needs pointing out. */
 export function unsettledState(state: string | null): string | null {
   if (!state || isSettledState(state)) return null;
-  return state.charAt(0) + state.slice(1).toLowerCase();
+  if (isUnfunded(state)) return 'Not paid yet';
+  return state.charAt(0) + state.slice(1).toLowerCase().replaceAll('_', ' ');
 }
 
 export function referenceOf(txn: BankTransaction): Hinted & { copy?: { what: string; value: string } } {

@@ -1,13 +1,14 @@
 /** The rows, the order and the notes of the departments view. */
 import type { Ability } from '#shared/abilities';
-import type { DepartmentId, MatrixPerson } from '#shared/company/people';
+import type { Department } from '#shared/budget/heads';
+import type { MatrixPerson } from '#shared/company/people';
 import { roleWord } from '#shared/role-words';
 import { capitalize, joinWords } from '#shared/text';
 import { isKeyOf, isOneOf } from '#shared/values';
 import { ABILITY_LABEL } from '../roles';
 import { firstName } from '../words';
 
-const DEPARTMENT_LABEL: Record<DepartmentId, string> = {
+const DEPARTMENT_LABEL: Record<Department, string> = {
   galley: 'Galley',
   interior: 'Interior',
   deck: 'Deck',

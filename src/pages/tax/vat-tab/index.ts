@@ -76,6 +76,7 @@ export function renderVatTab(surface: Surface, { headerTools, setTitle, place, .
   let openId: number | null = null;
   /** Whose documents the panel lists, or leads back to from one of them. */
   let openFigure: Figure | null = null;
+  let profileCard: HTMLElement | null = null;
 
   const scrollTo = (name: string) =>
     main.querySelector(`.${name}`)?.scrollIntoView({ behavior: reducedMotion() ? 'auto' : 'smooth' });
@@ -170,7 +171,9 @@ export function renderVatTab(surface: Surface, { headerTools, setTitle, place, .
     openId = null;
     openFigure = null;
     paint();
-    side.show('VAT profile', vatProfileCard(mcId, refresh));
+    // What is chosen there and not saved yet outlives a look at a document, or an Escape.
+    if (!profileCard?.querySelector('[data-unsaved]')) profileCard = vatProfileCard(mcId, refresh);
+    side.show('VAT profile', profileCard);
   }
 
   function openDocuments(figure: Figure): void {

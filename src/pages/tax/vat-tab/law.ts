@@ -37,9 +37,11 @@ interface LawFact {
   isWarning?: boolean;
 }
 
-/** The line that speaks for the document. */
+/** The line that speaks for the document. A person's answer is for the one in question. */
 export function leadingLine({ lines }: VatDetermination): DeterminationLine | undefined {
-  return lines.find(({ vat, net }) => vat !== 0 || net !== 0) ?? lines[0];
+  return (
+    lines.find(({ review }) => review.length > 0) ?? lines.find(({ vat, net }) => vat !== 0 || net !== 0) ?? lines[0]
+  );
 }
 
 /**

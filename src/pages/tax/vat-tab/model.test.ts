@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { VatDetermination } from '#core/vat/determinations';
 import { joinPresent } from '#shared/text';
-import { askedAbout, chargesWrongVat, correctionRequest, lawFacts, naturesWith } from './law';
+import { askedAbout, chargesWrongVat, correctionRequest, lawFacts, leadingLine, naturesWith } from './law';
 import { customPeriod, periods, readiness, refundNote } from './model';
 
 function listed(
@@ -97,6 +97,12 @@ function answerOf(...lines: object[]): VatDetermination {
   };
   return { ...facts, lines, totals: { vat: 30 }, cites: [] } as unknown as VatDetermination;
 }
+
+test('what a person says is of the line in question, though others stand before it', () => {
+  const [berth, unclear] = [LINE, { ...LINE, review: ['What this line pays for is not known'] }];
+  expect(leadingLine(answerOf(berth, unclear))).toBe(unclear);
+  expect(leadingLine(answerOf({ ...LINE, net: 0 }, berth))).toBe(berth);
+});
 
 test('a corrected invoice is asked for only where VAT was charged that is not due', () => {
   // Fuel free of VAT for a vessel that does not qualify.

@@ -55,11 +55,11 @@ function worthOf({ amount_minor, currency, cash_on }: Billed, wanted: string, ex
 function standsForWhole(order: OrderBody, billed: number, cash: number, deliveries: readonly Delivered[]): boolean {
   const { state, est_minor, received_minor } = order;
   if (isOneOf(state, [...UNDELIVERED, 'part_received'])) {
-    return billed >= est_minor * NEARLY_ALL || cash >= est_minor * BEYOND_DEPOSIT;
+    return billed >= est_minor * NEARLY_ALL || cash > est_minor * BEYOND_DEPOSIT;
   }
   const received = received_minor ?? est_minor;
   const mayAwaitLast = state === 'received' && cash === 0 && billed < received * NEARLY_ALL;
-  return billed >= received * BEYOND_DEPOSIT && !(mayAwaitLast && areForEarlier(order, billed, deliveries));
+  return billed > received * BEYOND_DEPOSIT && !(mayAwaitLast && areForEarlier(order, billed, deliveries));
 }
 
 /**

@@ -89,7 +89,34 @@ function withoutAdvance({ role }: Submitter) {
   return { approver, rule: 'apa.captain', needs_reason: false, notify_manager: false } as const;
 }
 
-/** Without a check, the order is checked as if it were submitted now. */
+/** As if it were submitted now. Whoever reads no budget goes by the check that the service stored with the order. */
+function checkOf(data: RoutingData, body: OrderBody, qzid: string | null): OrderCheck | null {
+  const asked = isOneOf(body.state, COUNTING) ? body : { ...body, state: 'submitted' };
+  return check(data, asked, qzid) ?? body.check ?? null;
+}
+
+/** What the rules say, as far as this device knows the advance and the rate that they ask for. */
+function routeOf(data: RoutingData, body: OrderBody, by: Submitter, checked: OrderCheck | null, qzid: string | null) {
+  const { funding, dept } = body;
+  const { period } = body.for ?? {};
+  const advance = funding === 'apa' && period ? data.apa(period, qzid) : null;
+  const isUntold = funding === 'apa' && !advance && data.periodStart(period) !== null;
+  if (isUntold && checked?.level !== 'over') return withoutAdvance(by);
+
+  const amount = amountToRoute(data, body);
+  const route = routeOrder({
+    funding,
+    amount_minor: amount ?? body.est_minor,
+    dept,
+    over_plan: isOverPlan(checked),
+    by,
+    apa: advance,
+    rules: data.rules,
+  });
+  return amount === null && isKeyOf(route.rule, WITHOUT_A_RATE) ? WITHOUT_A_RATE[route.rule] : route;
+}
+
+/** By the check that is given, or else by the order's own. */
 export function needs(
   data: RoutingData,
   body: OrderBody,
@@ -97,27 +124,11 @@ export function needs(
   qzid: string | null = null,
 ): Routing {
   const submitter = submitterOf(data, body);
+  const checked = given ?? checkOf(data, body, qzid);
   // Nobody knows whether it is within a head of department's limit, so its submitter decides like the rest of the crew.
   const isUnpriced = submitter.role === 'crew' && submitter.lead !== null && hasOpenPrice(body);
-  const by = isUnpriced ? { ...submitter, lead: null } : submitter;
-  const amount = amountToRoute(data, body);
-  // Whoever reads no budget goes by the check that the service stored with the order.
-  const asked = isOneOf(body.state, COUNTING) ? body : { ...body, state: 'submitted' };
-  const checked = given ?? check(data, asked, qzid) ?? body.check ?? null;
-  const { period } = body.for ?? {};
-  const advance = body.funding === 'apa' && period ? data.apa(period, qzid) : null;
-  const isUntold = body.funding === 'apa' && !advance && data.periodStart(period) !== null && checked?.level !== 'over';
-  const routed = routeOrder({
-    funding: body.funding,
-    amount_minor: amount ?? body.est_minor,
-    dept: body.dept,
-    over_plan: isOverPlan(checked),
-    by,
-    apa: advance,
-    rules: data.rules,
-  });
-  const known = isUntold ? withoutAdvance(by) : routed;
-  const route = amount === null && isKeyOf(known.rule, WITHOUT_A_RATE) ? WITHOUT_A_RATE[known.rule] : known;
+  const route = routeOf(data, body, isUnpriced ? { ...submitter, lead: null } : submitter, checked, qzid);
+
   const { approver, rule, needs_reason } = route;
   const decision = { approver, rule, needs_reason, limit_minor: limitOf(rule, body.dept, rulesOf(data.rules)) };
   return {

@@ -79,53 +79,78 @@ interface CardChange {
   isOnInvoices(vatNumber: string): boolean;
 }
 
+/** The company's number, as the card says, and the registrations that the VAT profile has. */
+interface Registered {
+  vatNumber: string;
+  country: string;
+  held: readonly JsonRecord[];
+}
+
 /**
- * The stored VAT profile with the card's VAT number as its one primary registration; null when nothing changes. Another number
- * of that state stays if the card still lists it or invoices bear it: it is that of other years. Any other was a mistake.
+ * The registration that has the number from now on: the one that had it before, or else the state's primary one, whose own number
+ * was a mistake. One that the card still lists, or that invoices bear, was none: it stays for its years, and a new registration
+ * follows it.
  */
-export function vatProfileMirror(
-  body: JsonRecord | null,
+function holderOf(
+  { vatNumber, country, held }: Registered,
+  establishment: unknown,
   card: CompanyCard,
   { before, day, isOnInvoices }: CardChange,
-): JsonRecord | null {
+): JsonRecord {
+  const same = held.find((each) => heldNumber(each) === vatNumber);
+  if (same) return same;
+  const former = held.find((each) => each.primary && stateOf(each.country) === country);
+  const number = former ? heldNumber(former) : '';
+  const isOfOtherYears = number !== '' && (vatNumbersOn(card).has(number) || isOnInvoices(number));
+  if (former && !isOfOtherYears) return former;
+  return {
+    kind: stateOf(establishment) === country ? 'established' : 'non_established',
+    validFrom: validFromOn(card, before) ?? (isOfOtherYears ? day : null),
+    validTo: null,
+    filing: former?.filing ?? null,
+  };
+}
+
+/**
+ * Those that stay beside the holder. One that was to follow it, and is off the card again, was a mistake, unless invoices bear it:
+ * a company that leaves a VAT group had the group's number for years.
+ */
+function keptBeside(
+  holder: JsonRecord,
+  { country, held }: Registered,
+  card: CompanyCard,
+  { before, isOnInvoices }: CardChange,
+): JsonRecord[] {
+  const takenOff = vatNumbersOn(before).difference(vatNumbersOn(card));
+  const isMistake = (each: JsonRecord) =>
+    stateOf(each.country) === country &&
+    text(each.validFrom) > text(holder.validFrom) &&
+    takenOff.has(heldNumber(each)) &&
+    !isOnInvoices(heldNumber(each));
+  return held.filter((each) => !isMistake(each));
+}
+
+/** The stored VAT profile with the card's VAT number as its one primary registration; null when nothing changes. */
+export function vatProfileMirror(body: JsonRecord | null, card: CompanyCard, change: CardChange): JsonRecord | null {
   if (!body || body.rulesOnly) return null;
   const primary = primaryRegistration(card);
   const written = foldTaxNumber(primary?.vat_number ?? card.tax.vat_number);
   const country = stateOf(primary?.country ?? card.tax.tax_country);
   if (!written || country.length !== 2) return null;
 
-  const held = records(body.registrations);
-  const listed = vatNumbersOn(card);
   const vatNumber = vatNumberOf(written, country);
-  const isOfState = (each: JsonRecord) => stateOf(each.country) === country;
-  const same = held.find((each) => heldNumber(each) === vatNumber);
-  const former = held.find((each) => each.primary && isOfState(each));
-  const formerNumber = former ? heldNumber(former) : '';
-  const isSucceeded = !same && formerNumber !== '' && (listed.has(formerNumber) || isOnInvoices(formerNumber));
-  const target = same ??
-    (isSucceeded ? null : former) ?? {
-      kind: stateOf(body.establishment) === country ? 'established' : 'non_established',
-      validFrom: validFromOn(card, before) ?? (isSucceeded ? day : null),
-      validTo: null,
-      filing: former?.filing ?? null,
-    };
-  // One that was to follow this number, and is off the card again. A company that leaves a VAT group had the group's for years.
-  const takenOff = vatNumbersOn(before).difference(listed);
-  const isMistake = (each: JsonRecord) =>
-    isOfState(each) &&
-    text(each.validFrom) > text(target.validFrom) &&
-    takenOff.has(heldNumber(each)) &&
-    !isOnInvoices(heldNumber(each));
-  const kept = held.filter((each) => !isMistake(each));
+  const registered = { vatNumber, country, held: records(body.registrations) };
+  const holder = holderOf(registered, body.establishment, card, change);
+  const kept = keptBeside(holder, registered, card, change);
   // Of two in one country that are valid on a day, the first counts.
-  const hasRival = kept.some((each) => each !== target && isOfState(each));
-  const all = unique(hasRival ? [target, ...kept] : [...kept, target]);
+  const hasRival = kept.some((each) => each !== holder && stateOf(each.country) === country);
+  const all = unique(hasRival ? [holder, ...kept] : [...kept, holder]);
   // What VIES said of one number is no proof of another.
-  const news = target === same ? { country } : { ...NEVER_CHECKED, vatNumber, country };
+  const news = heldNumber(holder) === vatNumber ? { country } : { ...NEVER_CHECKED, vatNumber, country };
   const registrations = all.map((each) =>
-    each === target ? { ...each, ...news, primary: true } : { ...each, primary: false },
+    each === holder ? { ...each, ...news, primary: true } : { ...each, primary: false },
   );
-  return stableStringify(registrations) === stableStringify(held) ? null : { ...body, registrations };
+  return stableStringify(registrations) === stableStringify(registered.held) ? null : { ...body, registrations };
 }
 
 /** The ops that give the card's empty fields what the company profile holds. */

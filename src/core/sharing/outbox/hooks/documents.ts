@@ -9,10 +9,10 @@ import { placeholders, sql } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import { uniqueBy } from '#shared/collections';
 import { DOC_PREFIX, docQzid } from '#shared/doc-qzid';
-import { parseJson, recordOrNull, records } from '#shared/values';
+import { isOneOf, parseJson, recordOrNull, records } from '#shared/values';
 import { loggedObject, priorState } from '../../objects';
 import { fitsInEntry, queueEntry, rewriteUnsigned } from '../index';
-import { queuedRows, withdrawUnsigned } from '../rows';
+import { newestRow, queuedRows, withdrawUnsigned } from '../rows';
 import { sharingCompany } from './index';
 
 interface DocLink {
@@ -218,10 +218,12 @@ export function queueFoldedCopies(documentId: number): void {
   const linked = new Set(document.state.links.map((link) => link.transfer_id));
   for (const object of foldedPaperIds(documentId)) {
     const logged = priorState(companyUid, object);
-    const waiting = recordOrNull(parseJson(queuedRows(companyUid, object)[0]?.body));
-    const state = (waiting ?? logged) as DocState | null;
+    const mine = newestRow(companyUid, object);
+    // One that a colleague's entry has overtaken still tells what was linked here.
+    const unheard = isOneOf(mine?.status, ['queued', 'stale']) ? recordOrNull(parseJson(mine?.body)) : null;
+    const state = (mine?.status === 'queued' ? unheard : logged) as DocState | null;
     if (!state) continue;
-    const named = [...records(waiting?.links), ...records(logged?.links)] as unknown as DocLink[];
+    const named = [...records(unheard?.links), ...records(logged?.links)] as unknown as DocLink[];
     const links = uniqueBy(named, (link) => link.transfer_id).filter((link) => linked.has(link.transfer_id));
     queueDocEntry(document.mcId, companyUid, object, { ...state, links }, state.sha256);
   }

@@ -6,7 +6,7 @@ import { listLinksForTransfer } from '#core/documents/links/lists';
 import { balanceAtEndOf } from '#core/ledger/past-balances';
 import { countStored, getStoredOne } from '#core/ledger/transaction-lists';
 import { categoryOf, keyOf, upsertTransactions } from '#core/ledger/transactions';
-import { cardsWithBalances, loadWalletAccounts, onReadsBankHere } from '#core/ledger/wallets';
+import { cardsWithBalances, loadWalletAccounts, onReadsBankHere, saveWalletAccounts } from '#core/ledger/wallets';
 import { listNotes } from '#core/reconcile/notes';
 import { listLost } from '#core/sharing/lost-changes';
 import { categoryQzid } from '#core/sharing/program-ids';
@@ -15,6 +15,7 @@ import { addBankConnection } from '#core/store/companies/connections';
 import { accountForConnection } from '#core/store/companies/placing';
 import { db, sql } from '#core/store/db';
 import { remove } from '#core/store/remove-client';
+import { installBankHooks } from '#core/sync/bank-entries';
 import { bankTransaction, walletAccount, walletCard } from '#testing/fixtures/bank-records';
 import { CONNECTION_UID, startWithLog } from '#testing/fixtures/log';
 import { COMPANY_UID, column, insertRow } from '#testing/fixtures/store';
@@ -93,6 +94,20 @@ test('what the new holder wrote before this Mac heard of the takeover is taken t
   expect(getStoredOne(mcId, 't-1')).toMatchObject({ amount: -7 });
   expect(loadWalletAccounts(mcId)).toHaveLength(1);
   expect(outboxRows()).toEqual([]);
+});
+
+test('an account that a colleague’s login lacked, and that was found again here, outlasts giving up the bank', async () => {
+  const { mcId, receive } = await startWithLog();
+  installBankHooks();
+  recordLeaseState(mcId, { status: 'held', safeguard: 'network' });
+  saveWalletAccounts(mcId, [walletAccount()]);
+  const [{ object } = expect.unreachable()] = outboxRows('account');
+  answerBatch();
+  receive('account', object, null);
+  saveWalletAccounts(mcId, [walletAccount()]);
+  recordLeaseState(mcId, { status: 'released', safeguard: 'network' });
+  await backgroundIdle();
+  expect(loadWalletAccounts(mcId)).toHaveLength(1);
 });
 
 test('a balance that another Mac read is shown as the network’s copy, of the time when the bank gave it', async () => {

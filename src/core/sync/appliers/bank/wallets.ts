@@ -1,7 +1,14 @@
 /** The accounts and cards of a bank that another Mac reads. */
 
 import { noteNetworkCopy } from '#core/bank/entity/answered';
-import { isNetworkWalletId, sameWallet, type WalletEntry, walletIdentity } from '#core/ledger/wallet-identity';
+import { bankQzidOf } from '#core/ledger/bank-ids';
+import {
+  isNetworkWalletId,
+  sameWallet,
+  type WalletEntry,
+  walletIdentity,
+  walletRefs,
+} from '#core/ledger/wallet-identity';
 import {
   areAccountsUnconfirmed,
   loadWalletAccounts,
@@ -13,7 +20,9 @@ import {
 } from '#core/ledger/wallets';
 import type { LogEntry } from '#core/network/entry';
 import type { CompanyContext } from '#core/sharing/context';
-import { keptStates, priorState } from '#core/sharing/objects';
+import { keptStates, loggedObject, priorState } from '#core/sharing/objects';
+import { queuedRows } from '#core/sharing/outbox/rows';
+import { accountQzid, cardQzid } from '#core/sharing/program-ids';
 import type { WalletAccount, WalletKind } from '#shared/bank-records';
 import { isRecord, type JsonRecord, numberOrNull, record, text } from '#shared/values';
 import { type EntryState, KEPT } from '../../apply/result';
@@ -80,6 +89,27 @@ function walletGone(ctx: CompanyContext, kind: WalletKind, object: string): stri
     if (accounts) saveWalletAccounts(mcId, accounts);
   }
   return null;
+}
+
+/**
+ * Drops what has gone from the bank by the log's word. While this Mac read the bank itself, it passed that over. What it has
+ * found there again since, and not sent yet, stays.
+ */
+export function dropWalletsGone(ctx: CompanyContext, mcId: number): void {
+  const bankId = bankQzidOf(mcId);
+  if (!bankId) return;
+  const isGone = (kind: WalletKind, object: string, { id }: WalletEntry) =>
+    loggedObject(ctx.companyUid, object)?.deleted === 1 &&
+    queuedRows(ctx.companyUid, object).length === 0 &&
+    !listedElsewhere(ctx, mcId, kind, object).has(text(id));
+
+  const accounts = loadWalletAccounts(mcId) ?? [];
+  const names = walletRefs(accounts).map((reference) => accountQzid(bankId, reference.slice('acct:'.length)));
+  const openAccounts = accounts.filter((account, at) => !isGone('account', names[at] ?? '', account));
+  if (openAccounts.length < accounts.length) saveWalletAccounts(mcId, openAccounts);
+  const cards = loadWalletCards(mcId) ?? [];
+  const validCards = cards.filter((card) => !isGone('card', cardQzid(bankId, text(card.id)), card));
+  if (validCards.length < cards.length) saveWalletCards(mcId, validCards);
 }
 
 function sameAccount(listed: WalletAccount[], account: WalletAccount): WalletAccount | undefined {

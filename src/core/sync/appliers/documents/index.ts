@@ -153,6 +153,18 @@ function takeApart(ctx: CompanyContext, key: string, { object: separated }: LogE
   }
 }
 
+function applyHosting(
+  { companyUid }: CompanyContext,
+  document: DocumentRow,
+  key: string,
+  { object }: LogEntry,
+  state: JsonRecord,
+): void {
+  if (document.source === 'network') blobOnNetwork(companyUid, key, object, null);
+  else if (isServedAsHere(document, state)) noteOnNetwork(companyUid, key, object);
+  if (state.published === true) markPublished(document, state);
+}
+
 /** Of a document that is here, only the hosting and the links follow the entry: never its reading or amounts. */
 export function applyDoc(ctx: CompanyContext, entry: LogEntry, state: EntryState): null {
   const key = docKeyOfEntry(entry, state);
@@ -165,17 +177,13 @@ export function applyDoc(ctx: CompanyContext, entry: LogEntry, state: EntryState
     applyToKeeper(ctx, keeper, entry, state);
     return null;
   }
-  if (existing?.source === 'network') blobOnNetwork(ctx.companyUid, key, entry.object, null);
-  else if (existing && isServedAsHere(existing, state)) noteOnNetwork(ctx.companyUid, key, entry.object);
-  if (existing && state.published === true) markPublished(existing, state);
+
+  if (existing) applyHosting(ctx, existing, key, entry, state);
   const invoiceId = existing?.id ?? addDocument(ctx, bankOfDocument(ctx, state) ?? ctx.primaryId, key, entry, state);
   if (invoiceId === null) return null;
-  if (isReceiptOnly) {
-    addDocLinksOnly(ctx, entry, state);
-  } else if (mayMatch(ctx, entry)) {
-    const document = documentRow(invoiceId);
-    if (document) applyMatches(ctx, document, entry, state, existing && priorState(ctx.companyUid, entry.object));
-  }
+  const document = !isReceiptOnly && mayMatch(ctx, entry) ? documentRow(invoiceId) : null;
+  if (isReceiptOnly) addDocLinksOnly(ctx, entry, state);
+  else if (document) applyMatches(ctx, document, entry, state, existing && priorState(ctx.companyUid, entry.object));
   if (!existing) adoptEarlierReading(ctx, key, invoiceId);
   if (serverFilesReceipts() && (!existing || mayBeService(entry))) receiptDocArrived(ctx, key, state);
   return null;

@@ -137,6 +137,18 @@ test('a document speaks for the papers folded into it: before they are shared, a
   expect(outboxRows('doc').at(-1)).toMatchObject({ object: DOC, rev: 3, status: 'queued', state: linking() });
 });
 
+test('a link that was made here reaches the colleagues whose entry overtook it, also once its paper is folded', async () => {
+  const { mcId, ctx, entry, receive } = await startWithLog();
+  receive('doc', DOC, linking());
+  linkDocument(1, 't-1');
+  mergeDocumentInto(addDocument(mcId, { content_sha256: '0'.repeat(64) }), 1, 'the same invoice');
+  answerBatch({ status: 'stale' });
+  const theirs = entry('doc', DOC, { ...linking(), name: 'Scanned there, too' });
+  noteReadObject(COMPANY_UID, theirs, true);
+  docAfterStale(ctx, { type: 'doc', object: DOC, blob: SHA }, theirs, null);
+  expect(outboxRows('doc').at(-1)).toMatchObject({ object: DOC, status: 'queued', state: linking('t-1') });
+});
+
 test('of the queued entries, the signed ones and the newest that says something new stay', async () => {
   await startWithLog();
   const common = { company_uid: COMPANY_UID, type: 'doc', op: 'upsert', rev: 1, at: '' };

@@ -63,7 +63,8 @@ function personCard(person: Person): HTMLElement {
     endIcon: ExternalLink,
     onClick: () => bridge.openExternal(PASSWORD_PAGE_URL),
   });
-  return lineCard(strong(person.name || email || 'You'), line, changePassword, avatar(person.name ?? '', { size: 44 }));
+  const name = person.name || email || 'You';
+  return lineCard(strong(name), line, changePassword, avatar(name, { size: 44 }));
 }
 
 function idCard(uid: string): HTMLElement {

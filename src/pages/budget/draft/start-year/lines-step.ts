@@ -115,7 +115,7 @@ async function approvedYearToCome({ ctx: { mcId, fy, st }, isYacht, isEmpty, pro
 }
 
 function summary({ isYacht }: Wizard, result: SeedResult): Child[] {
-  const { totals, reserve, lines, flags, flag_words, adds_line } = result;
+  const { totals, reserve, lines, flags, flag_words, adds_line, previous } = result;
   const buckets = joinPresent([
     `Planned ${euros(totals.planned_minor)}`,
     `Operational ${euros(totals.operational_minor)}`,
@@ -130,6 +130,7 @@ function summary({ isYacht }: Wizard, result: SeedResult): Child[] {
       note(isYacht ? buckets : plural(lines.length, 'line')),
       lines.length > 0 && againstLastYear(result),
     ),
+    lines.length > 0 && previous?.is_part && banner({ tone: 'warn', text: partWords(previous) }),
     ...flags.map(({ head }, index) => banner({ tone: 'warn', text: [strong(`${nameOf(head)}. `), flag_words[index]] })),
     lines.length > 0 &&
       note(
@@ -138,6 +139,10 @@ function summary({ isYacht }: Wizard, result: SeedResult): Child[] {
       ),
     adds_line && note(`Add by hand: ${adds_line}.`),
   ];
+}
+
+function partWords({ fiscal_year }: NonNullable<SeedResult['previous']>): string {
+  return `Only a part of what ${fiscal_year} cost is known here. Check each line: a whole year may cost more.`;
 }
 
 function againstLastYear({ previous, totals: { total_minor } }: SeedResult): HTMLElement {

@@ -4,6 +4,7 @@ import { cashChartCard } from '#pages/charts/cards/cash';
 import { categoryChartCard } from '#pages/charts/cards/category';
 import { flowChartCard } from '#pages/charts/cards/flow';
 import type { MoneyCardOptions } from '#pages/charts/cards/state';
+import { can } from '#pages/companies/access';
 import { amount as amountOf, amountText } from '#pages/kit/amount';
 import { type Content, el, flag } from '#pages/kit/el';
 import { spacer } from '#pages/kit/layout';
@@ -58,7 +59,7 @@ export function cashBody(view: DashboardView, size: WidgetSize): Content {
   const { cash, balance, charts } = view.d;
   if (!cash) return notRead();
   const [main, second, ...others] = byMagnitude(cash.byCurrency);
-  if (!main) return noBalances();
+  if (!main) return noBalances(view);
   const large = size !== 's';
   const headline = amountFigure(main[1], main[0], large ? 16 : 13, { large });
   if (!large) {
@@ -101,9 +102,11 @@ export function cashBody(view: DashboardView, size: WidgetSize): Content {
   ];
 }
 
-function noBalances(): Content {
+function noBalances({ mcId }: DashboardView): Content {
   if (isViewOnlyEdition()) return notSharedYet('balances');
-  const how = 'Open Banking to connect this account — the Overview reads the local mirror only.';
+  const how = can(mcId, 'bank.hold')
+    ? 'Open Banking to connect this account — the Overview reads the local mirror only.'
+    : 'They show here once a manager or an operator has connected the bank.';
   return [ph('No balances on this Mac yet'), line(how)];
 }
 
