@@ -168,6 +168,16 @@ test.each<[string, Facts, VatProfileInput, string, object]>([
     { treatment: 'intra_eu_acquisition', placeOfSupply: 'HR', selfAssessed: 250 },
   ],
   [
+    'parts from Italy for a Maltese company that gave its Croatian number',
+    {
+      ...{ vendor: from('IT'), line: 'Spare parts', rate: 0, exemptionNotes: ['Cessione intracomunitaria'] },
+      buyer: { name: 'Aurora Yachting', vatId: 'HR94577403194' },
+    },
+    registeredIn('HR'),
+    'claimable',
+    { placeOfSupply: 'HR', selfAssessed: 250 },
+  ],
+  [
     'what an agent paid',
     { vendor: from('DE'), line: 'Disbursements (at cost)', rate: 0 },
     {},

@@ -74,22 +74,6 @@ export function isApprovedYearBefore(
   return previous?.fiscal_year === fiscalYear - 1 && Number.isInteger(previous.approved_version);
 }
 
-/** What a yacht that came in mid-season has cost tells little of a year. What was planned was mostly for a whole one. */
-function fromOutturn(
-  outturn: readonly OutturnLine[],
-  { fiscal_year, isPart }: { fiscal_year: number; isPart: boolean },
-): [string, LastYearEntry][] {
-  return [...Map.groupBy(outturn, ({ head }) => head)].flatMap(([head, lines]): [string, LastYearEntry][] => {
-    const spent = sumBy(lines, (line) => line.projected_minor);
-    const planned = isPart ? sumBy(lines, (line) => line.budget_minor) : 0;
-    const outturn_minor = Math.max(spent, planned);
-    if (!isSeededHead(head) || outturn_minor <= 0) return [];
-    const from = planned > spent ? 'budget' : 'plan';
-    const method = lines.at(-1)?.method ?? '';
-    return [[head, { outturn_minor, seed_minor: round100HalfUp(outturn_minor), from, fiscal_year, method }]];
-  });
-}
-
 /** What a head cost in the last month in which anything was spent, and in the two before it. */
 function lastThreeMonths({ by_month }: SpendingHistory, head: string): number[] {
   const spent = Object.values(by_month).flatMap((months) => Object.keys(months).filter((month) => months[month]));
@@ -161,27 +145,35 @@ function yearOfFixed(history: SpendingHistory, head: string, outturn_minor: numb
  * What was paid for a head in the last twelve months, as far as the plan had that much for it. The outturn lacks some of a yearly
  * premium that the plan spreads over the months, or where the year began in March.
  */
-function yearJustPaid({ by_head }: SpendingHistory, head: string, { outturn, outturn_months }: LastYearInput): number {
-  if (outturn_months >= YEAR && headShapeOf(head)?.class !== 'D') return 0;
-  const budget = sumBy(outturn ?? [], (line) => (line.head === head ? line.budget_minor : 0));
-  return round100HalfUp(Math.min(by_head[head] ?? 0, budget));
+function yearJustPaid({ by_head }: SpendingHistory, head: string, budget_minor: number, months: number): number {
+  const isToldByOutturn = months >= YEAR && headShapeOf(head)?.class !== 'D';
+  return isToldByOutturn ? 0 : round100HalfUp(Math.min(by_head[head] ?? 0, budget_minor));
+}
+
+/** By the previous plan's report. What was paid can tell that a whole year costs more. */
+function fromOutturn(outturn: readonly OutturnLine[], input: LastYearInput): [string, LastYearEntry][] {
+  const { fiscal_year, outturn_months: months, history } = input;
+  // What a yacht that came in mid-season has cost tells little of a year. What was planned was mostly for a whole one.
+  const isPart = months < YEAR && Math.min(months, history?.known ?? 0) < LEAST_MONTHS;
+  return [...Map.groupBy(outturn, ({ head }) => head)].flatMap(([head, lines]): [string, LastYearEntry][] => {
+    const spent = sumBy(lines, (line) => line.projected_minor);
+    const budget = sumBy(lines, (line) => line.budget_minor);
+    const from = isPart && budget > spent ? 'budget' : 'plan';
+    const outturn_minor = from === 'budget' ? budget : spent;
+    if (!isSeededHead(head) || outturn_minor <= 0) return [];
+
+    const yearPaid = (past: SpendingHistory) =>
+      past.known >= YEAR
+        ? yearJustPaid(past, head, budget, months)
+        : (yearOfReturning(past, head) ?? yearOfFixed(past, head, outturn_minor, months));
+    const seed_minor = Math.max(round100HalfUp(outturn_minor), history ? yearPaid(history) : 0);
+    const method = lines.at(-1)?.method ?? '';
+    return [[head, { outturn_minor, seed_minor, from, fiscal_year: fiscal_year - 1, method }]];
+  });
 }
 
 export function lastYearOf(input: LastYearInput): LastYear {
-  const { fiscal_year, previous, outturn, outturn_months, history } = input;
-  const isPart = outturn_months < YEAR && Math.min(outturn_months, history?.known ?? 0) < LEAST_MONTHS;
-  const lastYear = { fiscal_year: fiscal_year - 1, isPart };
-  const byPlan = outturn && isApprovedYearBefore(previous, fiscal_year) ? fromOutturn(outturn, lastYear) : [];
-  if (byPlan.length === 0) return Object.fromEntries(inKeyOrder(fromHistory(history, previous?.lines ?? [])));
-  const atLeast = (head: string, { outturn_minor }: LastYearEntry) => {
-    if (!history) return 0;
-    if (history.known >= YEAR) return yearJustPaid(history, head, input);
-    return yearOfReturning(history, head) ?? yearOfFixed(history, head, outturn_minor, outturn_months);
-  };
-  return Object.fromEntries(
-    inKeyOrder(byPlan).map(([head, entry]) => [
-      head,
-      { ...entry, seed_minor: Math.max(entry.seed_minor, atLeast(head, entry)) },
-    ]),
-  );
+  const { fiscal_year, previous, outturn, history } = input;
+  const byPlan = outturn && isApprovedYearBefore(previous, fiscal_year) ? fromOutturn(outturn, input) : [];
+  return Object.fromEntries(inKeyOrder(byPlan.length > 0 ? byPlan : fromHistory(history, previous?.lines ?? [])));
 }

@@ -1,5 +1,5 @@
 import excel from 'exceljs';
-import { zipSync } from 'fflate';
+import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import { describe, expect, test } from 'vitest';
 import type { ColumnMapping, Platform, ReadOptions } from '#shared/import/platforms';
 import { currencyOf, decimalOf, detectDecimal, parseAmount } from './amounts';
@@ -82,6 +82,20 @@ describe('an export file becomes a table', () => {
       ['', '-80', '4'],
     ];
     expect(await readTable(bytes)).toEqual({ rows, sheet: 'Lines', delimiter: null, encoding: 'xlsx' });
+  });
+
+  test('without a currency where the format is Excel’s own, which everybody sees with that of their country', async () => {
+    const bytes = await workbook((book) => {
+      const sheet = book.addWorksheet('Lines');
+      for (const format of ['"$"#,##0.00', '"$"#,##0.00', '"£"0'])
+        sheet.addRow(['Fuel', 80]).getCell(2).numFmt = format;
+    });
+    const { 'xl/styles.xml': styles = expect.unreachable(), ...files } = unzipSync(bytes);
+    const xml = strFromU8(styles).replaceAll('numFmtId="164"', 'numFmtId="44"');
+    const rowsWith = async (changed: string) =>
+      (await readTable(zipSync({ ...files, 'xl/styles.xml': strToU8(changed) }))).rows.map(([, total]) => total);
+    expect(await rowsWith(xml)).toEqual(['80 USD', '80 USD', '80 GBP']);
+    expect(await rowsWith(xml.replace(/<numFmt numFmtId="44"[^>]*>/, ''))).toEqual(['80', '80', '80 GBP']);
   });
 
   test('from the older kind of workbook', async () => {

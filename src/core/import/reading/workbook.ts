@@ -37,8 +37,19 @@ export function isWorkbook(bytes: Uint8Array): boolean {
 
 const CURRENCIES: ReadonlySet<string | null> = new Set(Intl.supportedValuesOf('currency'));
 
-/** The currency that a number is shown with. Of a format's language, such as "[$-409]", the library makes a "$". */
-function currencyShown({ v, w, z }: CellObject, SSF: Excel['SSF']): string | null {
+interface CellReading {
+  SSF: Excel['SSF'];
+  date1904: boolean;
+  /** Those that the workbook itself defines. Null for one of the older kind, which defines them all. */
+  formats: ReadonlySet<unknown> | null;
+}
+
+/**
+ * The currency that a number is shown with. Of a format's language, such as "[$-409]", the library makes a "$", and so it does of
+ * Excel's own formats, which show the currency of whoever opens the file.
+ */
+function currencyShown({ v, w, z }: CellObject, { SSF, formats }: CellReading): string | null {
+  if (formats && !formats.has(z)) return null;
   const format = text(z);
   const plain = format.replace(/\[\$-[^\]]*\]/g, '');
   const currency = currencyOf(w && plain !== format ? SSF.format(plain, v) : text(w));
@@ -46,14 +57,16 @@ function currencyShown({ v, w, z }: CellObject, SSF: Excel['SSF']): string | nul
 }
 
 /** A number is written plainly, however the sheet shows it, but with the currency that only its format may name: "1234.5 USD". */
-export function cellText(cell: CellObject | undefined, { SSF }: Pick<Excel, 'SSF'>, date1904 = false): string {
+function cellText(cell: CellObject | undefined, reading: CellReading): string {
+  const { SSF, date1904 } = reading;
   const value = cell?.v;
   if (!cell || value === undefined) return '';
   if (value instanceof Date) return makeDay(value.getUTCFullYear(), value.getUTCMonth() + 1, value.getUTCDate());
   if (typeof value === 'boolean') return value ? 'TRUE' : 'FALSE';
   if (cell.t !== 'n' || typeof value !== 'number') return cell.w || text(value);
   const date = cell.z && SSF.is_date(String(cell.z)) ? SSF.parse_date_code(value, { date1904 }) : null;
-  return date?.y ? makeDay(date.y, date.m, date.d) : joinPresent([text(round6(value)), currencyShown(cell, SSF)], ' ');
+  if (date?.y) return makeDay(date.y, date.m, date.d);
+  return joinPresent([text(round6(value)), currencyShown(cell, reading)], ' ');
 }
 
 /**
@@ -124,6 +137,13 @@ function open(bytes: Uint8Array, excel: Excel, which: ParsingOptions): WorkBook 
   }
 }
 
+function readingOf(workbook: WorkBook, { SSF }: Excel): CellReading {
+  // The library's types lack them.
+  const { Styles: styles } = workbook as { Styles?: { NumberFmt?: unknown[] } };
+  const date1904 = workbook.Workbook?.WBProps?.date1904 === true;
+  return { SSF, date1904, formats: styles ? new Set(Object.values(styles.NumberFmt ?? [])) : null };
+}
+
 export async function readWorkbook(bytes: Uint8Array): Promise<{ rows: string[][]; sheet: string | null }> {
   await assertReadable(bytes);
   const excel = await import('@e965/xlsx');
@@ -131,9 +151,9 @@ export async function readWorkbook(bytes: Uint8Array): Promise<{ rows: string[][
   // Many sheets can share one file, and each takes the memory anew.
   for (const [index, sheet] of names.slice(0, MOST_SHEETS).entries()) {
     const workbook = open(bytes, excel, { sheets: index });
-    const date1904 = workbook.Workbook?.WBProps?.date1904 === true;
+    const reading = readingOf(workbook, excel);
     const cells = workbook.Sheets[sheet]?.['!data'] ?? [];
-    const rows = filledRows(cells, (cell) => cellText(cell, excel, date1904));
+    const rows = filledRows(cells, (cell) => cellText(cell, reading));
     if (rows.some((row) => row.filter((cell) => !isBlankCell(cell)).length >= 2)) return { rows, sheet };
   }
   return { rows: [], sheet: null };

@@ -359,6 +359,12 @@ test.each<[expected: 'refused' | 'asked' | 'paid', name: string, earlier: Earlie
   ],
   [
     'asked',
+    'what several invoices were paid with at once, where their month looks like the number of another',
+    [{ paid: 10, by: 'hand', words: 'Invoices 05/2026', amount: 3000 }],
+    { paper: paper('12/2026', 30) },
+  ],
+  [
+    'asked',
     'what another got, of which only a part is for an invoice of theirs',
     [
       {

@@ -673,6 +673,14 @@ describe('a bill that was corrected after its file was read', () => {
     expect(await press()).toMatchObject({ error: expect.stringContaining('If that covers all of this bill') });
   });
 
+  test('to one half tells what to do where another payment came after one of just that', async () => {
+    const { id, press } = await corrected(1000, '50000');
+    const { name: partnerName } = SUPPLIERS.chandler;
+    addPayment(id, 'half', 500, { date: '2026-06-16', partnerName });
+    addPayment(id, 'other', 60, { date: '2026-06-17', partnerName });
+    expect(await press()).toMatchObject({ error: expect.stringContaining('If that covers all of this bill') });
+  });
+
   test('says the same of what is left where its first part only names its invoice', async () => {
     const { id, invoiceId, press } = await corrected(1000, '60000');
     const { name: beneficiaryName, iban: beneficiaryIban } = SUPPLIERS.chandler;

@@ -145,7 +145,9 @@ function isNeverInParts({ wanted, sent }: Beside): boolean {
 }
 
 function isForOther({ wanted, sent: { says, left, amount } }: Beside): boolean {
-  return left < amount || namesSibling(text(says.reference), wanted.invoiceNumber);
+  // What paid several invoices at once may name their month, which looks like the number of another.
+  const mayNameMonth = amount > wanted.whole && !isNumbered(says);
+  return left < amount || (!mayNameMonth && namesSibling(text(says.reference), wanted.invoiceNumber));
 }
 
 /** What bears no number may be for any papers that were there before it, or a part of one. */

@@ -47,7 +47,8 @@ function leftBy(owed: Owed, payments: readonly EarlierPayment[]): Omit<PaidBefor
   // Of those that are merely alike, such as the deposits of several orders, hardly more than one is for it.
   const parts = payments.filter((one) => left([one]) !== 0);
   const mayBePart = parts.length > 0 && payments.every((one) => one.isLoose || parts.includes(one));
-  return { rest: 0, mayBeWhole, mayBePart, mayBeLeft: parts.length === 1 ? numberOr(left(parts), 0) : 0 };
+  const mayBeLeft = parts.length === 1 ? numberOr(left(parts), 0) : 0;
+  return { rest: 0, mayBeWhole: mayBeWhole || parts.length < payments.length, mayBePart, mayBeLeft };
 }
 
 /** Null when the person knows of all of them. `why` tells what their bank didn't say. */

@@ -4,6 +4,7 @@ import { withRecordEntries } from '#core/sharing/records';
 import { databaseNow, sql, transaction } from '#core/store/db';
 import { nowIso } from '#shared/clock';
 import { indexBy } from '#shared/collections';
+import { monthOf } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { round2 } from '#shared/money';
 import { isRenewed, renewedTo } from '#shared/payroll/people';
@@ -66,12 +67,17 @@ function contractsById(mcId: number): Contracts {
   return indexBy(listContracts(mcId), (contract) => contract.id);
 }
 
-/** Leave is due for all contracts that were renewed up to the last, but for those that ended with theirs paid out. */
+/**
+ * Leave is due for all contracts that were renewed up to the last, but for those whose leave was paid out when they ended or, once
+ * that month was approved, later.
+ */
 function withLeaveDue(last: Contract, contracts: Contracts): Contract[] {
-  const payouts = storedItems(last.managedClientId).filter(({ kind }) => kind === 'leave_payout');
-  const isPaidOut = (each: Contract) =>
-    each !== last && payouts.some(({ contractId, period }) => contractId === each.id && isFinalPeriod(each, period));
   const served = renewedTo(last, [...contracts.values()]);
+  const payouts = storedItems(last.managedClientId).filter(
+    ({ kind, contractId }) => kind === 'leave_payout' && served.some(({ id }) => id === contractId),
+  );
+  const isPaidOut = (each: Contract) =>
+    each !== last && payouts.some(({ period }) => each.endDate !== null && monthOf(each.endDate) <= period);
   return served.slice(served.findLastIndex(isPaidOut) + 1);
 }
 

@@ -63,7 +63,7 @@ test('an ended contract counts to its last month, which suggests the final pay',
   const next = await bridge.payrollContractSave(mcId, raised);
   const renewed = await bridge.payrollRunCompute(mcId, '2026-06');
   expect(renewed).toMatchObject({ payslips: [{ isFinal: false }], finalPay: [] });
-  // The leave of both contracts is paid out with the last one, unless the first ended with its own paid out.
+  // The leave of both contracts is paid out with the last one, unless that of the first was paid out before.
   const leaveAtEnd = async () => (await bridge.payrollRunCompute(mcId, '2026-09')).finalPay[0]?.suggestions[0];
   expect(await leaveAtEnd()).toMatchObject({ label: 'Unused leave payout — 22.5 days' });
   await bridge.payrollContractSave(mcId, { ...raised, id: next.id, leaveDaysPerYear: 60 });
@@ -71,9 +71,15 @@ test('an ended contract counts to its last month, which suggests the final pay',
     label: 'Unused leave payout — 29.5 days',
     basis: expect.stringContaining('30 days/year × 5.9 months served ÷ 12 + 60 days/year × 3.0 months served ÷ 12'),
   });
-  const payout = { contractId: 1, period: '2026-06', kind: 'leave_payout', label: 'Leave', amount: 2250 } as const;
-  await bridge.payrollItemSave(mcId, payout);
-  expect(await leaveAtEnd()).toMatchObject({ label: 'Unused leave payout — 15 days' });
+  for (const paidWith of [
+    { contractId: 1, period: '2026-06' },
+    { contractId: next.id, period: '2026-07' },
+  ]) {
+    const payout = { ...paidWith, kind: 'leave_payout', label: 'Leave', amount: 2250 } as const;
+    const { payslips } = await bridge.payrollItemSave(mcId, payout);
+    expect(await leaveAtEnd()).toMatchObject({ label: 'Unused leave payout — 15 days' });
+    await bridge.payrollItemRemove(mcId, payslips.flatMap(({ items }) => items)[0]?.id ?? 0);
+  }
 });
 
 test('a month is approved only with the pay that was seen', async () => {

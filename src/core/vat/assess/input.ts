@@ -81,15 +81,18 @@ function depositInvoiceOf(row: StoredRow): string | null {
   );
   if (deposits.length === 0) return null;
   const scope = scopeSql(row.managed_client_id);
-  const invoices = sql<Pick<DocumentRow, 'vendor_name' | 'invoice_number'>>(`
-    SELECT vendor_name, invoice_number FROM parsed_invoices
-    WHERE ${scope.sql} AND issue_date BETWEEN date(?, '-1 year') AND ? AND id <> ?
-      AND document_type = 'invoice' AND currency IS ? AND total IN (SELECT value FROM json_each(?))
-      AND iif(json_valid(parsed_json), parsed_json ->> 'vatAmount' > 0, 0)
+  const papers = sql<Pick<DocumentRow, 'vendor_name' | 'invoice_number' | 'document_type'>>(`
+    SELECT vendor_name, invoice_number, document_type FROM parsed_invoices
+    WHERE ${scope.sql} AND issue_date >= date(?, '-1 year') AND id <> ?
+      AND (document_type = 'credit_note' OR (document_type = 'invoice' AND issue_date <= ?))
+      AND currency IS ? AND abs(total) IN (SELECT value FROM json_each(?))
+      AND iif(json_valid(parsed_json), parsed_json ->> 'vatAmount' <> 0, 0)
     ORDER BY issue_date, invoice_number
-  `).all(...scope.args, row.issue_date, row.issue_date, row.id, row.currency, JSON.stringify(deposits));
-  const ofSupplier = invoices.find(({ vendor_name: name }) => normVendor(name) === normVendor(row.vendor_name));
-  return ofSupplier?.invoice_number ?? null;
+  `).all(...scope.args, row.issue_date, row.id, row.issue_date, row.currency, JSON.stringify(deposits));
+  const ofSupplier = papers.filter(({ vendor_name: name }) => normVendor(name) === normVendor(row.vendor_name));
+  const ofType = (type: string) => ofSupplier.filter(({ document_type }) => document_type === type);
+  // Some take it back by a credit note when they charge the whole.
+  return ofType('invoice')[ofType('credit_note').length]?.invoice_number ?? null;
 }
 
 const withDeposit = (row: StoredRow): AssessedRow => ({ ...row, deposit_invoice: depositInvoiceOf(row) });

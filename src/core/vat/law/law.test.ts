@@ -175,7 +175,7 @@ test.each([
     ['Reverse-charge', 'autoliquidación', 'autoliquidação', 'btw verlegd', 'art 196'],
     ['reversed charge'],
   ],
-  ['export', EXPORT, ['Ausfuhr', 'EXPORTACIÓN'], ['exports', 'exporté']],
+  ['export', EXPORT, ['Steuerfreie Ausfuhrlieferung', 'EXPORTACIÓN'], ['exports', 'exporté']],
   ['customs', CUSTOMS, ['Carinarnica', 'ZOLLAMT', 'import VAT'], ['customer']],
   ['alcohol', ALCOHOL, ['Gin', 'Vin rouge'], ['ginger', 'vinegar']],
 ])('the marker for %s', (_name, marker, found, missed) => {

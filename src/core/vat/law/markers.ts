@@ -44,7 +44,7 @@ export const REVERSE = marker(
 
 export const EXPORT = marker(
   articleReference(146),
-  wholeWords('export, izvoz, esportazione, exportaci[oó]n, exportation, ausfuhr'),
+  wholeWords('export, izvoz, esportazione, exportaci[oó]n, exportation, ausfuhr…'),
 );
 
 export const CUSTOMS = marker(wholeWords('customs…, carin…, dogan…, aduan…, douane…, zoll…, import vat…, mrn'));

@@ -135,7 +135,7 @@ function documentGaps(byStatus: VatRunSummary['byStatus'], input: RunInput): str
       afterDeposits.length,
       'sale lists',
       'sales list',
-      `as paid what another invoice had asked for with VAT (${namesOf(afterDeposits)}) — where VAT is charged on the whole, correct the total and VAT in Documents to what was left.`,
+      `as paid what another invoice had asked for with VAT (${namesOf(afterDeposits)}) — where VAT is charged on the whole, correct the total and VAT in Documents to what was left. One issued in Tolvik keeps its figures: take the deposit’s VAT off the return by hand.`,
     ),
     ...counted(undated.length, 'document has', 'documents have', 'no date — they cannot be placed in a period.'),
   ];

@@ -826,7 +826,10 @@ test('the VAT of a deposit that had its own invoice is not deducted again with t
   add('2026-1', 3000, 0, '2026-02-01', sold);
   add('2026-2', 10_000, 3540, '2026-05-12', sold);
   const { gaps } = await summaryOfYear();
-  expect(gaps).toContainEqual(expect.stringMatching(/^1 sale lists as paid what .* \(2026-2\)/));
+  const told = expect.stringMatching(/^1 sale lists as paid what .* \(2026-2\)/);
+  expect(gaps).toContainEqual(told);
+  add('2026-3', 3000, 0, '2026-05-12', { ...sold, documentType: 'credit_note' });
+  expect((await summaryOfYear()).gaps).not.toContainEqual(told);
 });
 
 test('once a person has corrected its total, a marina’s invoice still deducts no meal', async () => {

@@ -45,11 +45,12 @@ const PERFORMED_UNDER: Partial<Record<Nature, [placeRule: string, citation: Cita
 
 const SUPPLIER_ANSWERS = '(the supplier answers for its own VAT).';
 
-/** By the company's VAT number on the invoice. Where it shows none of the EU, the first that the company has abroad stands in. */
-function stateOfNumber({ registrations, supplier, customer }: LineCase): string | null {
+/** By the company's VAT number on the invoice. Where it shows none of the EU, home stands in, or else its first state. */
+function stateOfNumber({ establishment, registrations, supplier, customer }: LineCase): string | null {
   const isAbroad = (country: string | null) => isEuVatArea(country) && country !== supplier.country;
   if (customer.vatId && isEuVatArea(customer.country)) return isAbroad(customer.country) ? customer.country : null;
-  return registrations.keys().find(isAbroad) ?? null;
+  const states = [...registrations.keys()].filter(isAbroad);
+  return states.find((state) => state === establishment) ?? states[0] ?? null;
 }
 
 /** Where the company accounts for VAT that a supplier leaves to it. */
@@ -131,17 +132,19 @@ function exemptService({ line, hasVat }: LineCase): void {
   else line.vatCorrect = 'yes';
 }
 
+/** The number on the invoice tells where the goods went (art. 41). */
 function acquisition(purchase: LineCase): void {
-  const { line, establishment } = purchase;
-  const arrival = isEuVatArea(establishment) ? accountingState(purchase) : stateOfNumber(purchase);
+  const { line, establishment, input } = purchase;
+  const arrival = stateOfNumber(purchase) ?? (isEuVatArea(establishment) ? accountingState(purchase) : null);
   rule(
     line,
     { treatment: 'intra_eu_acquisition', liable: 'customer', placeRule: 'arts. 20, 40', vatCorrect: 'yes' },
     C.art138,
   );
   if (!arrival) {
+    if (input.overrides?.deductiblePct === 0) return;
     line.review.push(
-      'Goods bought VAT-free from another member state: the company needs a VAT registration in the member state of arrival to account for the acquisition.',
+      'Goods bought VAT-free from another member state: the company needs a VAT registration in the member state of arrival to account for the acquisition. If they left the EU, set that none can be deducted.',
     );
     return;
   }

@@ -12,8 +12,8 @@ import { RECEIVED, UNDELIVERED } from './states';
 
 /** What of an order stands for all of it. */
 const NEARLY_ALL = 0.9;
-/** More of it than suppliers usually ask ahead. */
-const BEYOND_DEPOSIT = 0.6;
+/** More of it than suppliers usually ask ahead: twice 30% can be a cent above 60%. */
+const BEYOND_DEPOSIT = 0.61;
 
 export interface Billed {
   amount_minor: number | null;
@@ -55,11 +55,11 @@ function worthOf({ amount_minor, currency, cash_on }: Billed, wanted: string, ex
 function standsForWhole(order: OrderBody, billed: number, cash: number, deliveries: readonly Delivered[]): boolean {
   const { state, est_minor, received_minor } = order;
   if (isOneOf(state, [...UNDELIVERED, 'part_received'])) {
-    return billed >= est_minor * NEARLY_ALL || cash > est_minor * BEYOND_DEPOSIT;
+    return billed >= est_minor * NEARLY_ALL || cash >= est_minor * BEYOND_DEPOSIT;
   }
   const received = received_minor ?? est_minor;
   const mayAwaitLast = state === 'received' && cash === 0 && billed < received * NEARLY_ALL;
-  return billed > received * BEYOND_DEPOSIT && !(mayAwaitLast && areForEarlier(order, billed, deliveries));
+  return billed >= received * BEYOND_DEPOSIT && !(mayAwaitLast && areForEarlier(order, billed, deliveries));
 }
 
 /**

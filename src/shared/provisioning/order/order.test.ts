@@ -76,6 +76,7 @@ test.for<[string, number[], number, boolean, Partial<OrderBody>?]>([
   ['one bill for both deliveries, below the estimate', [6500], 8000, false],
   ['one bill for all, though a trifle came later', [9900], 8000, false],
   ['one bill for one delivery, below the estimate', [], 6500, false],
+  ['the bills of two stages of three, each rounded up', [], 6002, true],
   ['a bill that the service takes for the whole', [6500], 6500, false, { state: 'closed' }],
 ])('once all has come, %s', ([_which, came, billed, isPart, changes]) => {
   const order = orderBody([{ qty_milli: 10_000, price_minor: 1000 }], { state: 'received', ...changes });
