@@ -11,7 +11,7 @@ import type { Wanted } from './owed';
 import { comeTo } from './rest';
 import { areApart, isNumbered, isOfOneNumber, isSameSum } from './same-invoice';
 import { isSurelyFor, type Sent, toldSince } from './sent';
-import { isOfOtherInvoice } from './sources/invoices';
+import { isOfOtherInvoice, namesWholeOther } from './sources/invoices';
 import { type MarkedBill, markedAsPaid } from './sources/marked';
 
 /** Of the time that usually passes between two payments. What comes sooner is not the next one. */
@@ -20,6 +20,8 @@ const PUNCTUAL = 0.75;
 const MONTH = 30;
 /** Days. What is paid again sooner is no regular payment. */
 const WEEK = 7;
+/** Days. An invoice has hardly waited longer for a transfer that paid it with others. */
+const PAID_TOGETHER_WITHIN = 92;
 
 /** A payment beside what is to be paid now. */
 interface Beside {
@@ -170,8 +172,12 @@ function isForLarger({ wanted, sent, paid }: Beside): boolean {
 }
 
 /** One transfer may have paid several papers that were there, and name or be matched to only some of them. */
-function mayBeOfSeveral({ wanted, sent: { day, left, amount } }: Beside): boolean {
-  return text(wanted.issued) <= text(day) && amount > wanted.whole && left > 0;
+function mayBeOfSeveral({ wanted, sent }: Beside): boolean {
+  const { day, left, amount } = sent;
+  const hadWaited = wanted.issued && day ? daysBetween(wanted.issued, day) : -1;
+  // A month looks like the number of another invoice.
+  const isForOne = left === amount && isNumbered(sent.says) && namesWholeOther(wanted, sent);
+  return hadWaited >= 0 && hadWaited <= PAID_TOGETHER_WITHIN && amount > wanted.whole && left > 0 && !isForOne;
 }
 
 function isForOther({ wanted, sent: { says, left, amount } }: Beside): boolean {
