@@ -352,6 +352,13 @@ test('parts that a yard abroad fits and its berth go with its labour, and others
   ]);
 });
 
+test('an agent’s reverse charge is of its fee, and not of the berth and the fuel that it lists', () => {
+  const withFee = (...item: Sold) =>
+    itemsFrom('FR', [['Agency fee', 500, 'Agency & management'], item], { exemptionNotes: ['Autoliquidation'] });
+  expect(withFee('Berth, 3 nights', 2000, 'Berthing & port').totals.selfAssessedOutput).toBe(90);
+  expect(withFee('Diesel', 12_000, 'Fuel & bunkering').status).toBe('review');
+});
+
 test.each<[string, number, Sold[]]>([
   [
     'a marina with its power, water and rubbish',

@@ -161,10 +161,13 @@ function isFreeFromAbroad({ lines, supplier, establishment }: LineCase): boolean
   return Boolean(isFromAbroad) && lines.every(({ vat }) => vat === 0);
 }
 
-/** Under reverse charge, what a yard fits is part of its service, and so is the berth at which it works. */
-function isPartOfService(purchase: LineCase): boolean {
-  const isBesideService = purchase.lines.some(({ nature }) => GENERAL_SERVICES.has(nature));
-  return isBesideService && isFreeFromAbroad(purchase) && isReverseCharge(purchase);
+/**
+ * Under reverse charge, what a yard fits is part of its repairs, and so is the berth at which it works. An agent's invoice also lists
+ * what others sold in the port.
+ */
+function isPartOfRepair(purchase: LineCase): boolean {
+  const isBesideRepair = purchase.lines.some(({ nature }) => nature === 'repair');
+  return isBesideRepair && isFreeFromAbroad(purchase) && isReverseCharge(purchase);
 }
 
 /**
@@ -174,10 +177,11 @@ function isPartOfService(purchase: LineCase): boolean {
 function goodsWithoutReason(purchase: LineCase): void {
   const { line, supplier, input } = purchase;
   const mayBeOwed = isFreeFromAbroad(purchase);
+  const areAlone = purchase.lines.every(({ nature }) => GOODS_NATURES.has(nature));
   const share = percentOrNull(input.overrides?.deductiblePct);
-  if (isPartOfService(purchase)) {
+  if (isPartOfRepair(purchase)) {
     generalService(purchase);
-  } else if (mayBeOwed && (isReverseCharge(purchase) || share)) {
+  } else if (mayBeOwed && ((areAlone && isReverseCharge(purchase)) || share)) {
     acquisition(purchase);
   } else if (mayBeOwed && share === null) {
     line.review.push(
@@ -217,7 +221,7 @@ function wherePerformed(purchase: LineCase): void {
     taxedBySupplier(purchase, supplier.country);
   } else if (EXEMPT_148.test(notesOf(purchase))) {
     exemptForVessel(purchase, PORT_SERVICES);
-  } else if (line.nature === 'berth' && isPartOfService(purchase)) {
+  } else if (line.nature === 'berth' && isPartOfRepair(purchase)) {
     generalService(purchase);
   } else if (line.nature === 'passenger_transport') {
     rule(line, { treatment: 'exempt_with_credit', vatCorrect: 'yes' });
