@@ -64,14 +64,16 @@ export function boughtFrom({ apa }: Year['input'], period: string, { starts_on }
 function costsIn({ input, placements }: Year, period: string, { ends_on }: Charter, from: string): Placement[] {
   const heads = new Map(input.lines.map(({ qzid, body }) => [qzid, body.head]));
   const isNear = (day: string, later: number) => from <= day && day <= addDays(ends_on, later);
-  const isOffered = ({ kind, date, category, move }: MoneyItem, part: PlacedPart) => {
+  const isOffered = ({ kind, date, category, move, apa_box }: MoneyItem, part: PlacedPart) => {
     const { line, period: of, funding, why } = part;
     // What a count of the cash found missing is nobody's purchase.
     if (move === 'adjust' && !isCharged(part)) return false;
     const head = line ? heads.get(line) : headOfCategory(category);
     const isFree = !isCharged(part) && isNear(date, kind === 'bill' ? BILLS_COME_WITHIN_DAYS : PAID_WITHIN_DAYS);
     const mayBeGuests = isOneOf(head, APA_HEADS) || !(line || head) || why === 'supplier';
-    return (of === period || isFree) && funding !== 'reserve' && mayBeGuests;
+    // The charterers' box may have paid for the yacht itself, which somebody has to take off.
+    const isPaidByGuests = isCharged(part) || apa_box;
+    return (of === period || isFree) && funding !== 'reserve' && (mayBeGuests || isPaidByGuests);
   };
   return placements.filter(
     ({ m, parts }) => standsAlone(m) && belongsToYear(input.plan.body, m) && parts.some((part) => isOffered(m, part)),
@@ -134,11 +136,12 @@ export async function chargeAdvance(
   const funding = charged ? 'apa' : 'owner';
   return attempt(() => {
     for (const { m, parts, charter, input } of costs) {
+      const payments = input.money.filter(({ settles }) => settles === m.target);
       // What somebody placed before its bill came follows that from now on.
-      const placed = input.money.filter(({ settles, target }) => settles === m.target && input.allocs[target]);
-      for (const { target } of placed) writeAlloc(mcId, target, null);
-      // It finds its line by itself once there is one, or it has a category.
-      if (!charged && parts.every(({ line }) => !line)) {
+      for (const { target } of payments) if (input.allocs[target]) writeAlloc(mcId, target, null);
+      // It finds its line by itself once there is one, or it has a category. But what the charterers' box paid would be theirs again.
+      const isFromBox = [m, ...payments].some(({ apa_box }) => apa_box);
+      if (!charged && !isFromBox && parts.every(({ line }) => !line)) {
         writeAlloc(mcId, m.target, null);
         continue;
       }

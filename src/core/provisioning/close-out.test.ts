@@ -369,6 +369,11 @@ test('what the charterers’ cash bought on other days is the owner’s until it
   await clock.run(bridge.budget2ChargeAdvance(mcId, 2026, TRIP, ['qz:cash:5000'], true));
   await clock.run(bridge.budget2ChargeAdvance(mcId, 2026, TRIP, ['qz:cash:3000'], false));
   expect(await charged()).toEqual([5200, 43_010, false, true, true]);
+  // It has no line, and the filters are the yacht's own.
+  spend(900, '2026-06-10', { category: 'Maintenance & repairs' });
+  expect(await charged()).toEqual([6100, 43_010, false, true, true, true]);
+  await clock.run(bridge.budget2ChargeAdvance(mcId, 2026, TRIP, ['qz:cash:200', 'qz:cash:900'], false));
+  expect(await charged()).toEqual([5000, 44_110, false, false, false, true]);
 });
 
 test('an order that cash has paid stands in the statement as what it cost, and nothing is held back for it', async () => {
