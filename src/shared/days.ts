@@ -27,8 +27,10 @@ export function hasDayShape(value: unknown): value is string {
 /** Whether the value is written "YYYY-MM-DD" and names a day that exists. */
 export function isDay(value: unknown): value is string {
   if (!hasDayShape(value)) return false;
-  // The 31st of a shorter month is read as a day of the next one. For no date at all this is NaN.
-  return new Date(dayStart(value)).getUTCDate() === Number(value.slice(-2));
+  const { year, month, date } = dayParts(value);
+  if (month < 1 || month > 12 || date < 1) return false;
+  // Ledgers ask this of every payment, and only the last days of a month need the calendar.
+  return date <= 28 || date <= daysInMonth(year, month);
 }
 
 /** Midnight UTC of the day in milliseconds since the epoch; NaN for a text that is no day. */

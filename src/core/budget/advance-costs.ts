@@ -44,7 +44,12 @@ type Charter = Year['input']['periods'][number]['body'];
 /** An order says itself who pays for it, and a payment of a bill follows the bill. */
 function standsAlone(m: MoneyItem): boolean {
   if (m.kind === 'bill') return COUNTED_BILLS.has(m.state) && m.amount_minor > 0 && !m.order;
-  return isPayment(m) && (!m.settles || Boolean(m.is_likely)) && !m.apa_box;
+  return isPayment(m) && (!m.settles || Boolean(m.is_likely));
+}
+
+/** What somebody has put on an advance without naming a charter may lie on the days of none. */
+function isCharged({ funding, period }: PlacedPart): boolean {
+  return funding === 'apa' && period !== null;
 }
 
 /** The first day on which something may have been bought for the charter. */
@@ -59,13 +64,16 @@ export function boughtFrom({ apa }: Year['input'], period: string, { starts_on }
 function costsIn({ input, placements }: Year, period: string, { ends_on }: Charter, from: string): Placement[] {
   const heads = new Map(input.lines.map(({ qzid, body }) => [qzid, body.head]));
   const isNear = (day: string, later: number) => from <= day && day <= addDays(ends_on, later);
-  const isOffered = ({ kind, date, category, move }: MoneyItem, { line, period: of, funding, why }: PlacedPart) => {
+  const isOffered = ({ kind, date, category, move, apa_box }: MoneyItem, part: PlacedPart) => {
+    const { line, period: of, funding, why } = part;
     // What a count of the cash found missing is nobody's purchase.
-    if (move === 'adjust' && funding !== 'apa') return false;
+    if (move === 'adjust' && !isCharged(part)) return false;
     const head = line ? heads.get(line) : headOfCategory(category);
-    const isFree = funding === 'owner' && isNear(date, kind === 'bill' ? BILLS_COME_WITHIN_DAYS : PAID_WITHIN_DAYS);
+    const isFree = !isCharged(part) && isNear(date, kind === 'bill' ? BILLS_COME_WITHIN_DAYS : PAID_WITHIN_DAYS);
     const mayBeGuests = isOneOf(head, APA_HEADS) || !(line || head) || why === 'supplier';
-    return (of === period || isFree) && funding !== 'reserve' && mayBeGuests;
+    // The charterers' box may have paid for the yacht itself, which somebody has to take off.
+    const isPaidByGuests = isCharged(part) || apa_box;
+    return (of === period || isFree) && funding !== 'reserve' && (mayBeGuests || isPaidByGuests);
   };
   return placements.filter(
     ({ m, parts }) => standsAlone(m) && belongsToYear(input.plan.body, m) && parts.some((part) => isOffered(m, part)),
@@ -102,7 +110,7 @@ function costOf({ m, parts, input }: Placement & Pick<Year, 'input'>): AdvanceCo
     ),
     currency: (m.unconverted && m.original?.currency) || input.plan.body.currency,
     original: (!m.unconverted && m.original) || null,
-    charged: parts.some(({ funding }) => funding === 'apa'),
+    charged: parts.some(isCharged),
   };
 }
 
@@ -128,8 +136,12 @@ export async function chargeAdvance(
   const funding = charged ? 'apa' : 'owner';
   return attempt(() => {
     for (const { m, parts, charter, input } of costs) {
-      // It finds its line by itself once there is one, or it has a category.
-      if (!charged && parts.every(({ line }) => !line)) {
+      const payments = input.money.filter(({ settles }) => settles === m.target);
+      // What somebody placed before its bill came follows that from now on.
+      for (const { target } of payments) if (input.allocs[target]) writeAlloc(mcId, target, null);
+      // It finds its line by itself once there is one, or it has a category. But what the charterers' box paid would be theirs again.
+      const isFromBox = [m, ...payments].some(({ apa_box }) => apa_box);
+      if (!charged && !isFromBox && parts.every(({ line }) => !line)) {
         writeAlloc(mcId, m.target, null);
         continue;
       }

@@ -3,6 +3,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { sql } from '#core/store/db';
 import { jsonSetting } from '#core/store/settings';
 import { isSettledState, type LackedDays } from '#shared/bank-records';
+import { addDays, utcDay } from '#shared/days';
 import { parseStoredOrNull } from './transactions';
 import { loadWalletAccounts, saveWalletAccounts } from './wallets';
 
@@ -61,14 +62,20 @@ export function newestStoredDay(mcId: number): string {
   );
 }
 
-/** The first day from `from` until `before` with money that was still on its way when it was last read. */
-export function firstUnsettledDay(mcId: number, from: string, before: string): string | null {
+/** A held card payment or an unpaid transfer may take weeks to be paid or called off, and a paid one to come back. */
+const UNSETTLED_DAYS = 60;
+
+/** From when on what is unsettled is read again. An older payment is never heard of any more. */
+export const unsettledSince = () => addDays(utcDay(), -UNSETTLED_DAYS);
+
+/** The first day until `before` with money that was still on its way when it was last read. */
+export function firstUnsettledDay(mcId: number, before: string): string | null {
   // Looking for the usual state first spares parsing nearly all of the rows.
   const rows = sql<{ date: string; data: string }>(`
     SELECT date, data FROM bank_transactions
     WHERE managed_client_id = ? AND date >= ? AND date < ? AND amount <> 0 AND NOT instr(data, '"state":"COMPLETED"')
     ORDER BY date
-  `).all(mcId, from, before);
+  `).all(mcId, unsettledSince(), before);
   const isOnItsWay = (state: string | null | undefined) => Boolean(state) && !isSettledState(state);
   return rows.find(({ data }) => isOnItsWay(parseStoredOrNull(data)?.state))?.date ?? null;
 }

@@ -1,13 +1,14 @@
 /** What accounts held on past days, by their movements. */
 import { placeholders, sql } from '#core/store/db';
 import { get } from '#core/store/managed-clients';
-import type { TransactionFilter, WalletAccount } from '#shared/bank-records';
+import type { BankTransaction, TransactionFilter, WalletAccount } from '#shared/bank-records';
 import { sumBy } from '#shared/collections';
 import { addDays, OPEN_END } from '#shared/days';
 import { roundMoney } from '#shared/money';
 import { CARD_SETTLEMENT } from '#shared/spending';
-import { lackedDays } from './history-state';
-import { accountMovements, DEFAULT_CURRENCY, historyFrom, signedSize } from './movements';
+import { text } from '#shared/values';
+import { lackedDays, unsettledSince } from './history-state';
+import { accountMovements, DEFAULT_CURRENCY, historyFrom, movementsOf, signedSize } from './movements';
 import { buildFilter } from './transaction-filter';
 import { loadWalletAccounts } from './wallets';
 
@@ -24,13 +25,24 @@ const FEE_BESIDE = `json_valid(data) AND data ->> '$.fee.amount' AND NOT EXISTS 
 
 const isRevolut = (mcId: number) => get(mcId)?.bank_kind === 'revolut';
 
-function feesBeside(mcId: number, filter: TransactionFilter): number {
+function feesBeside(mcId: number, filter: TransactionFilter, condition = 'TRUE'): number {
   if (!isRevolut(mcId)) return 0;
   const { where, params } = buildFilter(mcId, filter);
   const fees = sql<number>(
-    `SELECT total(data ->> '$.fee.amount') FROM bank_transactions WHERE ${where} AND ${FEE_BESIDE}`,
+    `SELECT total(data ->> '$.fee.amount') FROM bank_transactions WHERE ${where} AND ${condition} AND ${FEE_BESIDE}`,
   );
   return fees.pluck().get(params) ?? 0;
+}
+
+const ON_HOLD = 'PENDING';
+const IS_ON_HOLD = `instr(data, '"state":"${ON_HOLD}"')`;
+
+/**
+ * Whether the money has left the balance and is still to be booked. Revolut dates a payment by the day on which it is, so until
+ * then it is of no past day.
+ */
+export function isOnHold(mcId: number, { date, state }: Pick<BankTransaction, 'date' | 'state'>): boolean {
+  return state === ON_HOLD && text(date) >= unsettledSince() && isRevolut(mcId);
 }
 
 /** From when on the bank is read again for fees that lack their row. It lists a payment by the day on which it was begun. */
@@ -62,6 +74,13 @@ export function changeAfter(mcId: number, account: AccountName, day: string): nu
   const later = { dateFrom: addDays(day, 1) };
   const change = sumBy(accountMovements(mcId, scope, later), signedSize);
   return change - feesBeside(mcId, { accountNumber: scope, ...later });
+}
+
+/** What is on hold since that day or before. */
+function changeOnHold(mcId: number, account: AccountName, day: string): number {
+  if (!isRevolut(mcId)) return 0;
+  const held = { accountNumber: scopeOf(mcId, account), dateFrom: unsettledSince(), dateTo: day };
+  return sumBy(movementsOf(mcId, held, IS_ON_HOLD), signedSize) - feesBeside(mcId, held, IS_ON_HOLD);
 }
 
 /** What an account holds by its movements. Its newest balance may be older or newer than they are. */
@@ -111,5 +130,6 @@ export function changesBeside(mcIds: readonly number[], from: string, today: str
 export function balanceAtEndOf(mcId: number, account: HeldAccount, day: string): number | null {
   const since = historyFrom(mcId, lackedDays(mcId) ? scopeOf(mcId, account) : '');
   if (since !== null && since > day) return null;
-  return roundMoney(heldByMovements(mcId, account) - changeAfter(mcId, account, day));
+  const later = changeAfter(mcId, account, day) + changeOnHold(mcId, account, day);
+  return roundMoney(heldByMovements(mcId, account) - later);
 }

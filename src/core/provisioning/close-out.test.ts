@@ -299,6 +299,83 @@ test('a credit note and the charterers’ cash leave the same of an advance here
   expect((await clock.run(bridge.provHome(mcId))).next_trip).toMatchObject({ apa: { left_minor: 925_000 } });
 });
 
+test('what an advance has paid stays on it once its bill has come, until somebody takes it off', async () => {
+  const { bridge, mcId, clock, sandbox, lines, aboard, sync } = await startProvisioning('manager');
+  const captain = aboard('captain');
+  captain.put('rec.period', TRIP, { kind: 'charter', starts_on: '2026-06-05', ends_on: '2026-06-12' });
+  captain.payIn(TRIP, { minor: 1_000_000 });
+  const spend = (id: string, minor: number, more = {}) => {
+    const cash = { kind: 'expense', amount_minor: -minor, currency: 'EUR', state: 'posted', date: '2026-06-07' };
+    logForAurelia(sandbox, 'cash.move', id, { ...cash, category: 'Provisions & supplies', ...more });
+  };
+  const bill = (id: string, minor: number) => {
+    const money = { amount: String(minor), currency: 'EUR', issue_date: '2026-06-07' };
+    const payment = { cash_move: `qz:cash:${id}` };
+    logForAurelia(sandbox, 'bill', `qz:bill:${id}`, { state: 'paid', money, payment, budget: { line: lines.O03 } });
+  };
+  const charge = (target: string, charged: boolean) =>
+    clock.run(bridge.budget2ChargeAdvance(mcId, 2026, TRIP, [target], charged));
+  const left = async () => {
+    await sync();
+    const { draft } = succeeded(await clock.run(bridge.provCharter(mcId, TRIP))).detail;
+    return [draft?.due_back_minor, (await bridge.budget2Report(mcId, 2026))?.totals.paid_minor];
+  };
+  logForAurelia(sandbox, 'cash.box', 'qz:box:guests', { name: 'APA', kind: 'charter_apa' });
+  spend('qz:cash:ice', 7000, { box: 'qz:box:guests' });
+  spend('qz:cash:fish', 50_000);
+  await sync();
+  await charge('qz:cash:fish', true);
+  expect(await left()).toEqual([943_000, 0]);
+  bill('ice', 7000);
+  bill('fish', 50_000);
+  expect(await left()).toEqual([943_000, 0]);
+  await charge('qz:bill:fish', false);
+  expect(await left()).toEqual([993_000, 50_000]);
+  await charge('qz:bill:ice', false);
+  expect(await left()).toEqual([1_000_000, 57_000]);
+});
+
+test('what the charterers’ cash bought on other days is the owner’s until it is put on their advance', async () => {
+  const { bridge, mcId, clock, sandbox, aboard, order, sync } = await startProvisioning('captain');
+  const captain = aboard('captain');
+  captain.put('rec.period', TRIP, { kind: 'charter', starts_on: '2026-06-05', ends_on: '2026-06-12' });
+  captain.put('rec.period', 'qz:rec:delivery', { kind: 'delivery', starts_on: '2026-06-01', ends_on: '2026-06-05' });
+  logForAurelia(sandbox, 'cash.box', 'qz:box:guests', { name: 'APA', kind: 'charter_apa' });
+  const spend = (minor: number, date: string, more = {}) => {
+    const cash = {
+      kind: 'expense',
+      currency: 'EUR',
+      state: 'posted',
+      box: 'qz:box:guests',
+      amount_minor: -minor,
+      date,
+    };
+    logForAurelia(sandbox, 'cash.move', `qz:cash:${minor}`, { ...cash, ...more });
+  };
+  const category = 'Food & dining';
+  spend(5000, '2026-06-04', { category });
+  spend(3000, '2026-06-12', { category });
+  spend(200, '2026-06-05');
+  spend(10, '2026-06-08', { kind: 'adjust' });
+  spend(40_000, '2026-06-09', { order: await order(40_000) });
+  const charged = async () => {
+    await sync();
+    const { draft } = succeeded(await clock.run(bridge.provCharter(mcId, TRIP))).detail;
+    const costs = await clock.run(bridge.budget2AdvanceCosts(mcId, 2026, TRIP));
+    const { paid_minor = 0, unbudgeted_minor = 0 } = (await bridge.budget2Report(mcId, 2026))?.totals ?? {};
+    return [draft?.spent_minor, paid_minor + unbudgeted_minor, ...costs.map((cost) => cost.charged)];
+  };
+  expect(await charged()).toEqual([3200, 45_010, true, true, false]);
+  await clock.run(bridge.budget2ChargeAdvance(mcId, 2026, TRIP, ['qz:cash:5000'], true));
+  await clock.run(bridge.budget2ChargeAdvance(mcId, 2026, TRIP, ['qz:cash:3000'], false));
+  expect(await charged()).toEqual([5200, 43_010, false, true, true]);
+  // It has no line, and the filters are the yacht's own.
+  spend(900, '2026-06-10', { category: 'Maintenance & repairs' });
+  expect(await charged()).toEqual([6100, 43_010, false, true, true, true]);
+  await clock.run(bridge.budget2ChargeAdvance(mcId, 2026, TRIP, ['qz:cash:200', 'qz:cash:900'], false));
+  expect(await charged()).toEqual([5000, 44_110, false, false, false, true]);
+});
+
 test('an order that cash has paid stands in the statement as what it cost, and nothing is held back for it', async () => {
   const { bridge, mcId, clock, sandbox, aboard, order, sync } = await startProvisioning('captain');
   const captain = aboard('captain');

@@ -386,6 +386,13 @@ describe('the days of a payment', () => {
     }
     expect(ids.map(paymentsOf)).toEqual([[], ['p']]);
   });
+
+  test('a payment that names last month’s invoice, which nobody has added, is not for this month’s', async () => {
+    addPayment(mcId, 'p', 100, { ...PAID, narrative: 'Invoice RB 2026-17' });
+    const id = await addSample({ number: 'RB-2026/18' });
+    await passes();
+    expect(paymentsOf(id)).toEqual([]);
+  });
 });
 
 describe('amounts that are no single document’s', () => {

@@ -1,5 +1,5 @@
 /** Which payments a document's day allows. Likeness alone would put an unpaid invoice onto any payment of its sum. */
-import { namesNumber, normInvoiceNo } from '#core/documents/invoice-numbers';
+import { namesNumber, namesSibling, normInvoiceNo } from '#core/documents/invoice-numbers';
 import { partyName } from '#shared/bank-records';
 import { addMonths, daysBetween, hasDayShape } from '#shared/days';
 import { toCents } from '#shared/money';
@@ -60,6 +60,11 @@ function quotes({ narrative }: MatchTransaction, invoiceNumber: string | null): 
   return normInvoiceNo(invoiceNumber).length >= SHORTEST_QUOTED_NUMBER && namesNumber(text(narrative), invoiceNumber);
 }
 
+/** Digits alone may also be a customer's number, or a card's. */
+function quotesAnother({ narrative }: MatchTransaction, invoiceNumber: string | null): boolean {
+  return /\D/.test(text(invoiceNumber)) && namesSibling(text(narrative), invoiceNumber);
+}
+
 /**
  * Whether a monthly payment on a due date may as well be for another month: with a month or more to pay, the day on which
  * one invoice is due is also that of the next one's arrival.
@@ -114,6 +119,7 @@ export function distanceIn(transactions: readonly MatchTransaction[], billing: B
     if (quotes(txn, document.invoiceNumber)) return QUOTED;
     const fromUsual = distanceFromUsual(document, txn, billing);
     if (fromUsual !== null) return fromUsual;
+    if (quotesAnother(txn, document.invoiceNumber)) return Number.POSITIVE_INFINITY;
     const others = rhythmOf(txn);
     return others.length > 0 ? distanceAmong(document, txn, others) : daysApart(document, txn.date, SINGLE);
   };

@@ -52,7 +52,7 @@ async function startQuarter() {
   });
   addPaidInvoice(mcId, 'berth');
   addPaidInvoice(mcId, 'advice', { reading: LEGAL_FEES });
-  addPaidInvoice(mcId, 'dinner', { reading: { line: 'Restaurant', net: 80, rate: 13 } });
+  addPaidInvoice(mcId, 'night', { reading: { line: 'Hotel', net: 80, rate: 13 } });
   return { core, mcId };
 }
 

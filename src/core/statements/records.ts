@@ -138,6 +138,8 @@ export interface StatementRequest {
   balancesAt?: string;
   /** The day of the banks' last answer, where the document speaks of a later one. */
   dataUntil?: string;
+  /** Banks that the company had left before the period. Their balances are those of their own last answer. */
+  leftBanks?: readonly { name: string; dataUntil: string }[];
   /** A company statement's banks, in order. */
   banks?: readonly string[] | null;
   cashBook?: CashBookSection | null;

@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest';
+import type { Category } from '#shared/categories';
+import { sumBy } from '#shared/collections';
 import { CHARTER_COMPANY, LAW_FIRM, LEGAL_FEES, MALTESE_CHARTER, vatReading } from '#testing/fixtures/vat';
 import { type DeterminationInput, inputsHash } from './determinations';
 import { activeRegistrations, determineVat } from './determine';
@@ -9,7 +11,7 @@ import { clean } from './profile/clean';
 import type { VatProfileInput } from './profile/record';
 import { deduct } from './recovery';
 import { vatFactsOf } from './stored-reading';
-import { openLine } from './treatment/line';
+import { type LineContext, openLine } from './treatment/line';
 
 type Facts = Parameters<typeof vatReading>[0];
 
@@ -56,6 +58,20 @@ test.each<[string, Facts, VatProfileInput, string, object]>([
   ['a credit note for it', { documentType: 'credit_note' }, {}, 'refund', { recoverable: -250 }],
   ['a berth where registered', {}, registeredIn('HR'), 'claimable', { recovery: 'return', recoveryCountry: 'HR' }],
   ['after the registration ended', {}, { registrations: [{ country: 'HR', validTo: '2026-04-30' }] }, 'refund', {}],
+  [
+    'a berth where a one-stop shop declares the sales',
+    {},
+    { registrations: [{ country: 'MT' }, { country: 'HR', kind: 'oss' }] },
+    'refund',
+    { recovery: 'refund-8th', recoverable: 250 },
+  ],
+  [
+    'a berth at home, by whose one-stop shop sales abroad are declared',
+    { vendor: from('MT'), rate: 18 },
+    { registrations: [{ country: 'MT', kind: 'oss' }] },
+    'claimable',
+    { recoveryCountry: 'MT' },
+  ],
   ['without any registration', {}, { registrations: [] }, 'not-recoverable', { recovery: 'none' }],
   ['private use', {}, { activity: 'private_use' }, 'not-recoverable', { deductiblePct: 0 }],
   ['pro rata', {}, { deduction: 'pro_rata', proRataPct: 40 }, 'refund', { recoverable: 100 }],
@@ -69,6 +85,13 @@ test.each<[string, Facts, VatProfileInput, string, object]>([
   ['a yacht of mixed use', {}, { ...MIXED_USE, proRataPct: 80 }, 'claimable', { recoverable: 200 }],
   ['half of a car above the pro rata', HIRED_CAR, { ...MIXED_USE, proRataPct: 40 }, 'claimable', { recoverable: 100 }],
   ['half of a car below the pro rata', HIRED_CAR, { ...MIXED_USE, proRataPct: 80 }, 'claimable', { recoverable: 125 }],
+  [
+    'a berth for a yacht of mixed use, whose home allows nothing',
+    { vendor: from('IT'), rate: 22 },
+    { activity: 'mixed', deduction: 'pro_rata', proRataPct: 60 },
+    'not-recoverable',
+    { deductiblePct: 0 },
+  ],
   [
     'a taxi in Paris',
     { ...PARIS, line: 'Taxi', rate: 10 },
@@ -116,6 +139,13 @@ test.each<[string, Facts, VatProfileInput, string, object]>([
     { selfAssessed: 180, recoverable: 0 },
   ],
   [
+    'the lawyer who says so in Slovene',
+    { ...LEGAL_FEES, exemptionNotes: ['Obrnjena davčna obveznost'], vatScheme: 'reverse_charge' },
+    { activity: 'private_use' },
+    'claimable',
+    { selfAssessed: 180 },
+  ],
+  [
     'the lawyer of a private yacht without one',
     { ...LEGAL_FEES, buyer: from('MT') },
     { activity: 'private_use', registrations: [] },
@@ -135,6 +165,20 @@ test.each<[string, Facts, VatProfileInput, string, object]>([
     { establishment: 'KY' },
     'claimable',
     { placeOfSupply: 'MT', selfAssessed: 180 },
+  ],
+  [
+    'the lawyer of an American company with a tax number at home',
+    { ...LEGAL_FEES, buyer: { ...from('US'), vatId: '98-1234567' } },
+    { establishment: 'US', registrations: [{ country: 'US', vatNumber: '981234567' }] },
+    'none',
+    { treatment: 'outside_scope' },
+  ],
+  [
+    'the lawyer of a company in Dubai',
+    { ...LEGAL_FEES, buyer: { ...from('AE'), vatId: '100234567890003' } },
+    { establishment: 'AE', registrations: [{ country: 'AE' }] },
+    'claimable',
+    { placeOfSupply: 'AE', selfAssessed: 50 },
   ],
   [
     'a crew agency for a Cayman company',
@@ -178,6 +222,27 @@ test.each<[string, Facts, VatProfileInput, string, object]>([
     { placeOfSupply: 'HR', selfAssessed: 250 },
   ],
   [
+    'what is called a repair but was sent from a member state, for a private yacht whose company gave its VAT number',
+    { vendor: from('DE'), line: 'Antifouling', rate: 0, exemptionNotes: ['Intra-community supply'] },
+    { activity: 'private_use' },
+    'claimable',
+    { treatment: 'intra_eu_acquisition', selfAssessed: 180, recoverable: 0 },
+  ],
+  [
+    'mooring lines that were sent from a member state, and are no berth',
+    { vendor: from('DE'), line: 'Mooring lines', rate: 0, exemptionNotes: ['Intra-community supply'] },
+    {},
+    'claimable',
+    { treatment: 'intra_eu_acquisition', selfAssessed: 180 },
+  ],
+  [
+    'goods that were sent, as only the reader understands',
+    { vendor: from('SI'), line: 'Spare parts', rate: 0, exemptionNotes: ['46. člen'], vatScheme: 'reverse_charge' },
+    {},
+    'claimable',
+    { treatment: 'intra_eu_acquisition', selfAssessed: 180 },
+  ],
+  [
     'what an agent paid',
     { vendor: from('DE'), line: 'Disbursements (at cost)', rate: 0 },
     {},
@@ -213,6 +278,13 @@ test.each<[string, Facts, VatProfileInput, string, object]>([
     { treatment: 'intra_eu_acquisition', placeOfSupply: 'MT', selfAssessed: 180 },
   ],
   [
+    'duty-free fuel in Montenegro for a yacht that does not qualify in the EU',
+    { vendor: from('ME'), line: 'Eurodiesel', rate: 0, exemptionNotes: ['Duty-free fuel'] },
+    { vesselQualifiesArt148: false },
+    'none',
+    { treatment: 'import' },
+  ],
+  [
     'import VAT',
     { line: 'Customs duty' },
     registeredIn('HR'),
@@ -227,6 +299,20 @@ test.each<[string, Facts, VatProfileInput, string, object]>([
     { deductiblePct: 0 },
   ],
   [
+    'a meal in France for a Turkish company, whose own rules on meals do not bind France',
+    { line: 'Restaurant', vendor: from('FR'), rate: 10 },
+    { establishment: 'TR' },
+    'refund',
+    { recovery: 'refund-13th', recoverable: 100 },
+  ],
+  [
+    'a meal in Switzerland for a Maltese company',
+    { line: 'Restaurant', vendor: from('CH'), rate: 8.1 },
+    {},
+    'refund',
+    { recovery: 'national-refund', recoverable: 81 },
+  ],
+  [
     'a meal in an Italian return',
     { line: 'Restaurant', vendor: from('IT'), rate: 10 },
     registeredIn('IT'),
@@ -235,6 +321,66 @@ test.each<[string, Facts, VatProfileInput, string, object]>([
   ],
 ])('a purchase: %s', (_name, facts, profile, status, line) => {
   expect(determine(facts, profile)).toMatchObject({ status, lines: [line] });
+});
+
+type Sold = [description: string, total: number, category: Category, vatRate?: number];
+
+/** What a Maltese company is charged abroad. */
+function itemsFrom(countryCode: string, items: Sold[], facts: Facts = {}, deductiblePct: number | null = null) {
+  const lineItems = items.map(([description, total, category, vatRate = 0]) => ({
+    ...{ description, total, category, vatRate },
+    vatAmount: (total * vatRate) / 100,
+  }));
+  const vatAmount = sumBy(lineItems, (item) => item.vatAmount);
+  const subtotal = sumBy(lineItems, (item) => item.total);
+  const sums = { subtotal, vatAmount, vatRate: null, total: subtotal + vatAmount };
+  const overrides = { deductiblePct, reason: null };
+  return determine({ vendor: from(countryCode), ...sums, lineItems, ...facts }, {}, { overrides });
+}
+
+test('parts that a yard abroad fits and its berth go with its labour, and others wait until a person says whether they were sent', () => {
+  const parts: Sold = ['Spare parts', 8000, 'Maintenance & repairs'];
+  const labour: Sold = ['Labour, 400 h', 30_000, 'Maintenance & repairs'];
+  const berth: Sold = ['Hard standing, 4 weeks', 2000, 'Berthing & port'];
+  const refit = itemsFrom('FR', [labour, parts, berth], { exemptionNotes: ['Autoliquidation'] });
+  expect(refit).toMatchObject({ status: 'claimable', totals: { selfAssessedOutput: 7200, selfAssessedInput: 7200 } });
+  const sold = [null, 100, 0].map((share) => itemsFrom('FR', [parts], {}, share));
+  expect(sold.map(({ status, totals }) => [status, totals.selfAssessedOutput, totals.selfAssessedInput])).toEqual([
+    ['review', 0, 0],
+    ['claimable', 1440, 1440],
+    ['none', 0, 0],
+  ]);
+});
+
+test('an agent’s reverse charge is of its fee, and not of the berth and the fuel that it lists', () => {
+  const withFee = (...item: Sold) =>
+    itemsFrom('FR', [['Agency fee', 500, 'Agency & management'], item], { exemptionNotes: ['Autoliquidation'] });
+  expect(withFee('Berth, 3 nights', 2000, 'Berthing & port').totals.selfAssessedOutput).toBe(90);
+  expect(withFee('Diesel', 12_000, 'Fuel & bunkering').status).toBe('review');
+});
+
+test.each<[string, number, Sold[]]>([
+  [
+    'a marina with its power, water and rubbish',
+    250,
+    [
+      ['Berth', 900, 'Berthing & port', 25],
+      ['Shore power', 60, 'Utilities & telecom', 25],
+      ['Water', 20, 'Utilities & telecom', 25],
+      ['Garbage', 20, 'Berthing & port', 25],
+    ],
+  ],
+  [
+    'a supermarket with its coffee, cleaning products and deposits on bottles',
+    20,
+    [
+      ['Café', 20, 'Provisions & supplies', 25],
+      ['Cleaning products', 60, 'Provisions & supplies', 25],
+      ['Bottle deposit', 3, 'Provisions & supplies'],
+    ],
+  ],
+])('VAT is reclaimed from abroad of %s', (_name, refundable, items) => {
+  expect(itemsFrom('HR', items)).toMatchObject({ status: 'refund', totals: { refundable } });
 });
 
 test('a national cut applies unless a person sets the share', () => {
@@ -260,6 +406,15 @@ test('a person who deducts nothing settles what was asked about the VAT charged,
   expect(determine({ line: 'Diesel', rate: 0, exemptionNotes: ['high seas'] }, {}, { overrides }).status).toBe(
     'review',
   );
+  // Below a threshold, which the profile does not tell.
+  const britishWith = (deductiblePct: number | null) =>
+    determine(
+      LEGAL_FEES,
+      { ...registeredIn('HR'), establishment: 'GB' },
+      { overrides: { deductiblePct, reason: null } },
+    );
+  expect(britishWith(null).review).toEqual([expect.stringMatching(/^The company must account for GB VAT/)]);
+  expect(britishWith(0)).toMatchObject({ status: 'none', totals: { selfAssessedOutput: 0 } });
   // Of a shop that charges no VAT, which only the person knows to have handed them over on the spot.
   const parts = { line: 'Spare parts', rate: 0 };
   expect(determine(parts).review).toEqual([expect.stringMatching(/If they were not, set that none can be deducted.$/)]);
@@ -309,7 +464,7 @@ test('a meal that national law blocks gives that as the reason, not the pro rata
 test('a ledger category alone does not decide that VAT is lost', () => {
   const tollIn = (countryCode: string) => ({ line: 'A8, Nice', vendor: from(countryCode), rate: 20 });
   const filed = { paymentCategory: 'Travel & transport' };
-  const asked = 'Only the category of this line is known, and FR does not allow';
+  const asked = 'This may come under “passenger transport”, on which FR may not allow';
   expect(determine(tollIn('FR'), registeredIn('FR'), filed)).toMatchObject({
     status: 'review',
     review: [expect.stringContaining(asked)],
@@ -320,6 +475,9 @@ test('a ledger category alone does not decide that VAT is lost', () => {
   expect(
     determine({ line: 'Stores', rate: 18, vendor: from('MT') }, {}, { paymentCategory: 'Food & dining' }).status,
   ).toBe('review');
+
+  const table = { description: 'Café table', total: 1000, vatRate: 18, category: 'Maintenance & repairs' };
+  expect(determine({ rate: 18, vendor: from('MT'), lineItems: [table] }).status).toBe('review');
 
   // The seller's name says that it was a taxi.
   const taxi = { rate, lineItems, vendor: { ...vendor, name: 'Riviera Taxi Service' } };
@@ -334,6 +492,34 @@ test('a ledger category alone does not decide that VAT is lost', () => {
   expect(determine({ ...tollIn('HR'), rate: 25 }, registeredIn('HR'), filed).status).toBe('claimable');
 });
 
+test('of a flight or a fee without VAT nobody asks whether it is the company’s VAT invoice, but of customs’ paper', () => {
+  const paidFor = (line: string, rate = 0) => {
+    const fiscal: DeterminationInput['fiscal'] = { verdict: 'invalid', notRead: false, reasons: ['no VAT number'] };
+    const rest = { fiscal, addressedToCompany: false, bankDirection: 'out' } as const;
+    return determine({ line, rate }, {}, rest).status;
+  };
+  expect([paidFor('Flight LCA–ATH'), paidFor('Port dues')]).toEqual(['none', 'none']);
+  expect([paidFor('Flight LCA–ATH', 13), paidFor('Import VAT'), paidFor('Engine repair')]).toEqual([
+    'review',
+    'review',
+    'review',
+  ]);
+});
+
+test('where no VAT would come back, nobody is asked whose name a paper bears, or for a full invoice', () => {
+  const fiscal: DeterminationInput['fiscal'] = { verdict: 'invalid', notRead: false, reasons: ['no VAT number'] };
+  const inFrance = (name: string, category: Category) => {
+    const lineItems = [{ description: '2 nights', total: 1000, vatRate: 10, category }];
+    const facts = { vendor: { ...from('FR'), name }, rate: 10, lineItems };
+    const rest = { fiscal, addressedToCompany: false, bankDirection: 'out' } as const;
+    return determine(facts, { ...registeredIn('FR'), establishment: 'FR' }, rest).status;
+  };
+  expect(inFrance('Hôtel du Port', 'Travel & transport')).toBe('not-recoverable');
+  expect(inFrance('Port Vauban', 'Berthing & port')).toBe('review');
+  const dinner = { documentType: 'receipt', vendor: from('MT'), line: 'Dinner', rate: 18 };
+  expect(determine(dinner).status).toBe('not-recoverable');
+});
+
 test('a German receipt is too large to deduct on only above 250 euros', () => {
   const receipt = (total: number) =>
     determine({ documentType: 'receipt', vendor: LAW_FIRM, line: 'Diesel', net: 210.08, rate: 19, total });
@@ -342,6 +528,14 @@ test('a German receipt is too large to deduct on only above 250 euros', () => {
     status: 'review',
     summary: expect.stringContaining('above DE’s limit of 250 EUR'),
   });
+});
+
+test('where a state’s limit for receipts is not known, a person who has set a share settles it', () => {
+  const receipt = { documentType: 'receipt', vendor: from('MT'), line: 'Provisions', rate: 18 };
+  expect(determine(receipt).summary).toContain('check whether a full VAT invoice is needed');
+  const overrides = { deductiblePct: 100, reason: null };
+  expect(determine(receipt, {}, { overrides }).status).toBe('claimable');
+  expect(determine({ ...receipt, vendor: from('DE'), rate: 19 }, {}, { overrides }).status).toBe('review');
 });
 
 test('an invalid invoice keeps its route but recovers nothing', () => {
@@ -388,16 +582,17 @@ test('import VAT is deducted on customs’ own paper, whatever it lists, and on 
   expect(receipt('VAT return, 2nd quarter', 0).status).toBe('not-recoverable');
   for (const line of ['Import VAT', 'Spare parts']) expect(receipt(line)).toMatchObject(deducted);
   const directionOf = (name: string) => paper(name).direction;
-  expect(['Carinska uprava', 'Hauptzollamt Hamburg', 'HM Revenue & Customs'].map(directionOf)).toEqual(
-    Array(3).fill('purchase'),
-  );
+  const offices = ['Carinska uprava', 'Uprava carina Crne Gore', 'Hauptzollamt Hamburg', 'HM Revenue & Customs'];
+  expect([...offices, 'Antalya Gümrük Müdürlüğü'].map(directionOf)).toEqual(Array(5).fill('purchase'));
   const others = [
     'Grand Harbour Forwarding',
     'Customs Clearance Services Ltd',
     'Malta Customs Brokers',
     'Dogan Marine',
   ];
-  expect([...others, 'Zollinger & Söhne', 'Carina Shipping'].map(directionOf)).toEqual(Array(6).fill('none'));
+  expect([...others, 'Zollinger & Söhne', 'Carina Shipping', 'Ege Gümrük Müşavirliği'].map(directionOf)).toEqual(
+    Array(7).fill('none'),
+  );
 });
 
 test('nobody is asked to correct a credit note that takes back wrongly charged VAT', () => {
@@ -441,6 +636,11 @@ test.each<[string, Facts, object]>([
     { status: 'review', ecSale: { kind: 'services' } },
   ],
   [
+    'a service from outside the EU, which bears no such wording and is in no EC sales list',
+    { vendor: { name: 'Aurora Yachting', countryCode: 'GB' }, line: 'Yacht management', rate: 0 },
+    { status: 'output', lines: [{ treatment: 'outside_scope' }], ecSale: null },
+  ],
+  [
     'a fee, and what was paid for the client',
     {
       exemptionNotes: ['Reverse charge'],
@@ -464,6 +664,19 @@ test.each<[string, Facts, object]>([
     },
     { status: 'output', totals: { outputVat: 108 } },
   ],
+  [
+    'a charter that lists its VAT among the items, and leaves the advance out of the subtotal',
+    {
+      buyer: from('US'),
+      ...{ subtotal: 600, vatAmount: 108, total: 1108 },
+      lineItems: [
+        { description: 'Yacht charter', total: 600, vatRate: 18 },
+        { description: 'VAT 18%', total: 108 },
+        { description: 'APA', total: 400 },
+      ],
+    },
+    { status: 'output', lines: [{ net: 600, vat: 108 }, { vat: 0 }, { net: 400 }] },
+  ],
   ['the advance alone', { buyer: from('MT'), line: 'APA (30% of the charter fee)', rate: 0 }, { status: 'output' }],
   [
     'a charter without VAT, the advance included',
@@ -475,6 +688,20 @@ test.each<[string, Facts, object]>([
     { line: 'Legal fees', rate: 0, buyer: from('US') },
     { lines: [{ treatment: 'outside_scope' }], ecSale: null },
   ],
+  [
+    'the balance of a charter with its advance, whose average comes near another rate than the printed one',
+    {
+      net: 40_000,
+      vatAmount: 3000,
+      vatRate: 12,
+      total: 43_000,
+      lineItems: [
+        { description: 'Charter fee, 50%', total: 25_000 },
+        { description: 'APA', total: 15_000 },
+      ],
+    },
+    { status: 'review' },
+  ],
 ])('a sale: %s', (_name, facts, expected) => {
   expect(
     determine({ vendor: CHARTER_COMPANY, buyer: LAW_FIRM, ...facts }, {}, { issuedByCompany: true }),
@@ -483,13 +710,33 @@ test.each<[string, Facts, object]>([
 
 test.each([
   ['Corsica has, too', CHARTER_COMPANY.vatId, ['FR', 'HR'], 13, 'HR'],
+  ['Corsica has, too, though it bears a French number', 'FR40303265045', ['FR', 'HR'], 13, 'HR'],
   ['Madeira has, too', CHARTER_COMPANY.vatId, ['PT', 'IT'], 22, 'IT'],
+  ['Malta has, too, but which bears a Greek number', 'EL094259216', ['GR'], 12, 'GR'],
   ['Greece has, too, but which bears a Croatian number', 'HR94577403194', ['GR', 'HR'], 13, 'HR'],
 ])('a charter at a rate that %s', (_name, vatId, states, rate, country) => {
   const registrations = ['MT', ...states].map((state) => ({ country: state }));
   const facts = { vendor: { ...CHARTER_COMPANY, vatId }, buyer: from('DE'), line: 'Yacht charter', rate };
   const { status, registration } = determine(facts, { registrations }, { issuedByCompany: true });
   expect({ status, country: registration?.country }).toEqual({ status: 'output', country });
+});
+
+test('a private owner, who deducts nothing, is asked only about what may be owed', () => {
+  const fiscal: DeterminationInput['fiscal'] = { verdict: 'invalid', notRead: false, reasons: ['no supplier number'] };
+  const asked = (facts: Facts, rest: Partial<DeterminationInput> = {}) =>
+    determine(facts, { activity: 'private_use' }, { fiscal, ...rest }).status;
+  const dockage = { vendor: from('US'), line: 'Dockage', rate: 7 };
+  expect([asked({}), asked(dockage)]).toEqual(['not-recoverable', 'not-recoverable']);
+  expect(asked(dockage, { overrides: { deductiblePct: 100, reason: null } })).toBe('review');
+  // It may have paid this for another company.
+  expect(asked(LEGAL_FEES, { addressedToCompany: false, bankDirection: 'out' })).toBe('review');
+});
+
+test('a charter abroad is declared by a one-stop shop', () => {
+  const registrations: VatProfileInput['registrations'] = [{ country: 'MT' }, { country: 'FR', kind: 'oss' }];
+  const charter = { vendor: CHARTER_COMPANY, buyer: from('DE'), line: 'Yacht charter', rate: 20 };
+  const { summary } = determine(charter, { registrations }, { issuedByCompany: true });
+  expect(summary).toBe('Output VAT 200.00 EUR in the FR return.');
 });
 
 test('a sale without VAT is asked about until a person says that it is something without VAT', () => {
@@ -530,7 +777,7 @@ test.each([
   const { doc, profile } = input;
   const natures = { overrides: undefined, supplierRule: null, documentText: '', paymentCategory: null };
   const lines = withNatures(buildLines(doc), natures).map((built) => {
-    const purchase = openLine(built, {
+    const context: LineContext = {
       input,
       sign: 1,
       date: doc.issueDate,
@@ -540,7 +787,8 @@ test.each([
       registrations: activeRegistrations(profile, doc.issueDate),
       exemptionWording: '',
       documentText: '',
-    });
+    };
+    const purchase = openLine(built, context, [built]);
     purchase.line.vatCorrect = vatCorrect;
     deduct({ ...purchase, deductIn: 'HR' });
     return purchase.line;

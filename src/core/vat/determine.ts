@@ -18,15 +18,16 @@ import {
   type VatTotals,
 } from './determinations';
 import { FULL_TYPES, SIMPLIFIED_TYPES } from './fiscal-rules';
+import { isBusiness } from './law/activities';
 import { C, type Citation } from './law/citations';
 import { VAT_KB_VERSION } from './law/countries';
 import { CUSTOMS, takesAllTaxes } from './law/markers';
 import { standardRateOn } from './law/rates';
-import { receiptAboveLimit } from './law/simplified-invoices';
+import { receiptAboveLimit, simplifiedInvoiceLimit } from './law/simplified-invoices';
 import { vatCountryOf } from './law/territories';
 import { buildLines } from './lines/build';
 import { documentTextOf, withNatures } from './lines/nature';
-import { GOODS_NATURES, type Nature } from './natures';
+import { EXEMPT_NATURES, GOODS_NATURES, type Nature, OUTSIDE_NATURES } from './natures';
 import { vatSystemOf } from './parties';
 import type { VatProfile } from './profile/record';
 import { deduct } from './recovery';
@@ -70,6 +71,15 @@ function taxDayOf({ doc: { supplyDate, issueDate }, issuedByCompany, profile }: 
   return isNewlyRegistered ? supplyDate : issueDate;
 }
 
+/** A one-stop shop takes the VAT of sales to other states, but what was paid there is reclaimed. */
+function registrationsFor({ profile, issuedByCompany }: DeterminationInput, date: string | null) {
+  const home = vatCountryOf(profile.establishment);
+  const registrations = profile.registrations.filter(
+    ({ kind, country }) => issuedByCompany || kind !== 'oss' || vatCountryOf(country) === home,
+  );
+  return activeRegistrations({ ...profile, registrations }, date);
+}
+
 function contextOf(input: DeterminationInput, type: string): LineContext {
   const { doc, profile } = input;
   const date = taxDayOf(input);
@@ -81,7 +91,7 @@ function contextOf(input: DeterminationInput, type: string): LineContext {
     supplier: vatSystemOf(doc.vendor),
     customer: vatSystemOf(doc.buyer),
     establishment: vatCountryOf(profile.establishment),
-    registrations: activeRegistrations(profile, date),
+    registrations: registrationsFor(input, date),
     exemptionWording: joinPresent([...(doc.exemptionNotes ?? []), ...lineReasons, doc.vatScheme], ' '),
     documentText: documentTextOf(doc),
   };
@@ -107,7 +117,7 @@ function withoutClaim(line: DeterminationLine): DeterminationLine {
 }
 
 function judgedLines(context: LineContext, direction: Direction): DeterminationLine[] {
-  const { doc, fiscal, overrides, supplierRule, paymentCategory } = context.input;
+  const { doc, fiscal, overrides, supplierRule, paymentCategory, profile } = context.input;
   if (direction === 'none' || fiscal.notRead) return [];
   const natures = {
     overrides: overrides?.lineNature,
@@ -115,15 +125,16 @@ function judgedLines(context: LineContext, direction: Direction): DeterminationL
     documentText: context.documentText,
     paymentCategory,
   };
-  return withNatures(buildLines(doc), natures).map((built) => {
-    const judged = openLine(built, context);
+  return withNatures(buildLines(doc), natures).map((built, _index, lines) => {
+    const judged = openLine(built, context, lines);
     if (direction === 'sale') {
       treatSale(judged);
-    } else {
-      treatPurchase(judged);
-      deduct(judged);
+      return judged.line;
     }
-    return direction === 'purchase' && overrides?.deductiblePct === 0 ? withoutClaim(judged.line) : judged.line;
+    treatPurchase(judged);
+    deduct(judged);
+    const share = overrides?.deductiblePct ?? null;
+    return share === 0 || (share === null && !isBusiness(profile)) ? withoutClaim(judged.line) : judged.line;
   });
 }
 
@@ -139,7 +150,24 @@ function isVatMisread(lines: DeterminationLine[], { supplier, date }: LineContex
 /** Whoever says how much can be deducted has looked at the paper. Only VAT that was charged takes a valid invoice all the same. */
 function isLookedAt(context: LineContext, validity: Validity, lines: DeterminationLine[]): boolean {
   if (typeof context.input.overrides?.deductiblePct !== 'number') return false;
-  return lines.every(({ vat }) => vat === 0) || (validity === 'review' && !isVatMisread(lines, context));
+  // Where the state's own limit for receipts isn't known, only a person can tell whether one will do.
+  const isReceiptOpen = validity === 'simplified' && !simplifiedInvoiceLimit(context.supplier.country)?.confirmed;
+  const isOpen = validity === 'review' || isReceiptOpen;
+  return lines.every(({ vat }) => vat === 0) || (isOpen && !isVatMisread(lines, context));
+}
+
+/** Often free of VAT. */
+const FREE_NATURES = new Set<Nature>(['passenger_transport', 'port_fee', ...OUTSIDE_NATURES, ...EXEMPT_NATURES]);
+
+/**
+ * Whose name a flight or a hotel bears, or whether a registry's receipt is a VAT invoice, matters to no return if nothing of it
+ * would come back. Of a private owner nothing does. Of customs' paper the VAT may not have been read.
+ */
+function hasNothingToClaim(lines: DeterminationLine[], { doc: { vendor }, profile }: DeterminationInput): boolean {
+  if (lines.some((line) => line.recoverable !== 0 || line.selfAssessed !== 0)) return false;
+  if (!isBusiness(profile)) return true;
+  const isOfCustoms = lines.some(({ description }) => CUSTOMS.test(`${description ?? ''} ${vendor?.name ?? ''}`));
+  return !isOfCustoms && lines.every(({ nature, vat, review }) => (vat ? !review.length : FREE_NATURES.has(nature)));
 }
 
 function validityObstacles(
@@ -285,7 +313,8 @@ export function determineVat(input: DeterminationInput, hash = inputsHash(input)
   const judged = judgedLines(context, direction);
   const natures = judged.map(({ nature }) => nature);
   // Once a person has decided that nothing is deducted, nothing about the document can stand in the way of it.
-  const isClaimed = direction === 'purchase' && input.overrides?.deductiblePct !== 0;
+  const isGivenUp = input.overrides?.deductiblePct === 0;
+  const isClaimed = direction === 'purchase' && !isGivenUp && !hasNothingToClaim(judged, input);
   const isSettled = isLookedAt(context, documentValid, judged);
   const ofValidity = isSettled ? [] : validityObstacles(context, documentValid, natures);
   const isAnswered = typeof input.overrides?.deductiblePct === 'number';

@@ -29,6 +29,14 @@ const EXEMPTION_PHRASES = [
   'non imponibile',
   'exoner',
   'exonér',
+  'isen[tç]',
+  'exent[ao]',
+  'n(?:o|on|[ãa]o) (?:suje|soumis|soggett)',
+  'fuori campo',
+  'hors~champ',
+  'nicht steuerbar',
+  'vrijgesteld',
+  'απαλλ[αά]',
   'reverse~charge',
   'prijenos porezne',
   'inversione contabile',
@@ -38,17 +46,27 @@ const EXEMPTION_PHRASES = [
   'steuerschuldnerschaft',
   'inversi[oó]n del sujeto pasivo',
   'btw~verlegd',
+  'verlegging van heffing',
+  'αντ[ιί]στροφη επιβ[αά]ρυνση',
+  'intra~com',
+  'ενδοκοινοτικ',
   'outside the scope',
   'tourist tax',
   'taxe de séjour',
   'imposta di soggiorno',
+  'impuesto (?:de |sobre )?(?:el )?turis',
+  'tasa tur[ií]stica',
+  'kurtaxe',
   'boravi[sš]n',
   'disbursement',
   'débours',
   'prolazn[ae] stavk',
+  'suplido',
+  'spese anticipat',
+  'durchlaufend',
   'not subject to vat',
 ];
-const ARTICLE_NUMBER = String.raw`(?:${WORD_START}art(?:\.|icle|ículo|icolo)?|(?<!\p{L})čl(?:anak)?\.?)\s*\d`;
+const ARTICLE_NUMBER = String.raw`(?:${WORD_START}art(?:\.|icle|ikel|ículo|icolo|igo)?|άρθρο|(?<!\p{L})čl(?:anak)?\.?)\s*\d`;
 const ZERO_RATE = String.raw`(?<!\d[.,]?)0+(?:[.,]0+)?\s?%\s*(?:vat|pdv|iva|tva|mwst|btw)`;
 
 const EXEMPTION_WORDS = new RegExp(

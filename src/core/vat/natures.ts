@@ -91,8 +91,8 @@ const WORDS = [
   ),
   entry(
     'accommodation',
-    `hotel…, accommodation, lodging, smje[sš]taj…, albergo, alloggio, alojamiento, h[eé]bergement, unterkunft,
-    airbnb, apartman…`,
+    `h[oô]tel…, accommodation, lodging, smje[sš]taj…, albergo, alloggio, alojami?ento, overnachting…,
+    h[eé]bergement, nuit[eé]es?, unterkunft, übernachtung…, pernottament…, no[cć]enj…, διαμον[ηή], airbnb, apartman…`,
   ),
   entry(
     'restaurant',
@@ -102,19 +102,26 @@ const WORDS = [
   entry(
     'entertainment',
     'entertainment, representation, reprezentacij…, rappresentanza, atenciones, r[eé]ception client',
+    'systems?',
   ),
-  entry('gift', 'gift…, poklon…, regalo, omaggio, cadeau'),
+  entry('gift', 'gift…, poklon…, regal[io], regalos, omagg…, cadeaux?, geschenk…'),
   entry(
     'passenger_transport',
-    `flight…, airfare, air ticket, airline, zrakoplov…, volo, vuelo, taxi, uber, train ticket, ferry ticket,
-    bus ticket, transfer to airport, transfer to the airport`,
+    `flight…, airfare, air ticket, airline, zrakoplov…, volo, vuelo, t[aá]xis?, uber, train ticket, ferry ticket,
+    bus ticket, sncf, tgv, trenitalia, renfe, transfer to airport, transfer to the airport`,
   ),
   entry(
     'car_hire',
-    `rent~a~car, car rental, car hire, najam auto…, najam vozil…, noleggio auto, alquiler de coche,
-    location de voiture`,
+    `rent~a~car, car rental, car hire, najam auto…, najam vozil…, noleggio auto(?:vettur[ae])?,
+    alquiler (?:de )?(?:coche|veh[ií]culo)s?, location (?:de )?(?:voiture|v[eé]hicule)s?,
+    ενοικ[ιί]αση αυτοκιν[ηή]τ…, aluguer de (?:carro|viatura|autom[oó]vel), huur~auto, huur~wagen, autoverhuur,
+    mietwagen…`,
   ),
-  entry('agency', String.raw`charter commission…, charter broker…, commissions? (?:\S+ )*charter…`),
+  entry(
+    'agency',
+    String.raw`charter (?:commission|broker)…, charter(?:provision|commissie)…,
+    (?:commission[sei]?|provvigion\p{L}+|provizij\p{L}+|comisi[oó]n|comiss[ãa]o) (?:\S+ )*(?:ch[aá]rter|noleggio)…`,
+  ),
   entry(
     'vessel_hire',
     `charter…, najam broda…, najam plovil…, noleggio barca…, noleggio yacht…, noleggio imbarcazion…, fletamento,
@@ -126,7 +133,7 @@ const WORDS = [
   ),
   entry('financial', 'bank fees?, bank charges?, commission bancaire, provizij… bank…, interest, kamat…, interessi'),
   // Every form of the Croatian "plaća", but neither "plaćanje", a payment, nor the English "place" and "placemats".
-  entry('wages', 'salary, salaries, wage…, pla[cć](?:a|i|u|om|ama), plaće, stipendi…, salario, n[oó]mina'),
+  entry('wages', 'salary, salaries, wages?, pla[cć](?:a|i|u|om|ama), plaće, stipendi…, salario, n[oó]mina'),
   entry(
     'crew',
     `crew placement, crew agency, crew management, manning, payroll service…, payroll admin…, payroll fees?,
@@ -151,7 +158,7 @@ const WORDS = [
   ),
   entry(
     'repair',
-    `repair…, servis…, popravak, popravk…, riparazion…, reparaci[oó]n, r[eé]paration, antifouling, maintenance,
+    `repair…, refit…, servis…, popravak, popravk…, riparazion…, reparaci[oó]n, r[eé]paration, antifouling, maintenance,
     odr[zž]avanj…, manutenzion…, shipyard, brodogradili[sš]t…, cantiere, haul~out, travel\\s?lift, dizalic…`,
   ),
   entry(
@@ -184,12 +191,20 @@ const WORDS = [
   entry(
     'goods_transport',
     `courier, shipping, postage, delivery, livraison, freight, dostava, po[sš]tarin…, spedizion…, env[ií]o, porto,
-    versand…, transporte de mercanc[ií]as, dhl, fedex, ups standard, ups express, tnt express`,
+    versand…, verzend…, transporte de mercanc[ií]as, spese di trasporto, frais de transport,
+    μεταφορικ[αά], dhl, fedex, ups standard, ups express, tnt express`,
   ),
   entry(
     'event',
     `ticket (?:for|to) (?:the )?(?:show|concert|event|museum), admission, entrance fee, ulaznic…,
     biglietto d['’]ingresso`,
+  ),
+  // Last, as a car is also insured, repaired and fuelled.
+  entry(
+    'passenger_car',
+    `(?:passenger|saloon|new|used|company) cars?, autovettur…, pkw, neuwagen, osobn\\p{L}+ (?:vozil…|automobil…),
+    voiture de tourisme, v[eé]hicule de tourisme, (?:coche|veh[ií]culo|autom[oó]vil) turismo, viatura ligeira,
+    personenwagen, personenauto, επιβατικ…, bmw, audi, volkswagen, toyota, land rover, range rover, porsche, tesla`,
   ),
 ];
 

@@ -1,15 +1,18 @@
 /** How much of a purchase line's VAT the company may deduct, and by which route it comes back. */
+import { joinPresent } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import { rounderFor } from './amounts';
 import type { DeterminationLine } from './determinations';
 import type { VatLineItem } from './document';
+import { isBusiness } from './law/activities';
 import { C, type Citation, cite } from './law/citations';
 import { type DeductionRule, deductionRule, type RestrictedCategory } from './law/deductions';
 import { ALCOHOL } from './law/markers';
 import { standardRateOn } from './law/rates';
 import { refundRoute } from './law/refund-routes';
 import { isEuVatArea } from './law/territories';
-import type { Nature } from './natures';
+import type { NaturedLine } from './lines/nature';
+import { type Nature, natureByCategory } from './natures';
 import { percentOrNull } from './profile/clean';
 import type { VatProfile } from './profile/record';
 import type { LineCase } from './treatment/line';
@@ -32,9 +35,10 @@ const ALWAYS_RESTRICTED = [
 ] as const;
 const RUNNING_A_YACHT = ['fuel', 'berth', 'repair', 'vessel_hire'] as const;
 
-export function baseDeduction({ taxable, activity, deduction, proRataPct }: VatProfile): BaseDeduction {
+export function baseDeduction(profile: VatProfile): BaseDeduction {
+  const { activity, deduction, proRataPct } = profile;
   const right = (pct: number | null, note: string, citation = C.art168) => ({ pct, note, cite: citation });
-  if (!taxable || activity === 'private_use') {
+  if (!isBusiness(profile)) {
     return right(0, 'The company is not a taxable person for this use (private use) — no VAT can be deducted.');
   }
   if (deduction === 'full') return right(100, '');
@@ -66,34 +70,58 @@ function citationOf(rule: DeductionRule, expense: string): Citation {
   return cite(ref, C.art176.text);
 }
 
-/** What national law leaves of a share. A refund must also be allowed where the company is established. */
+/** A "café table" is filed with the repairs. */
+function isFiledAsDeductible({ from, line }: NaturedLine): boolean {
+  const filed = natureByCategory(line.category);
+  return from === 'words' && filed !== null && !isOneOf(filed, ALWAYS_RESTRICTED);
+}
+
+/**
+ * No table tells how this state treats a yacht that is also used privately. So the company's own share holds, and the run asks
+ * once whether it may.
+ */
+export function isByOwnShare(nature: Nature, state: string, profile: VatProfile): boolean {
+  const isOfMixedYacht = isOneOf(nature, RUNNING_A_YACHT) && profile.activity === 'mixed';
+  const isUnknown = deductionRule(state, 'pleasure_craft', profile).deductible === 'unknown';
+  return isOfMixedYacht && profile.deduction === 'pro_rata' && isUnknown;
+}
+
+/** What national law leaves of a share. A refund between member states must also be allowed where the company is established. */
 function restrictedShare(purchase: LineCase, country: string, category: RestrictedCategory, fullShare: number): number {
   const { line, built, establishment, registrations, input } = purchase;
-  const isGuess = built.byCategory && line.nature === category;
-  const needsBothStates = !registrations.has(country) && establishment && establishment !== country;
+  const isDoubtful = line.nature === category && (built.byCategory || isFiledAsDeductible(built));
+  const needsBothStates =
+    !registrations.has(country) && establishment && refundRoute(country, establishment).route === 'refund-8th';
   const expense = category.replace('_', ' ');
-  let share = fullShare;
-  for (const state of needsBothStates ? [country, establishment] : [country]) {
-    const rule = deductionRule(state, category, input.profile);
-    line.cites.push(citationOf(rule, expense));
-    if (rule.deductible === 'partial') share = Math.min(share, rule.pct);
-    if (rule.deductible === 'unknown') {
-      line.review.push(`Whether ${state} allows deducting VAT on ${expense} is not encoded — check.`);
-    }
-    if (rule.deductible !== 'none') continue;
-
-    if (isGuess) {
-      line.review.push(
-        `Only the category of this line is known, and ${state} does not allow deducting VAT on ${expense} — set what the line is, or what can be deducted.`,
-      );
-    } else if (share !== 0) {
-      const condition = rule.condition ? ` (${rule.condition.replace(/\.$/, '')})` : '';
-      const refund = state === country ? '' : '; a refund covers only what both states allow (Dir. 2008/9/EC art. 5)';
-      line.notes.push(`${state} does not allow deducting VAT on ${expense}${condition} — ${rule.citation}${refund}.`);
-      share = 0;
-    }
+  const rules = (needsBothStates ? [country, establishment] : [country]).map((state) => ({
+    state,
+    rule: deductionRule(state, category, input.profile),
+  }));
+  line.cites.push(...rules.map(({ rule }) => citationOf(rule, expense)));
+  const limits = rules.filter(
+    ({ rule, state }) => rule.deductible !== 'full' && !isByOwnShare(line.nature, state, input.profile),
+  );
+  if (isDoubtful) {
+    const askedIn = (state: string) =>
+      `This may come under “${expense}”, on which ${state} may not allow deducting all VAT — set what the line is, or what can be deducted.`;
+    line.review.push(...limits.map(({ state }) => askedIn(state)));
+    return fullShare;
   }
-  return share;
+  // Where one state allows nothing, it doesn't matter what the other does.
+  const block = limits.find(({ rule }) => rule.deductible === 'none');
+  if (block) {
+    const { state, rule } = block;
+    const condition = rule.condition ? ` (${rule.condition.replace(/\.$/, '')})` : '';
+    const refund = state === country ? '' : '; a refund covers only what both states allow (Dir. 2008/9/EC art. 5)';
+    line.notes.push(`${state} does not allow deducting VAT on ${expense}${condition} — ${rule.citation}${refund}.`);
+    return 0;
+  }
+  for (const { state, rule } of limits) {
+    if (rule.deductible !== 'unknown') continue;
+    const question = `Whether ${state} allows deducting VAT on ${expense} is not encoded — check.`;
+    line.review.push(joinPresent([question, rule.condition], ' '));
+  }
+  return Math.min(fullShare, ...limits.flatMap(({ rule }) => (rule.deductible === 'partial' ? rule.pct : [])));
 }
 
 function deductibleShare(purchase: LineCase, country: string): number {
@@ -127,15 +155,16 @@ function recoverBy(
 
 function selfAssess(purchase: LineCase, country: string): void {
   const { line, built, sign, date, registrations, input } = purchase;
+  if (!registrations.has(country)) {
+    if (input.overrides?.deductiblePct === 0) return;
+    line.review.push(
+      `The company must account for ${country} VAT (reverse charge) but has no VAT registration there on ${date ?? 'that date'}. If it owes none there, set that none can be deducted.`,
+    );
+  }
   const rate = standardRateOn(country, date);
   line.selfAssessedRate = rate;
   if (rate === null) line.review.push(`No VAT rate known for ${country}.`);
   else line.selfAssessed = rounderFor(input.doc.currency)((sign * built.net * rate) / 100);
-  if (!registrations.has(country)) {
-    line.review.push(
-      `The company must account for ${country} VAT (reverse charge) but has no VAT registration there on ${date ?? 'that date'}.`,
-    );
-  }
   recoverBy(purchase, 'return', country, line.selfAssessed);
 }
 

@@ -259,7 +259,8 @@ function unorderedOf(books: Books, { period, currency, lines }: Statement) {
   const known = new Set(lines.map(({ alloc }) => alloc));
   return accountOf(books, period).lines.flatMap((line) => {
     const bill = bills.find(({ id }) => line.target === `qz:bill:${id}`);
-    const targets = [line.target, bill?.body.payment?.txn].filter(isPresent);
+    const { txn, cash_move } = bill?.body.payment ?? {};
+    const targets = [line.target, txn, cash_move].filter(isPresent);
     if (!bill || targets.some((target) => known.has(allocOf(target)))) return [];
     return { line, bill: { ...lateBillOf(books, bill, null, currency), minor: line.amount_minor ?? 0 } };
   });

@@ -1,5 +1,11 @@
 import { signals } from '#core/base/signals';
-import { firstUnsettledDay, getSyncState, noteUnreadHistory, setSyncState } from '#core/ledger/history-state';
+import {
+  firstUnsettledDay,
+  getSyncState,
+  noteUnreadHistory,
+  setSyncState,
+  unsettledSince,
+} from '#core/ledger/history-state';
 import { firstFeeBeside } from '#core/ledger/past-balances';
 import { rereadFrom } from '#core/ledger/repairs/reread';
 import { movementsRead } from '#core/ledger/settled-balances';
@@ -34,8 +40,6 @@ import { cardIdOf, compareTxnDesc, daysAgo, ibanCountry, SEPA_IBAN_COUNTRIES } f
 const FIRST_SYNC_DAYS = 365;
 /** Banks still change recent rows, so each sync reads some days again. */
 const RESYNC_OVERLAP_DAYS = 14;
-/** A held card payment or an unpaid transfer may take weeks to be paid or called off, and a paid one to come back. */
-const UNSETTLED_DAYS = 60;
 const LIVE_WINDOW_DAYS = 89;
 const PAGE_SIZE = 100;
 
@@ -236,12 +240,11 @@ function firstDayToSync(mcId: number, { looksBack }: { looksBack: boolean }): st
   const { syncedAt } = getSyncState(mcId);
   const earliest = daysAgo(FIRST_SYNC_DAYS);
   const usual = syncedAt ? addDays(syncedAt, -RESYNC_OVERLAP_DAYS) : earliest;
-  const unsettledSince = daysAgo(UNSETTLED_DAYS);
   const waiting = [
     rereadFrom(mcId, earliest),
-    firstUnsettledDay(mcId, unsettledSince, usual),
+    firstUnsettledDay(mcId, usual),
     // Once a day is enough: a bank may never list some of them again, such as those of a closed account.
-    ...(looksBack ? [firstReturnableDay(mcId, unsettledSince), firstFeeBeside(mcId, earliest)] : []),
+    ...(looksBack ? [firstReturnableDay(mcId, unsettledSince()), firstFeeBeside(mcId, earliest)] : []),
   ];
   return [usual, ...waiting.filter(isPresent)].sort()[0] ?? usual;
 }

@@ -8,7 +8,6 @@ import { getOrCreate, indexBy, sum } from '#shared/collections';
 import { dayParts, utcDay } from '#shared/days';
 import { toCents } from '#shared/money';
 import { isOwnMove, scaleParts } from '#shared/spending';
-import { txnKey } from '#shared/txn-key';
 import { eachPaymentOut, type PaymentOut } from '../inputs/payments-out';
 import { monthIndexOf, type Span, spanOf, type Year } from './calendar';
 import { getPlan } from './plans';
@@ -64,9 +63,9 @@ export async function aggregateSpend(mcId: number, year: Year, currency: string,
   function* addUp(): Steps {
     const returned = indexBy(yield* allReturns(mcId), ({ payment }) => payment);
     yield* eachPaymentOut(mcId, span, (payment) => {
-      const { transfer_id, amount } = payment.row;
+      const { amount } = payment.row;
       // Of a payment that came back only what the banks kept was spent.
-      const paid = returned.get(txnKey(payment.mcId, transfer_id))?.fee ?? Math.abs(amount ?? 0);
+      const paid = returned.get(payment.key)?.fee ?? Math.abs(amount ?? 0);
       count(spend, { payment, paid }, year, currency);
     });
   }

@@ -17,7 +17,6 @@ import { isDay } from '#shared/days';
 import { compactIban } from '#shared/iban';
 import { toCents } from '#shared/money';
 import { joinPresent } from '#shared/text';
-import { txnKey } from '#shared/txn-key';
 import { isPresent, text } from '#shared/values';
 import { inPlan } from '../network/rates';
 import { allocsOf } from '../store';
@@ -95,7 +94,8 @@ function idsOf({ formerIds, networkIdOf }: Books, { mcId, row }: PaymentOut) {
   const current = row.qzid ?? qzid('txn', [`local:${mcId}`, transferId]);
   const ids: [string, ...string[]] = [current, ...(formerIds.get(mcId)?.(transferId) ?? [])];
   // The bank may have called the transfer otherwise when it was sent.
-  return { ids, names: [...ids, networkIdOf(mcId, transferId), transferId, transferOfRow(transferId)] };
+  const sentAs = transferOfRow(transferId);
+  return { ids, sentAs, names: [...ids, networkIdOf(mcId, transferId), transferId, sentAs] };
 }
 
 type Ids = ReturnType<typeof idsOf>;
@@ -132,11 +132,11 @@ function itemOf(
 }
 
 /** The bills that a payment paid or, without any, the wages. */
-function paidBy({ billPaidBy, wages }: Books, { row }: PaymentOut, { names }: Ids, cameBack: boolean) {
+function paidBy({ billPaidBy, wages }: Books, { row }: PaymentOut, { names, sentAs }: Ids, cameBack: boolean) {
   const told = cameBack ? [] : names.flatMap((name) => billPaidBy.txn.get(name) ?? []);
   const bills = uniqueBy(told, ({ settles }) => settles);
   if (bills.length > 0) return { bills, things: bills };
-  return { bills, things: wages.get(row.transfer_id) ?? wages.get(transferOfRow(row.transfer_id)) ?? [] };
+  return { bills, things: wages.get(row.transfer_id) ?? wages.get(sentAs) ?? [] };
 }
 
 interface Taking {
@@ -153,8 +153,7 @@ function itemsOf(
   known = idsOf(books, payment),
 ): MoneyItem[] {
   const { window, billPaidBy } = books;
-  const { mcId, row, split } = payment;
-  const key = txnKey(mcId, row.transfer_id);
+  const { key, row, split } = payment;
   // What came back cost only what the banks kept, and paid nothing.
   const cameBack = books.returned.get(key);
   const amount = toCents(cameBack?.fee ?? Math.abs(row.amount ?? 0));

@@ -35,6 +35,8 @@ interface StoredPayment extends PaymentRow {
 
 export interface PaymentOut {
   mcId: number;
+  /** Its `txnKey`. */
+  key: string;
   row: PaymentRow;
   txn: Partial<BankTransaction>;
   /** It went to another account of the company, at this bank or another. Its category may say so too. */
@@ -77,11 +79,12 @@ export function* eachPaymentOut(
       ORDER BY date, time
     `);
     yield* eachInSteps(rows.iterate(mcId, from, to, ...(only ? [JSON.stringify(only)] : [])), ROWS_PER_STEP, (row) => {
+      const key = txnKey(mcId, row.transfer_id);
       const txn = factsOf(row.facts);
       const split = splitOf(row.split);
       const overruled = row.category_source === 'manual' && split[0]?.category !== row.category;
-      const stayedInCompany = row.isMarkedOwn === 1 || betweenBanks.has(txnKey(mcId, row.transfer_id));
-      take({ mcId, row, txn, stayedInCompany, split: overruled ? [] : split });
+      const stayedInCompany = row.isMarkedOwn === 1 || betweenBanks.has(key);
+      take({ mcId, key, row, txn, stayedInCompany, split: overruled ? [] : split });
     });
   }
 }

@@ -298,21 +298,25 @@ test('what is paid on its days and still due this year counts as it was last pai
   const line = (head: string, budget_minor: number, projected_minor: number) => {
     return { head, budget_minor, projected_minor, method: 'annual_spread' };
   };
-  // In November: a premium due in December, a survey that comes every five years, a berth that was paid, and stores.
+  // In November: a premium due in December, a survey that comes every five years, a berth and stores that were paid, and a yard
+  // period that may have been, as maintenance.
   const outturn = [
     line('P03', 1_500_000, 125_000),
     line('P05', 600_000, 590_000),
     line('P06', 3_000_000, 3_100_000),
+    line('P10', 9_000_000, 750_000),
     line('O10', 900_000, 100_000),
   ];
-  const by_head = { P03: 1_200_000, P05: 4_000_000, P06: 3_000_000, O10: 900_000 };
-  const history = { months: 12, known: 12, by_head, by_month: {} };
-  const seeds = (outturn_months: number) => {
+  const inFirstYear = { P05: 4_000_000, P06: 3_000_000, O10: 900_000 };
+  const seeds = (outturn_months: number, known = 12) => {
+    const by_head = known < 12 ? inFirstYear : { ...inFirstYear, P03: 1_200_000 };
+    const history = { months: known, known, by_head, by_month: {} };
     const lastYear = Object.entries(lastYearOf({ fiscal_year: 2027, previous, outturn, outturn_months, history }));
     return Object.fromEntries(lastYear.map(([head, { seed_minor }]) => [head, seed_minor]));
   };
-  const whole = { O10: 100_000, P03: 1_200_000, P05: 600_000, P06: 3_100_000 };
+  const whole = { O10: 100_000, P03: 1_200_000, P05: 600_000, P06: 3_100_000, P10: 750_000 };
   expect(seeds(12)).toEqual(whole);
+  expect(seeds(12, 10)).toEqual({ ...whole, P03: 1_500_000 });
   // Begun in April, of a year that began in March.
   expect(seeds(10)).toEqual({ ...whole, O10: 900_000 });
 });

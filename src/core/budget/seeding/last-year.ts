@@ -1,9 +1,10 @@
 /** What each head came to last year: by last year's approved plan when there is one, else by the spending history. */
-import { headInfo } from '#shared/budget/heads';
+import { CATEGORY_HEAD, headInfo } from '#shared/budget/heads';
 import { headShapeOf } from '#shared/budget/plan/patterns';
 import type { LineBody } from '#shared/budget/plan/records';
 import { range, sumBy } from '#shared/collections';
 import { addMonths, dayParts, monthOf } from '#shared/days';
+import { isOneOf } from '#shared/values';
 import { inKeyOrder, round100HalfUp, round100Up, seedLast12 } from './amounts';
 
 /** In months. */
@@ -130,10 +131,10 @@ function fromHistory(history: SpendingHistory | null, lines: readonly LineBody[]
 
 /**
  * A year of a fixed cost that began with the company, where its outturn is what was paid and goes on to the year's end. That of a
- * season's crew is less, and that of a budget for a whole year more.
+ * season's crew is less, and that of a budget for a whole year more. None once the history holds a whole year.
  */
 function yearOfFixed(history: SpendingHistory, head: string, outturn_minor: number, months: number): number {
-  if (months >= YEAR || headInfo(head)?.method !== 'monthly_fixed') return 0;
+  if (Math.max(months, history.known) >= YEAR || headInfo(head)?.method !== 'monthly_fixed') return 0;
   // Another of the three may have a thirteenth salary, or the wages of two months.
   const [, monthly = 0] = lastThreeMonths(history, head).sort((one, other) => one - other);
   const goingOn = (history.by_head[head] ?? 0) + monthly * (months - history.known);
@@ -143,11 +144,15 @@ function yearOfFixed(history: SpendingHistory, head: string, outturn_minor: numb
 
 /**
  * What was paid for a head in the last twelve months, as far as the plan had that much for it. The outturn lacks some of a yearly
- * premium that the plan spreads over the months, or where the year began in March.
+ * premium that the plan spreads over the months, or where the year began in March. One that nobody has paid yet is due as planned. A
+ * berth or the yard may have been paid on another line, since no category leads to theirs.
  */
 function yearJustPaid({ by_head }: SpendingHistory, head: string, budget_minor: number, months: number): number {
-  const isToldByOutturn = months >= YEAR && headShapeOf(head)?.class !== 'D';
-  return isToldByOutturn ? 0 : round100HalfUp(Math.min(by_head[head] ?? 0, budget_minor));
+  const isPaidOnDays = headShapeOf(head)?.class === 'D';
+  if (months >= YEAR && !isPaidOnDays) return 0;
+  const isStillDue = isPaidOnDays && isOneOf(head, Object.values(CATEGORY_HEAD));
+  const paid = by_head[head] ?? (isStillDue ? budget_minor : 0);
+  return round100HalfUp(Math.min(paid, budget_minor));
 }
 
 /** By the previous plan's report. What was paid can tell that a whole year costs more. */
@@ -163,9 +168,8 @@ function fromOutturn(outturn: readonly OutturnLine[], input: LastYearInput): [st
     if (!isSeededHead(head) || outturn_minor <= 0) return [];
 
     const yearPaid = (past: SpendingHistory) =>
-      past.known >= YEAR
-        ? yearJustPaid(past, head, budget, months)
-        : (yearOfReturning(past, head) ?? yearOfFixed(past, head, outturn_minor, months));
+      yearOfReturning(past, head) ??
+      Math.max(yearJustPaid(past, head, budget, months), yearOfFixed(past, head, outturn_minor, months));
     const seed_minor = Math.max(round100HalfUp(outturn_minor), history ? yearPaid(history) : 0);
     const method = lines.at(-1)?.method ?? '';
     return [[head, { outturn_minor, seed_minor, from, fiscal_year: fiscal_year - 1, method }]];

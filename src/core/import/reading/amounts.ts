@@ -22,6 +22,8 @@ const CURRENCY_SIGNS: readonly [sign: string, currency: string][] = [
   ['JPY', 'JPY'],
   ['KN', 'HRK'],
   ['HRK', 'HRK'],
+  ['₺', 'TRY'],
+  ['TL', 'TRY'],
 ];
 
 /** The digits and marks, without the point of an abbreviation: "100,00 kr." and "Fr. 100.00" have one mark each. */

@@ -317,11 +317,13 @@ describe('values', () => {
       'NZ$ 5',
       'HK$5',
       '100 kn',
+      '1.234,50 TL',
+      '₺5',
       'total SEK 5',
       '12.50',
       '',
     ];
-    const codes = ['EUR', 'EUR', 'USD', 'USD', 'CAD', 'AUD', 'NZD', 'HKD', 'HRK', 'SEK', null, null];
+    const codes = ['EUR', 'EUR', 'USD', 'USD', 'CAD', 'AUD', 'NZD', 'HKD', 'HRK', 'TRY', 'TRY', 'SEK', null, null];
     expect(written.map(currencyOf)).toEqual(codes);
   });
 
@@ -329,6 +331,7 @@ describe('values', () => {
     ['ACCPAY', 'xero', 'purchase', 'invoice'],
     ['ACCRECCREDIT', 'xero', 'sales', 'credit_note'],
     ['Credit Card Expense', 'quickbooks', 'purchase', 'receipt'],
+    ['Credit card payment', 'csv', null, 'other'],
     ['Refund', 'csv', null, 'credit_note'],
     ['Pro-forma invoice', 'csv', null, 'proforma'],
     ['Invoice', 'csv', null, 'invoice'],
@@ -356,6 +359,12 @@ describe('values', () => {
     expect(isDocumentRow(['Total Energies', '05/03/2024', '1234.00'], mapping)).toBe(true);
     expect(isDocumentRow(['Kalkara', '05/03/2024', ''], mapping)).toBe(true);
     expect(isDocumentRow(['Notes', '', ''], mapping)).toBe(false);
+  });
+
+  test('neither is a bill’s payment or an order', () => {
+    const types = ['Bill', 'Bill Payment (Check)', 'Bill Pmt -Check', 'Purchase Order', 'Expense'];
+    const isDocument = (type: string) => isDocumentRow([type, '05/03/2024', '1234.00'], { type: 0, date: 1, total: 2 });
+    expect(types.filter(isDocument)).toEqual(['Bill', 'Expense']);
   });
 });
 

@@ -60,7 +60,7 @@ export function kindOfType(
   const type = stripAccents(written.trim().toLowerCase());
   if (!type) return { side: null, docType: null };
   const side = sideOf(type, platform);
-  if (CREDIT_WORDS.test(type) && !/credit card (expense|charge)/.test(type)) {
+  if (CREDIT_WORDS.test(type) && !/credit card (expense|charge|payment)/.test(type)) {
     return { side, docType: 'credit_note' };
   }
   if (/pro[ -]?forma|predracun/.test(type)) return { side, docType: 'proforma' };
@@ -81,10 +81,13 @@ export function paidWithOf(written: string): PaidWith | null {
   return method.includes('bank') ? 'bank' : null;
 }
 
-/** Not a blank row, a sum under the lines, or one with neither a date nor an amount. */
-export function isDocumentRow(row: Row, { date, total, net }: ColumnMapping): boolean {
+/** What QuickBooks lists among the bills. Taken for a receipt, a bill's payment would leave the bill itself unpaid. */
+const NO_DOCUMENT = /^(bill payment \(|bill pmt|purchase order)/i;
+
+/** Not a blank row, a payment or an order, a sum under the lines, or one with neither a date nor an amount. */
+export function isDocumentRow(row: Row, { date, total, net, type }: ColumnMapping): boolean {
   const first = row.find((each) => !isBlankCell(each));
-  if (first === undefined) return false;
+  if (first === undefined || NO_DOCUMENT.test(cell(row, type))) return false;
   if (/\d/.test(cell(row, date))) return true;
   if (/^(total[es]?|grand total|subtotal|sum(me|a)?|gesamt|(sve)?ukupno)\b/.test(first.trim().toLowerCase()))
     return false;

@@ -38,6 +38,8 @@ interface Earlier extends Payment {
   isRequest?: true;
   /** What it was matched to later. */
   matched?: Paper;
+  /** What somebody has yet to match it to. */
+  unmatched?: Paper;
   /** The account that the payee had then. */
   to?: string;
   /** Who got it, with an account of their own. */
@@ -365,6 +367,42 @@ test.each<[expected: 'refused' | 'asked' | 'paid', name: string, earlier: Earlie
   ],
   [
     'asked',
+    'one of several that were paid at once in the name of the first',
+    [{ paid: 10, by: 'hand', words: 'RB-1001', amount: 3000, unmatched: paper('RB-1001', 31) }],
+    { paper: paper('RB-1002', 30) },
+  ],
+  [
+    'asked',
+    'one of several that were paid at once, of which another was matched',
+    [{ paid: 10, by: 'hand', words: 'thanks', amount: 3000, matched: paper('RB-1001', 31) }],
+    { paper: paper('RB-1002', 30) },
+  ],
+  [
+    'asked',
+    'one of several that were paid at once, where an older invoice had been paid with the same sum',
+    [
+      { paid: 50, paper: paper('RB-0990', 60, { total: 3000 }) },
+      { paid: 10, by: 'hand', words: 'thanks', amount: 3000 },
+    ],
+    { paper: paper('RB-1002', 30) },
+  ],
+  [
+    'asked',
+    'one of several that were paid at once under the customer’s number, though a later one was paid since',
+    [
+      { paid: 20, by: 'hand', words: 'Customer 40017', amount: 3000 },
+      { paid: 10, paper: paper('HP-1', 15, { total: 800 }) },
+    ],
+    { paper: paper('RB-1001', 30) },
+  ],
+  [
+    'asked',
+    'a rent that a standing order had paid before its invoice came, weeks ago',
+    [86, 56, 26].map((paid) => ({ paid, by: 'hand', words: 'Berth 12' })),
+    { paper: paper('RB-1001', 23) },
+  ],
+  [
+    'asked',
     'what another got, of which only a part is for an invoice of theirs',
     [
       {
@@ -498,6 +536,23 @@ test.each<[expected: 'refused' | 'asked' | 'paid', name: string, earlier: Earlie
   ],
   [
     'paid',
+    'an invoice that was there before what is of another’s sum, and has yet to be matched to that',
+    [
+      {
+        ...{ paid: 5, by: 'hand', words: 'Customer 40017', amount: 1730 },
+        unmatched: paper('RB-1002', 8, { total: 1730 }),
+      },
+    ],
+    { paper: paper('RB-1001', 8) },
+  ],
+  [
+    'paid',
+    'a monthly fee just before whose invoice somebody has paid the last one',
+    [86, 56, 26].map((paid, nth) => ({ paid, by: 'hand', words: `Invoice RB-099${nth}` })),
+    { paper: paper('RB-1001', 23) },
+  ],
+  [
+    'paid',
     'a payment request after another',
     [{ paid: 5, words: 'Berth in June QZ-1A2B3C', amount: 300, isRequest: true }],
     { words: 'Tender QZ-4D5E6F', paper: paper(null, 0) },
@@ -575,6 +630,7 @@ test.each<[expected: 'refused' | 'asked' | 'paid', name: string, earlier: Earlie
     const payee = payment.by === 'card' ? { merchant: draft.beneficiaryName, cardLast4: '4411' } : transfer;
     addPayment(mcId, key, draft.amount, { date: day(payment.paid), narrative, ...payee });
     for (const id of [draft.sourceInvoiceId, documentOf(payment.matched)]) if (id) linkDocument(id, key);
+    documentOf(payment.unmatched);
   }
   const verdict = paidBefore({ ...draftOf(now), mcId });
   expect(verdict && ('refusal' in verdict ? 'refused' : 'asked')).toBe(expected === 'paid' ? null : expected);

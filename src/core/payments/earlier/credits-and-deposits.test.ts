@@ -111,6 +111,15 @@ describe('an invoice that was paid', () => {
     expect(await core.bridge.paymentEarlier(id, next)).toBeNull();
   });
 
+  test('is told of a larger one that was credited whole', async () => {
+    const { core, id } = await startPaying();
+    const theirs = { vendor_name: SUPPLIERS.chandler.name, issue_date: '2026-06-08' };
+    linkDocument(addDocument(id, { ...theirs, total: 1730 }), addPayment(id, 'by hand', 1730));
+    addDocument(id, { ...theirs, total: -1730, document_type: 'credit_note', issue_date: '2026-06-12' });
+    const next = { ...FUEL_PAYMENT, beneficiaryName: theirs.vendor_name, sourceInvoiceId: addDocument(id, theirs) };
+    expect(await core.bridge.paymentEarlier(id, { ...next, amount: 100 })).toContain('€1,730.00 was credited');
+  });
+
   test('is told of a credit note once, also on the day on which others were paid, unless it was there before it', async () => {
     const { core, id } = await startPaying();
     const vendor_name = SUPPLIERS.chandler.name;

@@ -94,6 +94,32 @@ describe('an invoice that was paid', () => {
     expect(await press()).toMatchObject({ ok: true, state: 'paying' });
   });
 
+  test('with others at once is asked about, though one that the transfer names was marked as paid', async () => {
+    const { core, id } = await startPaying();
+    const [marked, next] = [
+      await approvedBill(core, { number: 'A-101', total: 410 }),
+      await approvedBill(core, { number: 'A-102', total: 500 }),
+    ];
+    addPayment(id, 'by hand', 1500, { narrative: 'A-101 to A-103', partnerName: SUPPLIERS.chandler.name });
+    await core.clock.run(core.bridge.billPay(id, marked.id, { method: 'outside' }));
+    await core.clock.run(core.bridge.syncLogNow(null));
+    expect(await core.clock.run(core.bridge.billPay(id, next.id, FROM_BANK))).toMatchObject({
+      error: expect.stringContaining('€1,500.00 was paid'),
+    });
+  });
+
+  test('in dollars is asked about where a card has paid what it comes to in euros', async () => {
+    const { core, id } = await startPaying();
+    keepRates({ latest: null, tables: { '2026-06-11': { USD: '1.10' } } });
+    const bill = await approvedBill(core, { currency: 'USD', total: 1100 });
+    const card = { merchant: SUPPLIERS.chandler.name, partnerName: null, cardLast4: '4411' };
+    addPayment(id, 'another purchase', 86.3, { date: '2026-06-11', ...card });
+    const press = () => core.clock.run(core.bridge.billPay(id, bill.id, FROM_BANK));
+    expect(await press()).not.toHaveProperty('told');
+    addPayment(id, 'by card', 1012, { date: '2026-06-11', ...card });
+    expect(await press()).toMatchObject({ error: expect.stringMatching(/^€1,012\.00 was paid .* mark it as paid/) });
+  });
+
   test('is not paid from To Pay, where the same file was added', async () => {
     const { core, id, sent } = await startPaying();
     const bill = await approvedBill(core);

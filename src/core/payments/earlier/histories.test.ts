@@ -1,9 +1,12 @@
-/** Random suppliers, whose invoices are paid in parts, less credits and one after another. Nobody pays one twice without a question. */
+/**
+ * Random suppliers, whose invoices are paid in parts, less credits, one after another and several at once. Nobody pays one twice
+ * without a question.
+ */
 import { expect, test } from 'vitest';
 import { sha256Hex } from '#core/base/hash';
 import { linkDocument } from '#core/documents/links';
 import { sql } from '#core/store/db';
-import { range } from '#shared/collections';
+import { range, sumBy } from '#shared/collections';
 import { addDays, utcDay } from '#shared/days';
 import { round2 } from '#shared/money';
 import { startOfflineCore } from '#testing/core';
@@ -75,6 +78,15 @@ test('whoever pays an invoice of which something was paid or credited is asked, 
         invoice.owed = 0;
         return transfer(invoice, owed, true);
       },
+      several(invoice) {
+        // Of one that was paid in part, nobody could tell how much such a transfer has paid.
+        const whole = invoices.filter(({ owed, total }) => owed === total);
+        const paid = whole.length > 0 ? whole : [invoice];
+        const amount = round2(sumBy(paid, ({ owed }) => owed));
+        for (const each of paid) each.owed = 0;
+        isAnyLoose = true;
+        return transfer(paid[0] ?? invoice, amount, false);
+      },
     };
 
     for (const _ of range(8)) {
@@ -85,7 +97,8 @@ test('whoever pays an invoice of which something was paid or credited is asked, 
         const columns = { invoice_number: number, total, vendor_name: name, issue_date: day };
         invoices.push({ document: addDocument(mcId, columns), number, total, owed: total });
         story.push(`${day} ${number} of ${total}`);
-      } else story.push(`${day} ${happen[random.of(['part', 'credit', 'rest', 'rest'])]?.(random.of(open))}`);
+      } else
+        story.push(`${day} ${happen[random.of(['part', 'credit', 'rest', 'rest', 'several'])]?.(random.of(open))}`);
     }
     for (const { document, number, total, owed } of invoices) {
       const isAsked =

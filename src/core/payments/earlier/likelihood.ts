@@ -8,8 +8,10 @@ import { daysBetween, utcDay } from '#shared/days';
 import { joinPresent } from '#shared/text';
 import { isOneOf, text } from '#shared/values';
 import type { Wanted } from './owed';
+import { comeTo } from './rest';
 import { areApart, isNumbered, isOfOneNumber, isSameSum } from './same-invoice';
 import { isSurelyFor, type Sent, toldSince } from './sent';
+import { isOfOtherInvoice, namesWholeOther } from './sources/invoices';
 import { type MarkedBill, markedAsPaid } from './sources/marked';
 
 /** Of the time that usually passes between two payments. What comes sooner is not the next one. */
@@ -18,6 +20,8 @@ const PUNCTUAL = 0.75;
 const MONTH = 30;
 /** Days. What is paid again sooner is no regular payment. */
 const WEEK = 7;
+/** Days. An invoice has hardly waited longer for a transfer that paid it with others. */
+const PAID_TOGETHER_WITHIN = 92;
 
 /** A payment beside what is to be paid now. */
 interface Beside {
@@ -31,8 +35,11 @@ interface Beside {
 
 type Rule = (beside: Beside) => boolean;
 
-/** The first rule that holds for a payment decides. docs/one-purchase.md has the same list, with the reasons. */
-const RULES: readonly [verdict: 'ask' | 'pass', holds: Rule][] = [
+/** "perhaps" asks, too, although nothing but the payee speaks for it. */
+type Verdict = 'ask' | 'pass' | 'perhaps';
+
+/** The first rule that holds for a payment decides, else it is "perhaps". docs/one-purchase.md has the same list, with the reasons. */
+const RULES: readonly [verdict: Verdict, holds: Rule][] = [
   ['pass', isDueAgain],
   ['ask', isOpenDeposit],
   ['ask', isOnCopy],
@@ -44,16 +51,18 @@ const RULES: readonly [verdict: 'ask' | 'pass', holds: Rule][] = [
   ['ask', isWithoutPaper],
   ['ask', namesIt],
   ['ask', isOfItsSum],
-  // From here on, it could only be a part.
+  // From here on, it could only be a part, or have paid more than this.
   ['pass', isMarked],
   ['pass', isNeverInParts],
+  ['pass', isForLarger],
+  ['perhaps', mayBeOfSeveral],
   ['pass', isForOther],
   ['pass', wasAskedAbout],
 ];
 
 /** A paper under the same number or, without one, the same sum. */
-function isOfItsKind(wanted: Wanted, { copy, says }: Sent): boolean {
-  return copy ? !copy.isProforma : isSameSum({ ...wanted, amount: wanted.whole }, says);
+function isOfItsKind({ whole, currency }: Wanted, sent: Sent): boolean {
+  return sent.copy ? !sent.copy.isProforma : comeTo(whole, currency, [sent]);
 }
 
 /** The days on which such a thing was paid. One in several parts counts once. */
@@ -66,6 +75,15 @@ function daysOfItsKind({ wanted, sent, paid }: Beside): string[] {
   return uniqueBy(alike, ({ copy, day }) => copy?.id ?? day).map(({ day }) => text(day));
 }
 
+/**
+ * What a standing order paid just before the invoice came was for that, however long the invoice has waited since. Its words are the
+ * same each time, so what names another invoice is somebody's payment of that.
+ */
+function dueOn({ wanted, sent: { copy, says } }: Beside): string {
+  const isByInvoice = copy !== undefined || namesSibling(text(says.reference), wanted.invoiceNumber);
+  return isByInvoice ? utcDay() : (wanted.issued ?? utcDay());
+}
+
 /** A rent or a policy is paid again once it is due. */
 function isDueAgain(beside: Beside): boolean {
   const { wanted, sent } = beside;
@@ -76,7 +94,7 @@ function isDueAgain(beside: Beside): boolean {
   if (!isForEarlier) return false;
   const firstGap = wanted.issued === null && !isSurelyFor(wanted, sent) ? MONTH : Number.POSITIVE_INFINITY;
   const gap = usualGap(daysOfItsKind(beside)) ?? firstGap;
-  return daysBetween(day, utcDay()) >= Math.max(gap, WEEK) * PUNCTUAL;
+  return daysBetween(day, dueOn(beside)) >= Math.max(gap, WEEK) * PUNCTUAL;
 }
 
 /** How many days usually pass between two payments; null for what was not paid twice. */
@@ -131,8 +149,8 @@ function namesIt({ wanted, sent: { says, left } }: Beside): boolean {
   return isNamedWhole || (left > 0 && isOfOneNumber(wanted, says));
 }
 
-function isOfItsSum({ wanted, sent: { says, left } }: Beside): boolean {
-  return isSameSum(wanted, { ...says, amount: left });
+function isOfItsSum({ wanted, sent }: Beside): boolean {
+  return comeTo(wanted.amount, wanted.currency, [{ ...sent, amount: sent.left }]);
 }
 
 function isMarked({ marked }: Beside): boolean {
@@ -144,10 +162,26 @@ function isNeverInParts({ wanted, sent }: Beside): boolean {
   return wanted.isPay || sent.isAtTill === true || isOneOf(sent.standing, ['unsure', 'declined']);
 }
 
+/**
+ * It is just what another invoice asks for. A smaller one may be a deposit that had an invoice of its own, and what was credited may
+ * have been paid before.
+ */
+function isForLarger({ wanted, sent, paid }: Beside): boolean {
+  const { left, amount, isCredit } = sent;
+  return !isCredit && left === amount && amount > wanted.whole && isOfOtherInvoice(wanted, sent, paid);
+}
+
+/** One transfer may have paid several papers that were there, and name or be matched to only some of them. */
+function mayBeOfSeveral({ wanted, sent }: Beside): boolean {
+  const { day, left, amount } = sent;
+  const hadWaited = wanted.issued && day ? daysBetween(wanted.issued, day) : -1;
+  // A month looks like the number of another invoice.
+  const isForOne = left === amount && isNumbered(sent.says) && namesWholeOther(wanted, sent);
+  return hadWaited >= 0 && hadWaited <= PAID_TOGETHER_WITHIN && amount > wanted.whole && left > 0 && !isForOne;
+}
+
 function isForOther({ wanted, sent: { says, left, amount } }: Beside): boolean {
-  // What paid several invoices at once may name their month, which looks like the number of another.
-  const mayNameMonth = amount > wanted.whole && !isNumbered(says);
-  return left < amount || (!mayNameMonth && namesSibling(text(says.reference), wanted.invoiceNumber));
+  return left < amount || namesSibling(text(says.reference), wanted.invoiceNumber);
 }
 
 /** What bears no number may be for any papers that were there before it, or a part of one. */
@@ -180,11 +214,11 @@ export function likelyFor(wanted: Wanted, payments: readonly Sent[]): Sent[] {
   );
   return payments.flatMap((sent) => {
     const beside = { wanted, sent, paid, marked: marked.get(sent) };
-    const [verdict] = RULES.find(([, holds]) => holds(beside)) ?? [];
+    const [verdict] = RULES.find(([, holds]) => holds(beside)) ?? ['perhaps'];
     if (verdict === 'pass') return [];
     const how = joinPresent([sent.how, isDeposit(beside) && 'on a pro forma'], ' ');
     const isMerelyAlike = !isSurelyFor(wanted, sent);
-    const doubts = { isMerelyAlike, isDeposit: isDeposit(beside), isLoose: verdict === undefined };
+    const doubts = { isMerelyAlike, isDeposit: isDeposit(beside), isLoose: verdict === 'perhaps' };
     return [{ ...sent, ...doubts, how, words: sent.says.reference }];
   });
 }

@@ -53,7 +53,7 @@ export function restToPay(total: number, currency: string, paid: readonly Paid[]
 }
 
 /** Whether payments come to just that sum, as far as the rates tell. */
-function comeTo(sum: number, currency: string, paid: readonly Paid[]): boolean {
+export function comeTo(sum: number, currency: string, paid: readonly Paid[]): boolean {
   const abroad = paid.filter((each) => each.currency !== currency);
   const own = sumBy(paid, (each) => (each.currency === currency ? each.amount : 0));
   const open = roundMoney(sum - own, currency);

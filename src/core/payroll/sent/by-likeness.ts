@@ -27,6 +27,9 @@ const WAGES = `(txn.category = 'Payroll & crew'
     SELECT upper(replace(employee_iban, ' ', '')) FROM payroll_contracts WHERE employee_iban <> ''
     UNION ALL SELECT upper(replace(iban, ' ', '')) FROM payroll_providers WHERE iban <> ''))`;
 
+/** Nobody knows what it was for. */
+const IS_UNFILED = `(coalesce(txn.category, 'Other') = 'Other' AND txn.category_source IS NOT 'manual')`;
+
 /** A pass takes one month's pay for the next. So a payslip's tie says whom a line paid only if somebody knows it. */
 const IS_KNOWN = `(link.created_by = 'manual' OR instr(txn.data, document.invoice_number)
   OR EXISTS (SELECT 1 FROM outgoing_payments WHERE source_invoice_id = document.id))`;
@@ -55,12 +58,12 @@ function isTakenOff({ documentId }: Pay, line: LedgerPayment): boolean {
 }
 
 /**
- * What went to the payee by the end of the next month, and is filed as pay or as much as is owed. A pass may have tied it
- * wrongly. An advance is told only if it may as well be all that is owed.
+ * What went to the payee by the end of the next month, and is filed as pay or as nothing, or is as much as is owed. A pass may have
+ * tied it wrongly. An advance is told only if it may as well be all that is owed.
  */
 export function perhapsPay(mcId: number, pay: SentPay, advances: ReadonlySet<string>): LedgerPayment[] {
   const filed = `${wagesWithout("status = 'paid'")} AND txn.date <= ? AND -txn.amount > ?
-    AND (txn.category = 'Payroll & crew' OR round(-txn.amount * 100) = ?)
+    AND (txn.category = 'Payroll & crew' OR ${IS_UNFILED} OR round(-txn.amount * 100) = ?)
     AND (NOT ${HAS_INVOICE} OR abs(txn.amount / ? + 1) < ?)`;
   const until = endOfMonth(addMonths(`${pay.period}-01`, 1));
   const whole = pay.cents / 100;

@@ -4,7 +4,7 @@ import { backgroundIdle } from '#core/base/background';
 import { payrollRunsOf } from '#core/budget/inputs/payroll';
 import { keep as keepRates } from '#core/budget/network/rates';
 import { linksOf } from '#core/documents/links';
-import { upsertTransactions } from '#core/ledger/transactions';
+import { setCategory, upsertTransactions } from '#core/ledger/transactions';
 import { paidBefore } from '#core/payments/earlier';
 import { getPayslip } from '#core/payroll/payslips/store';
 import { autoReconcile } from '#core/reconcile/auto';
@@ -296,6 +296,22 @@ describe('what the banks show as paid', { timeout: 120_000 }, () => {
     add({ id: 'late', partnerName: 'Cy', amount: -2000, date: '2026-06-20' });
     const late = { earlier: expect.stringContaining('€2,000.00 was paid') };
     expect(await told()).toMatchObject([{}, null, late, late]);
+  });
+
+  test('whoever pays a salary is told of a part that went to her account, until somebody files it as something else', async () => {
+    const core = await startSignedIn({ companies: ['aurelia'] });
+    const { bridge, mcId } = core;
+    await hire(core, {});
+    await bridge.payrollPayslipIssue(mcId, 1);
+    const part = { id: 'a half', partnerName: MATE.employeeName, partnerAccount: MATE.employeeIban, amount: -2250 };
+    upsertTransactions(mcId, [bankTransaction({ ...part, date: '2026-06-12' })]);
+    const { draft } = await bridge.payrollPayslipPayDraft(mcId, 1);
+    const told = { earlier: expect.stringContaining('€2,250.00 was paid') };
+    expect(paidBefore({ ...draft, mcId })).toMatchObject(told);
+    setCategory(mcId, 'a half', 'Other', 'ai');
+    expect(paidBefore({ ...draft, mcId })).toMatchObject(told);
+    setCategory(mcId, 'a half', 'Other', 'manual');
+    expect(paidBefore({ ...draft, mcId })).toBeNull();
   });
 
   test('whoever pays a salary is told of wages that were tied to a scan of its payslip', async () => {

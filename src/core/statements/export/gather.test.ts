@@ -1,14 +1,17 @@
 import { expect, test } from 'vitest';
 import { noteUnreadHistory } from '#core/ledger/history-state';
 import { allStoredCompany } from '#core/ledger/transaction-lists';
+import { saveWalletAccounts } from '#core/ledger/wallets';
 import { markDisconnected } from '#core/store/companies/disconnected';
 import { startOfflineCore } from '#testing/core';
+import { walletAccount } from '#testing/fixtures/bank-records';
 import { addPayment } from '#testing/fixtures/documents';
 import { statementRequest } from '#testing/fixtures/statements';
 import { addBank } from '#testing/fixtures/store';
 import { fillMay, MAY } from '#testing/fixtures/tax-period';
+import { balancesAsAt } from '../print/vocabulary';
 import type { StatementRequest } from '../records';
-import { gatherExportData } from './gather';
+import { asBooked, gatherExportData } from './gather';
 import { buildDocument } from './steps';
 
 test('no statement is signed for months that a bank has not given yet', async () => {
@@ -40,4 +43,55 @@ test('a purchase stays one when money came in under the same id at another bank 
   const request = statementRequest({ ...MAY, managedClientId: mcId, docType: 'vat', transactions });
   const { vat } = await gatherExportData(request);
   expect(vat?.summary).toMatchObject({ output: { totalTax: 7560 }, input: { totalTax: 700 } });
+});
+
+test('a card payment that Revolut books in the next month is in that month’s statement alone', async () => {
+  await startOfflineCore({ now: '2026-06-01T10:00:00Z' });
+  const mcId = addBank('Aurora Yachting', { bank_kind: 'revolut' });
+  const account = walletAccount({ amount: 900 });
+  saveWalletAccounts(mcId, [account]);
+  addPayment(mcId, 'sale', -1000, { date: '2026-05-02' });
+  const statementOf = (from: string, to: string) => {
+    const transactions = allStoredCompany(mcId, { dateFrom: from, dateTo: to });
+    const { number, name, currency } = account;
+    const accounts = [{ number, name, currency, balance: account.amount }];
+    const booked = asBooked(statementRequest({ managedClientId: mcId, from, to, transactions, accounts }));
+    return [booked.transactions.map(({ id }) => id), booked.accounts?.map(({ balance }) => balance)];
+  };
+  const may = [['sale'], [1000]];
+  addPayment(mcId, 'fuel', 100, { date: '2026-05-30', state: 'PENDING' });
+  expect(statementOf(MAY.from, MAY.to)).toEqual(may);
+  addPayment(mcId, 'fuel', 100, { date: '2026-06-01', state: 'COMPLETED' });
+  expect(statementOf(MAY.from, MAY.to)).toEqual(may);
+  expect(statementOf('2026-06-01', '2026-06-30')).toEqual([['fuel'], [900]]);
+  // Nobody hears of so old a hold any more, and the balance has lacked its money ever since.
+  addPayment(mcId, 'berth', 50, { date: '2026-03-20', state: 'PENDING' });
+  expect(statementOf('2026-03-01', '2026-03-31')).toEqual([['berth'], [0]]);
+  expect(statementOf(MAY.from, MAY.to)).toEqual(may);
+});
+
+test('a certificate tells how old its balances are, also of a bank that broke off', async () => {
+  await startOfflineCore({ now: '2026-06-15T10:00:00Z' });
+  const mcId = addBank();
+  saveWalletAccounts(mcId, [walletAccount({ readAt: '2026-06-10T12:00:00.000Z' })]);
+  noteUnreadHistory(mcId, { page: 2, lacks: { from: '', until: '2026-06-09' } });
+  const request = statementRequest({ managedClientId: mcId, docType: 'account_certificate', ...MAY });
+  expect(asBooked(request).dataUntil).toBe('2026-06-10');
+});
+
+test('a bank that was left before a company statement’s period dates its own balances alone', async () => {
+  await startOfflineCore({ now: '2026-06-15T10:00:00Z' });
+  const [current, closed] = [addBank(), addBank('Sea Holly Ltd (2)', { bank_kind: 'revolut' })];
+  saveWalletAccounts(current, [walletAccount({ readAt: '2026-06-14T12:00:00.000Z' })]);
+  saveWalletAccounts(closed, [walletAccount({ readAt: '2026-04-20T12:00:00.000Z' })]);
+  const balancesOf = (from: string, to: string) => {
+    const asked = statementRequest({ managedClientId: current, docType: 'company_statement', from, to });
+    return balancesAsAt(asBooked(asked), 'the issue date');
+  };
+  expect(balancesOf(MAY.from, MAY.to)).toBe('as at the end of 31 May 2026, from bank data up to 20 Apr 2026');
+  markDisconnected(closed);
+  const may = 'as at the end of 31 May 2026, Revolut Business’s from bank data up to 20 Apr 2026';
+  expect(balancesOf(MAY.from, MAY.to)).toBe(may);
+  const april = 'as at the end of 30 Apr 2026, from bank data up to 20 Apr 2026';
+  expect(balancesOf('2026-04-01', '2026-04-30')).toBe(april);
 });

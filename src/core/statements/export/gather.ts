@@ -1,5 +1,5 @@
 /** Everything that a document needs beyond the rows of its request. What cannot be read is left out. */
-import { oldestBankAnswered } from '#core/bank/entity/answered';
+import { bankAnsweredAt, endedBanks, oldestBankAnswered } from '#core/bank/entity/answered';
 import { attempt } from '#core/base/background';
 import { log } from '#core/base/log';
 import { promptly } from '#core/base/steps';
@@ -11,15 +11,18 @@ import type { TransactionLinkRow } from '#core/documents/transaction-links';
 import { certifiedSigner, type StatementSigner } from '#core/identity/statement-keys';
 import { getStatementKeyId, signStatementMessage } from '#core/identity/statement-keys/install-key';
 import { getIssuer } from '#core/identity/statement-keys/issuer';
-import { balanceAtEndOf } from '#core/ledger/past-balances';
+import { balanceAtEndOf, isOnHold } from '#core/ledger/past-balances';
 import { loadWalletAccounts } from '#core/ledger/wallets';
 import { keptOfReturned } from '#core/payments/returned';
 import { entityMcIds } from '#core/store/companies';
+import { reportedKind } from '#core/store/companies/connections';
 import { fromSnapshot, sql } from '#core/store/db';
+import { getOrThrow } from '#core/store/managed-clients';
 import { crossBankOwnTransfers } from '#core/store/own-transfers';
 import { judgeDocuments } from '#core/vat/runs';
 import { cashVatSummary, vatSummary } from '#core/vat/summary';
 import { nextTurn } from '#shared/async';
+import { bankName } from '#shared/bank-kinds';
 import { type ComplianceStatus, isUnfunded } from '#shared/bank-records';
 import { now } from '#shared/clock';
 import { getOrCreate } from '#shared/collections';
@@ -182,6 +185,12 @@ function dataUntil(asked: StatementRequest, banks: readonly number[], isPastStat
   return isBehind ? lastDay : undefined;
 }
 
+function leftBank(mcId: number): NonNullable<StatementRequest['leftBanks']> {
+  const answered = bankAnsweredAt(mcId);
+  const name = bankName(reportedKind(getOrThrow(mcId)));
+  return answered ? [{ name, dataUntil: localDay(Date.parse(answered)) }] : [];
+}
+
 type Accounts = NonNullable<StatementRequest['accounts']>;
 
 /** The accounts with what they held at the end of a past day. */
@@ -205,9 +214,17 @@ export function asBooked(asked: StatementRequest): StatementRequest {
   const isStatement = isOneOf(documentKind(asked), ['bank', 'company_statement']);
   const pastDay = isStatement && isDay(to) && to < localDay() ? to : null;
   const banks = isCompany(asked) ? entityMcIds(mcId) : [mcId];
-  const request = { ...asked, dataUntil: dataUntil(asked, banks, pastDay !== null) };
+  const left = endedBanks(banks, text(asked.from));
+  const telling = banks.filter((bank) => !left.includes(bank));
+  const request = {
+    ...asked,
+    dataUntil: dataUntil(asked, telling, pastDay !== null),
+    leftBanks: left.flatMap(leftBank),
+  };
   if (!isStatement) return request;
-  const transactions = asked.transactions.filter(({ state }) => !isUnfunded(state));
+  const isBooked = (txn: StatementTransaction) =>
+    !isUnfunded(txn.state) && !(pastDay && isOnHold(bankOf(asked, txn), txn));
+  const transactions = asked.transactions.filter(isBooked);
   if (!accounts?.length || !pastDay) return { ...request, transactions };
   return { ...request, transactions, accounts: accountsAt(pastDay, mcId, accounts, banks), balancesAt: pastDay };
 }

@@ -1,6 +1,7 @@
 /** The words, labels and colours that printed pages share. */
 import { INCOME_SLOTS, type Slot, SPEND_SLOTS } from '#shared/chart-series/categories';
 import { makeDay } from '#shared/days';
+import { joinPresent } from '#shared/text';
 import { isKeyOf, text } from '#shared/values';
 import { shortDayText } from '#shared/written-days';
 import type { StatementMeta, StatementRequest } from '../records';
@@ -69,9 +70,11 @@ export function quarterLabel(key: string): string {
 }
 
 /** When the balances of a statement were so. `otherwise` stands for those that the bank reports now. */
-export function balancesAsAt({ balancesAt, dataUntil }: StatementRequest, otherwise: string): string {
+export function balancesAsAt({ balancesAt, dataUntil, leftBanks = [] }: StatementRequest, otherwise: string): string {
   const asAt = balancesAt ? `as at the end of ${shortDayText(balancesAt)}` : `as at ${otherwise}`;
-  return dataUntil ? `${asAt}, from bank data up to ${shortDayText(dataUntil)}` : asAt;
+  const dataUpTo = (day: string) => `from bank data up to ${shortDayText(day)}`;
+  const left = leftBanks.map((bank) => `${bank.name}’s ${dataUpTo(bank.dataUntil)}`);
+  return joinPresent([asAt, dataUntil && dataUpTo(dataUntil), ...left], ', ');
 }
 
 /** "1 Mar 2025 – 31 Mar 2025", or "1 Mar 2025" for a single day. */

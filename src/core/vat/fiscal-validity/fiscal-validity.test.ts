@@ -52,6 +52,7 @@ const CUSTOMS: FiscalDocument = {
   vendor: { name: 'Malta Customs Department', countryCode: 'MT' },
   ...{ subtotal: 5150, vatRate: 18, vatAmount: 927, total: 1077 },
 };
+const TOURIST_TAX = { description: 'Imposta di soggiorno', total: 12, vatRate: 0 };
 const SUMS = 'subtotal 5150.00 + VAT 927.00 ≠ total 1077.00';
 const LACKING = ['no supplier VAT / tax number', 'a 0% / exempt part with no stated exemption'] as const;
 
@@ -74,6 +75,10 @@ test.each<[FiscalDocument, string, ...string[]]>([
   [{ ...tier(100, 22), subtotal: null, total: 150 }, 'review', 'VAT lines 122.00 ≠ total 150.00'],
   [{ ...tier(100, 22), subtotal: 128, total: 150 }, 'review', 'a 0% / exempt part with no stated exemption'],
   [{ ...tier(100, 22), subtotal: 128, total: 150, lineItems: [{ exemptionReason: 'Esente IVA' }] }, 'valid'],
+  [{ ...tier(100, 22), subtotal: 128, total: 150, documentType: 'receipt' }, 'valid'],
+  [{ ...tier(100, 22), total: 134, lineItems: [TOURIST_TAX] }, 'valid'],
+  [{ ...tier(100, 22), subtotal: null, total: 134, documentType: 'receipt', lineItems: [TOURIST_TAX] }, 'valid'],
+  [{ total: 140, lineItems: [TOURIST_TAX] }, 'review', 'subtotal 100.00 + VAT 22.00 ≠ total 140.00'],
   [{ vatRate: 25, supplyDate: '2024-04-30' }, 'review', '25% is not a IT VAT rate on 2024-04-30'],
   [
     { vatScheme: 'reverse_charge', exemptionNotes: ['Art. 196'] },
@@ -144,6 +149,16 @@ test('an exemption is found however it is worded, and no ordinary rate passes fo
     'Steuerschuldnerschaft des Leistungsempfängers',
     'Inversión del sujeto pasivo',
     'btw verlegd',
+    'Cessione intracomunitaria',
+    'Isento',
+    'Vrijgesteld van btw',
+    'Exento de IVA',
+    'Suplidos',
+    'Fuori campo IVA',
+    'Non soumis à la TVA',
+    'Durchlaufende Posten',
+    'Χωρίς ΦΠΑ – άρθρο 27',
+    'ΑΝΤΙΣΤΡΟΦΗ ΕΠΙΒΑΡΥΝΣΗ',
     'Taxe de séjour',
   ];
   const missed = ['Spare part 5', '20% VAT', '10 % PDV', '21.0% VAT', '7,00 % MwSt'];

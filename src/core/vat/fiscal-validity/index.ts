@@ -67,7 +67,7 @@ export function assessFiscalInvoice(document: FiscalDocument, context: FiscalCon
     addresseeCheck(document, context.company),
     amountsCheck(document, sums),
     ratesCheck(document, supplierCountry),
-    exemptionCheck(document, sums),
+    exemptionCheck(type, document, sums),
     customerNumberCheck(document),
   ].filter((check) => check !== null);
   return assessment(type, checksFor(document, supplierCountry, made), supplierVatId, supplierCountry);
@@ -222,7 +222,9 @@ function ratesCheck(document: FiscalDocument, country: string | null): FiscalChe
   return check('rates-of-country', 'review', false, `${foreign.join('%, ')}% is not a ${country} VAT rate${on}`);
 }
 
-function exemptionCheck(document: FiscalDocument, sums: Sums): FiscalCheck | null {
+/** A receipt need not say why a part has no VAT, as the deposits on bottles or food in Malta. */
+function exemptionCheck(type: string, document: FiscalDocument, sums: Sums): FiscalCheck | null {
+  if (SIMPLIFIED_TYPES.has(type)) return null;
   if (!sums.untaxedRemainder && !showsPartWithoutVat(document)) return null;
   const texts = [
     ...(document.exemptionNotes ?? []),

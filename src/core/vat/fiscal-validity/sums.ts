@@ -27,16 +27,23 @@ export function statedTiers(document: FiscalDocument): VatTier[] {
   return (document.vatLines ?? []).filter(({ taxable, tax, rate }) => taxable || tax || rate);
 }
 
+/** Of items without VAT, as a tourist tax or the deposits on bottles. A subtotal may leave them out. */
+function untaxedItems({ lineItems }: FiscalDocument): number {
+  const untaxed = (lineItems ?? []).filter(({ vatRate }) => !vatRate);
+  return sumBy(untaxed, ({ total }) => Math.max(0, cents(total) ?? 0));
+}
+
 export function checkSums(document: FiscalDocument): Sums {
   const tiers = statedTiers(document);
   const tolerance = BASE_TOLERANCE + tiers.length;
   const subtotal = cents(document.subtotal);
   const vat = cents(document.vatAmount);
   const total = cents(document.total);
+  const untaxed = untaxedItems(document);
   const problems: string[] = [];
 
   const headerKnown = subtotal !== null && vat !== null && total !== null;
-  const headerAddsUp = headerKnown && near(subtotal + vat, total, tolerance);
+  const headerAddsUp = headerKnown && [0, untaxed].some((beside) => near(subtotal + vat + beside, total, tolerance));
   if (headerKnown && !headerAddsUp) problems.push(`subtotal ${fmt(subtotal)} + VAT ${fmt(vat)} ≠ total ${fmt(total)}`);
 
   const tierTax = sumOf(tiers, 'tax');
@@ -49,7 +56,7 @@ export function checkSums(document: FiscalDocument): Sums {
   let untaxedRemainder = false;
   if (total !== null && tierBase > 0 && !near(covered, total, tolerance + TIERS_AGAINST_TOTAL_ALLOWANCE)) {
     if (covered > total) problems.push(`VAT lines ${fmt(covered)} exceed the total ${fmt(total)}`);
-    else if (headerAddsUp) untaxedRemainder = true;
+    else if (headerAddsUp || near(covered + untaxed, total, tolerance)) untaxedRemainder = true;
     else problems.push(`VAT lines ${fmt(covered)} ≠ total ${fmt(total)}`);
   }
 

@@ -11,6 +11,11 @@ export const ACTIVITIES = [
 
 export type Activity = (typeof ACTIVITIES)[number];
 
+/** Whether a company buys and sells as a business. A private owner's deducts nothing. */
+export function isBusiness({ taxable, activity }: { taxable: boolean; activity: Activity | null }): boolean {
+  return taxable && activity !== 'private_use';
+}
+
 /** Whether a person saved the VAT profile, rather than it being read from the company's records. */
 export function profileConfirmed(profile: { source: 'operator' | 'derived' }): boolean {
   return profile.source === 'operator';

@@ -75,7 +75,8 @@ const MEMBER_STATES: Record<string, CountryFacts> = {
     name: 'Greece',
     currency: 'EUR',
     standard: 24,
-    reduced: [6, 13],
+    // A charter is taxed on a part of its price, which comes to 5.2 or 12%.
+    reduced: [5.2, 6, 12, 13],
     superReduced: 4,
     regional: [3, 9, 17],
     number: /^\d{9}$/,
@@ -123,6 +124,7 @@ const MEMBER_STATES: Record<string, CountryFacts> = {
 };
 
 const OTHER_COUNTRIES: Record<string, CountryFacts> = {
+  AE: { name: 'United Arab Emirates', currency: 'AED', standard: 5, reduced: [], number: /^\d{15}$/ },
   AL: { name: 'Albania', currency: 'ALL', standard: 20, reduced: [6, 10], number: /^[A-Z]\d{8}[A-Z]$/ },
   CH: { name: 'Switzerland', currency: 'CHF', standard: 8.1, reduced: [2.6, 3.8], number: /^\d{9}$/, prefix: 'CHE' },
   GB: {

@@ -101,6 +101,7 @@ const DEDUCTION: Readonly<Record<string, Partial<Record<RestrictedCategory, Tabl
     passenger_transport: none('DPR 633/72 art. 19-bis1(1)(e)', CARRIES_PASSENGERS),
   },
   FR: {
+    tobacco_alcohol: full('CGI ann. II art. 206', 'When incurred for the business.'),
     accommodation: none(
       'CGI ann. II art. 206 IV-2-1°',
       'Accommodation of managers and staff; deductible for third parties.',
@@ -138,6 +139,7 @@ const DEDUCTION: Readonly<Record<string, Partial<Record<RestrictedCategory, Tabl
     tobacco_alcohol: none('Κώδικας ΦΠΑ (ν. 5144/2024) art. 30'),
     entertainment: none('Κώδικας ΦΠΑ (ν. 5144/2024) art. 30', 'Hospitality and entertainment.'),
     passenger_car: none('Κώδικας ΦΠΑ (ν. 5144/2024) art. 30', 'Passenger cars up to 9 seats — unless resale or hire.'),
+    passenger_transport: none('Κώδικας ΦΠΑ (ν. 5144/2024) art. 30', 'Travel of staff and representatives.'),
   },
   DE: {
     restaurant: full(
@@ -170,6 +172,9 @@ const DEDUCTION: Readonly<Record<string, Partial<Record<RestrictedCategory, Tabl
     gift: unknown('Besluit uitsluiting aftrek art. 1', 'Not deductible above €227 per recipient per year.'),
     entertainment: unknown('Besluit uitsluiting aftrek art. 1', 'Not deductible above €227 per recipient per year.'),
     passenger_car: full('Wet OB art. 15', 'Private use is corrected yearly.'),
+  },
+  PT: {
+    passenger_transport: none('CIVA art. 21(1)(c)', 'Travel of the business and its staff, tolls included.'),
   },
   CY: {
     entertainment: none('VAT Law 95(I)/2000 Fourth Schedule', 'Entertainment of persons other than employees.'),

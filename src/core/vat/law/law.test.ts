@@ -2,15 +2,16 @@ import { describe, expect, test } from 'vitest';
 import { C } from './citations';
 import { EU, isRecognizedVatRate, standardRates, VAT_KB } from './countries';
 import { deductionRule } from './deductions';
-import { ALCOHOL, ARTICLE, CUSTOMS, EXEMPT_138, EXEMPT_148, EXPORT, REVERSE } from './markers';
+import { ALCOHOL, ARTICLE, AT_COST, CUSTOMS, EXEMPT_138, EXEMPT_148, EXPORT, REVERSE } from './markers';
 import { isRateValidOn, ratesOn, standardRateOn } from './rates';
 import { refundRoute } from './refund-routes';
 import { receiptAboveLimit, simplifiedInvoiceLimit } from './simplified-invoices';
 import { isEuVatArea, vatTerritoryOf } from './territories';
 
-test('the knowledge base holds the member states and nine neighbours, each with a zero rate', () => {
+test('the knowledge base holds the member states and ten other countries, each with a zero rate', () => {
   expect(EU.size).toBe(27);
   expect(Object.keys(VAT_KB).filter((code) => !EU.has(code))).toEqual([
+    'AE',
     'AL',
     'CH',
     'GB',
@@ -166,17 +167,35 @@ test.each([
   [
     'intra-EU',
     EXEMPT_138,
-    ['intra-community supply', 'Intra EU delivery', 'art. 41, comma 1, D.L. 331/93', 'isporuka u EU', 'art. 262 ter I'],
+    [
+      'intra-community supply',
+      'Intra EU delivery',
+      'Isento artigo 14.º do RITI',
+      'art. 41, comma 1, D.L. 331/93',
+      'isporuka u EU',
+      'Oslobođeno PDV-a, čl. 41. st. 1',
+      'ΕΝΔΟΚΟΙΝΟΤΙΚΗ ΠΑΡΑΔΟΣΗ',
+      'art. 262 ter I',
+    ],
     ['art. 41', 'art. 50-bis D.L. 331/93'],
   ],
   [
     'reverse charge',
     REVERSE,
-    ['Reverse-charge', 'autoliquidación', 'autoliquidação', 'btw verlegd', 'art 196'],
+    [
+      'Reverse-charge',
+      'autoliquidación',
+      'autoliquidação',
+      'btw verlegd',
+      'Verlegging van heffing',
+      'Αντίστροφη επιβάρυνση',
+      'art 196',
+    ],
     ['reversed charge'],
   ],
   ['export', EXPORT, ['Steuerfreie Ausfuhrlieferung', 'EXPORTACIÓN'], ['exports', 'exporté']],
-  ['customs', CUSTOMS, ['Carinarnica', 'ZOLLAMT', 'import VAT'], ['customer']],
+  ['customs', CUSTOMS, ['Carinarnica', 'ZOLLAMT', 'Alfândega de Lisboa', 'import VAT'], ['customer']],
+  ['at cost', AT_COST, ['Escluso art. 15', 'Art.15 c.1 n.3 D.P.R. 633/72'], ['Art. 7-ter DPR 633/72', 'art. 15']],
   ['alcohol', ALCOHOL, ['Gin', 'Vin rouge'], ['ginger', 'vinegar']],
 ])('the marker for %s', (_name, marker, found, missed) => {
   expect([...found, ...missed].filter((text) => marker.test(text))).toEqual(found);

@@ -3,7 +3,7 @@ import { LEGAL_FORM } from '../bank-rows/words';
 import { type Marker, marker, WORD_START, wholeWords } from './word-lists';
 
 const ARTICLE_SIGNS = [
-  String.raw`${WORD_START}art(?:icle|ikel|ículo|icolo)?\.?`,
+  String.raw`${WORD_START}art(?:icle|ikel|ículo|icolo|igo)?\.?`,
   String.raw`(?<![a-zžčćšđ])čl(?:anak|\.)?`,
   String.raw`${WORD_START}cl\.`,
   '§',
@@ -31,15 +31,17 @@ export const EXEMPT_138 = marker(
   articleReference(138),
   wholeWords(String.raw`intra~(?:community|eu) (?:supply|delivery), innergemeinschaftliche, 6a ustg,
     intracommunautaire levering, cessione intracomunitaria,
-    entrega intracomunitaria, livraison intracommunautaire, isporuka eu, isporuka u eu, art\.?\s*41 dl,
-    art\.?\s*41 d\.l\., art\.?\s*41(?:\D+1)?\D*331/(?:19)?93, 262 ter, art\.?\s*25 ley`),
+    entrega intracomunitaria, livraison intracommunautaire, isporuka eu, isporuka u eu,
+    čl(?:an\p{L}+|\.)?\s*41, ενδοκοινοτικ[ηή] παρ[αά]δοσ[ηή], art\.?\s*41 dl,
+    art\.?\s*41 d\.l\., art\.?\s*41(?:\D+1)?\D*331/(?:19)?93, 262 ter, art\.?\s*25 ley, do riti`),
 );
 
 /** The customer owes the VAT. */
 export const REVERSE = marker(
   articleReference(196),
   wholeWords(`reverse~charge, autoliquidaci…, autoliquidaç…, autoliquidation, inversione contabile, prijenos porezne obveze,
-    steuerschuldnerschaft, inversi[oó]n del sujeto pasivo, btw~verlegd`),
+    steuerschuldnerschaft, inversi[oó]n del sujeto pasivo, btw~verlegd, verlegging van heffing,
+    αντ[ιί]στροφη επιβ[αά]ρυνση`),
 );
 
 export const EXPORT = marker(
@@ -47,7 +49,9 @@ export const EXPORT = marker(
   wholeWords('export, izvoz, esportazione, exportaci[oó]n, exportation, ausfuhr…'),
 );
 
-export const CUSTOMS = marker(wholeWords('customs…, carin…, dogan…, aduan…, douane…, zoll…, import vat…, mrn'));
+export const CUSTOMS = marker(
+  wholeWords('customs…, carin…, dogan…, aduan…, alf[âa]ndeg…, douane…, zoll…, import vat…, mrn'),
+);
 
 /** What was paid ahead of an invoice. */
 export const DEPOSIT = marker(
@@ -59,8 +63,11 @@ const AT_COST_WORDS = `disbursements?, d[ée]bours, spes[ae] anticipat[ae], supl
   (?:expenses|costs) paid (?:on|for) your (?:behalf|account), apa, advance provisioning allowance, security deposit,
   d[ée]p[ôo]t de garantie, cauzione, fianza, kaution`;
 
-/** What a customer repays at cost, advances for that, or leaves as security: it is no price. */
-export const AT_COST = marker(wholeWords(AT_COST_WORDS));
+/** What a customer repays at cost, advances for that, or leaves as security: it is no price. Italians name the provision alone. */
+export const AT_COST = marker(
+  wholeWords(AT_COST_WORDS),
+  wholeWords(String.raw`esclus[aeio] (?:ex )?art\.?\s*15, art\.?\s*15 .*633`),
+);
 
 /** A text that names nothing else: "Agency fee and disbursements" has a price in it. */
 export const ONLY_AT_COST = marker(
@@ -69,17 +76,17 @@ export const ONLY_AT_COST = marker(
 );
 
 const CUSTOMS_OFFICE = marker(
-  wholeWords(`customs, carinsk…, carinarnic…, dogan[ae], aduanas?, douanes?, zoll, (?:haupt)?zollamt,
-    (?:bundes)?zollverwaltung`),
+  wholeWords(`customs, carinsk…, carinarnic…, dogan[ae], aduanas?, aduaneira, alf[âa]ndega d[aeo], douanes?,
+    zoll, (?:haupt)?zollamt, (?:bundes)?zollverwaltung, uprava (?:prihoda i )?carina, gümrük müdürlü[gğ]ü`),
 );
 
 /** Those who clear goods through customs for others, and write invoices for it. */
 const CUSTOMS_AGENT = marker(
-  wholeWords(`broker…, clear…, forward…, agent…, agencia de aduanas?, agence en douanes?, transit…, spedi…, shipping,
-    logisti…, freight, cargo`),
+  wholeWords(`broker…, clear…, forward…, agent…, agencia de aduanas?, ag[êe]ncia aduaneira,
+    agence en douanes?, transit…, spedi…, shipping, logisti…, freight, cargo`),
 );
 
-const TAX_OFFICE = marker(wholeWords('tax…, revenue…, belasting…, tribut…, steuer…, porez…'));
+const TAX_OFFICE = marker(wholeWords('tax…, revenue…, belasting…, tribut…, steuer…, porez…, prihoda'));
 
 /** By its name, and not that of a business or of somebody called Zollinger. */
 export function isCustomsOffice(name: string | null | undefined): boolean {

@@ -57,10 +57,12 @@ function linesOf(document: FiscalDocument, items: readonly PricedItem[]): BuiltL
 }
 
 /**
- * An amount that goes against the others is a discount, or a payment that lowers only what is left to pay. The items come
- * nearest to the document's own sum without the payments.
+ * An amount that goes against the others is a discount, or a payment that lowers only what is left to pay. Without the payments,
+ * the rates of the items come to the VAT, or the items nearest to the document's own sum.
  */
-function chargedItems(document: FiscalDocument, items: readonly PricedItem[]): PricedItem[] {
+function chargedItems(document: FiscalDocument, items: readonly PricedItem[]): readonly PricedItem[] {
+  const bought = boughtItems(document, items);
+  if (pricedByRates(document, bought)) return bought;
   const net = netOf(document);
   const distance = (own: readonly PricedItem[]) => {
     const sum = abs(sumBy(own, ({ total }) => total));
@@ -69,10 +71,14 @@ function chargedItems(document: FiscalDocument, items: readonly PricedItem[]): P
   return lessDiscounts((net && minBy(readingsOf(document, items), distance)) || items);
 }
 
-function readingsOf(document: FiscalDocument, items: readonly PricedItem[]): (readonly PricedItem[])[] {
+function boughtItems(document: FiscalDocument, items: readonly PricedItem[]): readonly PricedItem[] {
   const sign = Math.sign(document.subtotal || document.total || sumBy(items, ({ total }) => total));
   const ofItsSign = items.filter(({ total }) => Math.sign(total) === sign);
-  const bought = ofItsSign.length > 0 ? ofItsSign : items;
+  return ofItsSign.length > 0 ? ofItsSign : items;
+}
+
+function readingsOf(document: FiscalDocument, items: readonly PricedItem[]): (readonly PricedItem[])[] {
+  const bought = boughtItems(document, items);
   const taken = items.filter((item) => !bought.includes(item));
   return [items, ...taken.map((payment) => items.filter((item) => item !== payment)), bought];
 }
@@ -163,11 +169,29 @@ function sumRounder(currency: string | null | undefined): (amount: number) => nu
   };
 }
 
+/**
+ * The items with or without their VAT, if their rates come to the VAT that was charged. Then they tell the net, too: a subtotal may
+ * leave out what has no VAT, such as a charter's provisions, and a total what was paid.
+ */
+function pricedByRates(document: FiscalDocument, items: readonly PricedItem[]): Charged[] | null {
+  const vat = documentVat(document);
+  if (vat === 0) return null;
+  const rounding = items.length * 10 ** -currencyDecimals(document.currency);
+  const offBy = (own: Charged[]) => Math.abs(sumBy(own, ({ item, net }) => (net * printedRate(item)) / 100) - vat);
+  const readings = [false, true].map((gross) => pricedItems(items, gross));
+  return minBy(
+    readings.filter((own) => offBy(own) <= rounding),
+    offBy,
+  );
+}
+
 function linesOfItems(document: FiscalDocument, items: readonly PricedItem[]): BuiltLine[] {
-  const priced = pricedItems(items, includeVat(items, document));
+  const byRates = pricedByRates(document, items);
+  const priced = byRates ?? pricedItems(items, includeVat(items, document));
+  const whole = byRates ? { ...totalOf(byRates), vat: documentVat(document) } : wholeOf(document, totalOf(priced));
   const rounded = rounderFor(document.currency);
   const inSum = sumRounder(document.currency);
-  return asCharged(document, priced).map(({ index, item, net, vat }) => {
+  return asCharged(document, priced, whole).map(({ index, item, net, vat }) => {
     const rate = isFigure(item.vatRate) ? item.vatRate : (computedRate(net, vat) ?? 0);
     return { index, line: item, net: rounded(net), vat: inSum(vat), rate, derived: !isFigure(item.vatRate) };
   });
@@ -206,8 +230,7 @@ export function sharedOut<Part extends Amounts>(sum: Amounts, parts: readonly Pa
 }
 
 /** The items of a rate share the sum printed for it, and the others what is left of the whole. */
-function asCharged(document: FiscalDocument, items: readonly Charged[]): Charged[] {
-  const whole = wholeOf(document, totalOf(items));
+function asCharged(document: FiscalDocument, items: readonly Charged[], whole: Amounts): Charged[] {
   const sums = sumsByRate(document);
   const someHaveRates = items.some(({ item }) => printedRate(item) > 0);
   const groups = Map.groupBy(items, ({ item }) => {

@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest';
+import { range } from '#shared/collections';
 import { moneyWord } from '#shared/written-money';
 import type { FiscalDocument } from '../document';
 import { natureByWords } from '../natures';
@@ -134,6 +135,27 @@ test.each<[string, FiscalDocument, unknown[][]]>([
     ],
   ],
   [
+    'a charter whose subtotal leaves out the provisions, and its total what was paid',
+    { lineItems: [{ total: 500, vatRate: 20 }, { total: 150 }], subtotal: 500, vatAmount: 100, total: 450 },
+    [
+      [500, 100, 20, false],
+      [150, 0, 0, true],
+    ],
+  ],
+  [
+    'a charter whose provisions come near to what was paid',
+    {
+      lineItems: [{ total: 500, vatRate: 20 }, { total: 175 }, { total: -250 }],
+      subtotal: 500,
+      vatAmount: 100,
+      total: 525,
+    },
+    [
+      [500, 100, 20, false],
+      [175, 0, 0, true],
+    ],
+  ],
+  [
     'a discount under reverse charge, where no rate is printed',
     { lineItems: [{ total: 1000 }], subtotal: 900, vatAmount: 0, total: 900 },
     [[900, 0, 0, true]],
@@ -159,6 +181,12 @@ test.each<[string, FiscalDocument, unknown[][]]>([
   ['nothing', {}, [[0, 0, null, true]]],
 ])('lines of %s', (_name, document, expected) => {
   expect(buildLines(document).map(({ net, vat, rate, derived }) => [net, vat, rate, derived])).toEqual(expected);
+});
+
+test('the many small items of a till receipt include their VAT, though without it they would come near to it, too', () => {
+  const lineItems = range(20).map(() => ({ total: 3, vatRate: 5.5 }));
+  const lines = buildLines({ lineItems, subtotal: 56.87, vatAmount: 3.13, total: 60 });
+  expect(new Set(lines.map(({ net }) => net))).toEqual(new Set([2.84]));
 });
 
 test('the lines have the printed VAT to the cent', () => {
@@ -192,6 +220,13 @@ test.each([
   ['Cafe\u0301', 'restaurant'],
   ['Caffè', null],
   ['Rent-a-car', 'car_hire'],
+  ['Huur wagen', 'car_hire'],
+  ['Charterprovision', 'agency'],
+  ['Provvigione sul noleggio', 'agency'],
+  ['Entertainment system', null],
+  ['BMW X3 xDrive', 'passenger_car'],
+  ['Osobni automobil', 'passenger_car'],
+  ['Repair of the company car', 'repair'],
   ['P & I cover', 'insurance'],
   ['Plaća za ožujak', 'wages'],
   ['Plaćanje po ponudi', null],

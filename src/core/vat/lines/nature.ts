@@ -31,9 +31,13 @@ export function documentTextOf({ vendor, lineItems, rawText }: FiscalDocument): 
 }
 
 export function lineNature(line: VatLineItem, context: LineNatureContext): FoundNature {
+  const worded = natureByWords(line.description);
+  const filed = natureByCategory(line.category);
+  // Among the provisions, "café" is coffee and "cleaning" a product. "Garbage" may be a marina's.
+  const isVague = filed === 'provisions' || (filed !== null && worded === 'service');
   return (
     found(context.override, 'override') ??
-    found(natureByWords(line.description), 'words') ??
+    found(isVague ? null : worded, 'words') ??
     found(context.supplierRule, 'supplier') ??
     filedAs(line.category, 'reader-category', context) ??
     found(natureByWords(context.documentText), 'document') ??
@@ -41,13 +45,17 @@ export function lineNature(line: VatLineItem, context: LineNatureContext): Found
   );
 }
 
+/** What is filed with the travel is a hotel or a hired car where its supplier's name says so. */
 function filedAs(
   category: string | null | undefined,
   from: NatureSource,
   { documentText }: LineNatureContext,
 ): FoundNature | null {
-  const filed = found(natureByCategory(category), from);
-  return filed && { ...filed, byCategory: natureByWords(documentText) !== filed.nature };
+  const filed = natureByCategory(category);
+  const named = natureByWords(documentText);
+  const isTravel = filed === 'passenger_transport' && (named === 'accommodation' || named === 'car_hire');
+  const nature = found(isTravel ? named : filed, from);
+  return nature && { ...nature, byCategory: named !== nature.nature };
 }
 
 function found(nature: KnownNature | null | undefined, from: NatureSource): FoundNature | null {
@@ -75,7 +83,10 @@ export interface NaturedLine extends BuiltLine, FoundNature {
   cites: Citation[];
 }
 
-/** The natures of a document's lines. Delivery charged beside goods takes the nature of the goods. */
+/**
+ * The natures of a document's lines. Delivery charged beside goods takes the nature of the goods. Power and water beside a berth
+ * are taxed with it, and filed with the phones.
+ */
 export function withNatures(lines: readonly BuiltLine[], context: DocumentNatureContext): NaturedLine[] {
   const { overrides, supplierRule, documentText, paymentCategory } = context;
   const natured = lines.map((built): NaturedLine => {
@@ -89,9 +100,13 @@ export function withNatures(lines: readonly BuiltLine[], context: DocumentNature
     return { ...built, ...natureFound, notes, cites: [] };
   });
   const goods = natured.find(({ nature }) => GOODS_NATURES.has(nature))?.nature;
-  return natured.map((line) =>
-    goods && line.nature === 'goods_transport' && line.from !== 'override' ? asPartOfGoods(line, goods) : line,
-  );
+  const hasBerth = natured.some(({ nature }) => nature === 'berth');
+  return natured.map((line) => {
+    if (line.from === 'override') return line;
+    if (hasBerth && natureByCategory(line.line.category) === 'telecom')
+      return { ...line, nature: 'berth', from: 'document' };
+    return goods && line.nature === 'goods_transport' ? asPartOfGoods(line, goods) : line;
+  });
 }
 
 function supplierRuleNote({ name, setBy, setAt, note }: SupplierNature): string {

@@ -276,11 +276,18 @@ function refundableLines({ invoiceId, status, currency, date, lines }: VatDeterm
 const TO_GIVE_BACK =
   ' Credit notes take back more VAT than is claimed: correct the claim of their invoices, unless the rest of the year makes up for it.';
 
-/** One for each country, route, currency and year. */
+/** One for each country, route, currency and claim year: the British one ends in June. */
 function refundClaims(documents: VatDetermination[], profile: VatProfile, period: Period): RefundClaim[] {
   const refundable = documents.flatMap((document) => refundableLines(document, period.from));
   const isOfYear = isReturnPeriod('annual', period);
-  return groupsOf(refundable, ({ country, route, currency, day }) => [country, route, currency, day.slice(0, 4)])
+  const deadlineOf = ({ country, day }: (typeof refundable)[number]) =>
+    refundRoute(country, profile.establishment).deadlineFor(day);
+  return groupsOf(refundable, (line) => [
+    line.country,
+    line.route,
+    line.currency,
+    deadlineOf(line) ?? line.day.slice(0, 4),
+  ])
     .map((lines) => {
       const [{ country, route, currency }] = lines;
       const terms = refundRoute(country, profile.establishment);
@@ -294,8 +301,6 @@ function refundClaims(documents: VatDetermination[], profile: VatProfile, period
       const claimed = isOfYear ? 'a year’s claim' : 'a period claim — it can be claimed with the year';
       const shortfall = belowMinimum ? ` Below the minimum of ${minimum.amount} ${currency} for ${claimed}.` : '';
       const takenBack = vat < 0 ? TO_GIVE_BACK : '';
-      // A claim year need not be the calendar year: the British one ends in June.
-      const [deadline = null] = lines.flatMap(({ day }) => terms.deadlineFor(day) ?? []).sort();
       const conditions = terms.conditions + shortfall + takenBack;
       return {
         country,
@@ -303,7 +308,7 @@ function refundClaims(documents: VatDetermination[], profile: VatProfile, period
         currency,
         vat,
         documents: documentIds(lines),
-        deadline,
+        deadline: deadlineOf(lines[0]),
         belowMinimum,
         ...(isOfYear && { isOfYear }),
         conditions,

@@ -12,6 +12,7 @@ import { activeRegistrations } from '../determine';
 import { EU, isAmongRates, lookupVatCountry } from '../law/countries';
 import { isRateValidOn, ratesOn } from '../law/rates';
 import { isEuVatArea, vatCountryOf } from '../law/territories';
+import { baseDeduction, isByOwnShare } from '../recovery';
 import { checkTaxId } from '../tax-numbers';
 import { freshlyCheckedNumbers } from '../vies/answers';
 import type { RunInput } from './build';
@@ -70,6 +71,12 @@ const LATE_GAPS: Partial<
     PREPARE_AGAIN,
   ],
   removed: ['document was', 'documents were', 'removed since the run of an earlier period was kept', PREPARE_AGAIN],
+  unkept: [
+    'document is',
+    'documents are',
+    'invoiced or supplied in these days, but part of earlier ones',
+    'no run of that time was kept, and this one does not count that VAT. If no return has it, prepare that period, keep it and correct its return.',
+  ],
   'counted-elsewhere': [
     'document is',
     'documents are',
@@ -170,6 +177,32 @@ function placeGaps(documents: RunDocument[], input: RunInput): string[] {
   );
 }
 
+function mixedUseGaps(documents: RunDocument[], { profile }: RunInput): string[] {
+  const states = documents.flatMap(({ lines }) =>
+    lines.flatMap(({ nature, recoverable, recoveryCountry: state }) =>
+      state && recoverable !== 0 && isByOwnShare(nature, state, profile) ? [state] : [],
+    ),
+  );
+  if (states.length === 0) return [];
+  return [
+    `${profile.proRataPct}% of the VAT on the yacht’s berths, fuel and repairs is deducted, the company’s usual share — confirm that this is allowed in ${joinWords(unique(states))} for a yacht that is also used privately.`,
+  ];
+}
+
+/** A business mostly deducts what it accounts for itself, so "none" may only have been said to settle a question. */
+function undeductedGaps(documents: RunDocument[], { profile }: RunInput): string[] {
+  if (baseDeduction(profile).pct === 0) return [];
+  const undeducted = documents.filter(
+    ({ isSettled, status, totals }) => isSettled && status === 'claimable' && totals.deductibleInReturn === 0,
+  );
+  return counted(
+    undeducted.length,
+    'purchase owes',
+    'purchases owe',
+    `VAT under reverse charge, none of which is deducted, as somebody has set (${namesOf(undeducted)}) — of what was bought for the business, set that all can be deducted.`,
+  );
+}
+
 function undocumentedGap({ count, amount, currency }: Movements['undocumentedSupplies'][number]): string[] {
   const supplies = `for supplies (${moneyWord(amount, currency)})`;
   return counted(
@@ -222,6 +255,8 @@ export function gapsOf(input: RunInput, run: Pick<VatRunSummary, 'byStatus' | 'r
     ...profileGaps(input),
     ...documentGaps(run.byStatus, input),
     ...placeGaps(countedIn(input.documents, input), input),
+    ...mixedUseGaps(countedIn(input.documents, input), input),
+    ...undeductedGaps(countedIn(input.documents, input), input),
     ...run.transactions.undocumentedSupplies.flatMap(undocumentedGap),
     ...typingGaps(input.transactions),
     ...run.returns.flatMap(conversionGap),
@@ -260,22 +295,23 @@ function registrationGap({ mcId, profile }: RunInput, documents: RunDocument[]):
   if (reclaimed.length === 0) return [];
   const states = joinWords(unique(reclaimed).map((state) => lookupVatCountry(state)?.name ?? state));
   return [
-    `VAT of ${states} is reclaimed, though the company card has a VAT registration there — add it to the VAT profile, and it is deducted in the return there.`,
+    `VAT of ${states} is reclaimed, though the company card has a VAT registration there — add it to the VAT profile with its first day, and VAT since then is deducted in the return there.`,
   ];
 }
 
 /** What should be brought up to date before a run is relied on. */
 export function preconditions(input: RunInput): string[] {
   const { mcId, from, to } = input;
-  const isPart = (run: Period) => from <= run.from && run.to <= to && !(run.from === from && run.to === to);
+  // Quarters may begin in any month. One that has all of these days is a look at the year so far.
+  const sharesDays = (run: Period) => run.from <= to && from <= run.to && (from < run.from || run.to < to);
   const inRun = countedIn(input.documents, input);
   return [
     ...registrationGap(input, inRun),
     ...counted(
-      keptRuns(mcId).filter(isPart).length,
-      'kept run of a part of this period is',
-      'kept runs of parts of this period are',
-      'in this one again — what was filed or claimed back there is not to be filed twice.',
+      keptRuns(mcId).filter(sharesDays).length,
+      'kept run shares',
+      'kept runs share',
+      'days with this one — what was filed or claimed back there is not to be filed twice.',
     ),
     ...counted(
       countImprovable(mcId, from, to),

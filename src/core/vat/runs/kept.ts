@@ -151,8 +151,19 @@ export function saidOf({ isSettled, lines }: RunDocument): Said {
   };
 }
 
+/**
+ * Its VAT could be deducted, but the company has no registration for that. A new company's number may come later, and hold for
+ * these days.
+ */
+export function lacksRegistration({ status, lines }: RunDocument): boolean {
+  return status === 'not-recoverable' && lines.some((line) => line.deductiblePct > 0 && line.recovery === 'none');
+}
+
 /** What was still to be read or decided, or was taken for no purchase or sale of the company, is in the run, but in no figure. */
-const isCounted = ({ status, direction }: RunDocument) => direction !== 'none' && !isOneOf(status, UNDECIDED);
+function isCounted(document: RunDocument): boolean {
+  const { status, direction } = document;
+  return direction !== 'none' && !isOneOf(status, UNDECIDED) && !lacksRegistration(document);
+}
 
 /** By their names. A kept run never changes, and holds an answer of some pages for each document, of which little is needed. */
 function documentsOf(run: KeptRun): Map<string, KeptDocument> {

@@ -13,6 +13,7 @@ import {
   type KeptRun,
   keptIn,
   keptRuns,
+  lacksRegistration,
   otherReturns,
   type ReplacedDocument,
   removedFrom,
@@ -98,7 +99,10 @@ function latenessOf(document: RunDocument, filed: ReplacedDocument | undefined):
   if (filed?.isUnsure) return 'counted';
   const isOpen = isOneOf(document.status, UNDECIDED);
   if (!filed && isOwed(document)) return isOpen ? 'to-decide' : 'to-correct';
-  if (!filed) return document.isPutAside || document.direction === 'none' ? undefined : 'counted';
+  if (!filed) {
+    const isNothing = document.isPutAside || document.direction === 'none' || lacksRegistration(document);
+    return isNothing ? undefined : 'counted';
+  }
   const isFiled = [document, filed].some(({ status }) => isOneOf(status, FILED));
   // What had no VAT when it was filed may have some to deduct.
   const isNews = isCorrected(document, filed) ? isFiled || isOpen : isFiled && isOpen;
@@ -146,12 +150,34 @@ function missingFrom(
   return uniqueBy(missing, ({ name }) => name).map((document) => ({ ...document, late: 'removed' }));
 }
 
+/**
+ * Names what has a day in the period, but belongs to earlier ones of which no run was kept: in the first quarter with Tolvik,
+ * December's work that was invoiced in January, or in the first summer a charter that was invoiced in autumn.
+ */
+function withUnkept(documents: RunDocument[], { from, to }: Period, returns: readonly KeptRun[]): RunDocument[] {
+  const earlier = documents.filter(
+    (document) =>
+      (document.date ?? from) < from &&
+      isOneOf(document.status, [...FILED, ...UNDECIDED]) &&
+      !returns.some((run) => isWithin(document, run)),
+  );
+  if (earlier.length === 0) return documents;
+  const ofTheseDays = sql<number>(`
+    SELECT id FROM parsed_invoices
+    WHERE id IN (SELECT value FROM json_each(?)) AND (${ISSUED} BETWEEN ? AND ? OR ${SUPPLIED} BETWEEN ? AND ?)
+  `).pluck();
+  const ids = JSON.stringify(earlier.map(({ invoiceId }) => invoiceId));
+  const unkept = new Set(ofTheseDays.all(ids, from, to, from, to));
+  return documents.map((document) => (unkept.has(document.invoiceId) ? { ...document, late: 'unkept' } : document));
+}
+
 /** Joins the documents of the period's days with those that came late and those that an earlier return has and that are gone. */
-export function* placeDocuments(primary: number, period: Period, dated: RunDocument[]): Steps<RunDocument[]> {
+export function* placeDocuments(primary: number, period: Period, stored: RunDocument[]): Steps<RunDocument[]> {
   const kept = keptRuns(primary);
   const own = kept.find(({ from, to }) => from === period.from && to === period.to);
   const others = otherReturns(period, kept);
   const runs = own ? [...others, own] : others;
+  const dated = withUnkept(stored, period, others);
   if (runs.length === 0) return dated;
 
   const isNext = others.some(({ to }) => addDays(to, 1) === period.from);

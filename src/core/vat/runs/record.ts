@@ -57,8 +57,16 @@ export interface PaperNames extends Pick<VatDetermination, 'invoiceId' | 'date'>
 }
 
 export interface RunDocument extends VatDetermination, PaperNames {
-  /** Set where its date does not decide: it came after the run of its own days was kept, or was corrected or removed since. */
-  late?: 'counted' | 'counted-later' | 'counted-elsewhere' | 'to-correct' | 'to-decide' | 'corrected' | 'removed';
+  /** Set where its date does not decide: it came, or was corrected or removed, after the run of its own days was kept, if one was. */
+  late?:
+    | 'counted'
+    | 'counted-later'
+    | 'counted-elsewhere'
+    | 'to-correct'
+    | 'to-decide'
+    | 'corrected'
+    | 'removed'
+    | 'unkept';
   /** Set where the run that was kept for these very days deducts another part of the same VAT. */
   hasOtherShare?: boolean;
   /** Set where the next run deducts it too, unless this period's is kept again. */
@@ -106,7 +114,7 @@ export interface RefundClaim {
   currency: string;
   vat: number;
   documents: number[];
-  /** The earliest of its documents' deadlines. */
+  /** The last day to claim it. */
   deadline: string | null;
   belowMinimum: boolean;
   /** Of a whole year less VAT is enough than of a part of it. */

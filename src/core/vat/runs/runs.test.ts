@@ -161,6 +161,37 @@ test('a purchase that came after its quarter was kept is named where the quarter
   expect(await named()).toBe(false);
 });
 
+test('what was bought before the company had its VAT number is deducted, once that holds for those days', async () => {
+  const [first, second] = [['2026-01-01', '2026-03-31'] as const, ['2026-04-01', '2026-06-30'] as const];
+  const keep = async (period: readonly [string, string]) =>
+    freezeVatRun(mcId, await prepareVatRun(mcId, ...period), 'Ana');
+  sql("INSERT INTO company_profile (managed_client_id, legal_name) VALUES (?, 'Aurora Yachting')").run(mcId);
+  await core.bridge.vatProfileSave(mcId, { ...MALTESE_CHARTER, registrations: [] });
+  const vendor = { name: 'Sliema Marine', countryCode: 'MT', vatId: 'MT16171823' };
+  const buyer = { name: 'Aurora Yachting' };
+  addReadInvoice(mcId, { vendor, buyer, line: 'Repairs', rate: 18, issueDate: '2026-02-10' });
+  expect(await keep(first)).toMatchObject({ returns: [], notRecoverable: [{ vat: 180 }] });
+  expect((await prepareVatRun(mcId, ...second)).summary).toMatchObject({ returns: [], notRecoverable: [] });
+
+  const registrations = (MALTESE_CHARTER.registrations ?? []).map((each) => ({ ...each, validFrom: '2026-01-15' }));
+  await core.bridge.vatProfileSave(mcId, { ...MALTESE_CHARTER, registrations });
+  expect(await keep(second)).toMatchObject({ returns: [{ netDue: -180 }] });
+  expect((await prepareVatRun(mcId, '2026-07-01', '2026-09-30')).summary.returns).toEqual([]);
+});
+
+test('a run names what has a day in it, but is part of a period that was never kept', async () => {
+  const [before, first] = [['2025-10-01', '2025-12-31'] as const, ['2026-01-01', '2026-03-31'] as const];
+  const named = async () =>
+    (await prepareVatRun(mcId, ...first)).summary.gaps.filter((gap) => gap.includes('part of earlier ones'));
+  addReadInvoice(mcId, { issueDate: '2025-11-10', invoiceNumber: 'of November alone' });
+  addReadInvoice(mcId, { issueDate: '2026-01-08', supplyDate: '2025-12-31' });
+  const charter = { vendor: CHARTER_COMPANY, line: 'Yacht charter', rate: 18, invoiceNumber: 'S-1' };
+  addReadInvoice(mcId, { ...charter, issueDate: '2025-12-02', supplyDate: '2026-02-10' });
+  expect(await named()).toEqual([expect.stringMatching(/^2 documents are invoiced .* \(December 2025\) — no run/)]);
+  await freezeVatRun(mcId, await prepareVatRun(mcId, ...before), 'Ana');
+  expect(await named()).toEqual([]);
+});
+
 test('a credit note that came after its quarter was kept counts in the next, also under its invoice’s number', async () => {
   const quarter = ['2026-07-01', '2026-09-30'] as const;
   addReadInvoice(mcId, { issueDate: '2026-09-01' });
@@ -608,14 +639,38 @@ test('a new share corrects no earlier return, though people have said since what
   expect(gaps).toContainEqual(expect.stringMatching(/^1 purchase deducts another share .* set the one of that time/));
 });
 
-test('a run of the year says that it has again what its quarters have claimed back', async () => {
+test('a yacht that is also used privately deducts the company’s own share, and the run asks once whether her state allows it', async () => {
+  const registrations = [{ country: 'IT', vatNumber: 'IT12345670017' }];
+  const mixed = { activity: 'mixed', deduction: 'pro_rata', proRataPct: 60, registrations } as const;
+  await core.bridge.vatProfileSave(mcId, { establishment: 'IT', taxable: true, ...mixed });
+  const vendor = { name: 'Cantiere Levante', countryCode: 'IT', vatId: 'IT03487840104' };
+  const buyer = { ...CHARTER_COMPANY, vatId: 'IT12345670017' };
+  for (const line of ['Repairs', 'Berth']) addReadInvoice(mcId, { vendor, buyer, line, rate: 22, invoiceNumber: line });
+  const { returns, review, gaps } = await summaryOfYear();
+  expect([returns, review]).toMatchObject([[{ netDue: -264 }], []]);
+  expect(gaps.filter((gap) => /^60% of the VAT .* confirm that this is allowed in IT/.test(gap))).toHaveLength(1);
+});
+
+test('a run names what owes VAT under reverse charge and deducts none of it, because a person has said so', async () => {
+  const id = addReadInvoice(mcId, LEGAL_FEES);
+  const costly = async () => (await summaryOfYear()).gaps.filter((gap) => gap.includes('none of which is deducted'));
+  expect(await costly()).toEqual([]);
+  await core.bridge.vatDocOverrideSet(id, { deductiblePct: 0 });
+  expect(await costly()).toEqual([expect.stringMatching(/^1 purchase owes .* \(2026-114\)/)]);
+  await core.bridge.vatProfileSave(mcId, { ...MALTESE_CHARTER, activity: 'private_use' });
+  expect(await costly()).toEqual([]);
+});
+
+test('a run says that it has again what those of other quarters have claimed back', async () => {
   addReadInvoice(mcId);
-  const told = expect.stringMatching(/^1 kept run of a part of this period is in this one again/);
+  const told = expect.stringMatching(/^1 kept run shares days with this one/);
   const quarter = await prepareVatRun(mcId, '2026-04-01', '2026-06-30');
   await freezeVatRun(mcId, quarter, 'Ana');
   expect(await summaryOfYear()).toMatchObject({ refunds: [{ vat: 250 }], gaps: expect.arrayContaining([told]) });
-  const { gaps } = (await prepareVatRun(mcId, '2026-04-01', '2026-06-30')).summary;
-  expect(gaps).not.toContainEqual(told);
+  const gapsOf = async (from: string, to: string) => (await prepareVatRun(mcId, from, to)).summary.gaps;
+  expect(await gapsOf('2026-05-01', '2026-07-31')).toContainEqual(told);
+  expect(await gapsOf('2026-04-01', '2026-06-30')).not.toContainEqual(told);
+  expect(await gapsOf('2026-05-01', '2026-05-31')).not.toContainEqual(told);
 });
 
 test('a run names the bills of its days that are still to be paid, and so have no document', async () => {
@@ -971,7 +1026,7 @@ test('what a quarter has too little of can be claimed with the year', async () =
   ]);
 });
 
-test('a claim is due by the earliest deadline of its documents, and holds those of one currency', async () => {
+test('a claim holds what is due by one day, and is of one currency', async () => {
   const british = {
     vendor: { name: 'Solent Quay', countryCode: 'GB', vatId: 'GB980780684' },
     currency: 'GBP',
@@ -981,8 +1036,9 @@ test('a claim is due by the earliest deadline of its documents, and holds those 
   addReadInvoice(mcId, { ...british, issueDate: '2026-05-01' });
   addReadInvoice(mcId, { ...british, issueDate: '2026-05-02', currency: 'EUR' });
   expect((await summaryOfYear()).refunds).toMatchObject([
-    { vat: 400, currency: 'GBP', deadline: '2026-12-31', belowMinimum: false },
-    { vat: 200, currency: 'EUR' },
+    { vat: 200, currency: 'GBP', deadline: '2027-12-31', belowMinimum: false },
+    { vat: 200, currency: 'GBP', deadline: '2026-12-31', belowMinimum: false },
+    { vat: 200, currency: 'EUR', deadline: '2026-12-31' },
   ]);
 });
 

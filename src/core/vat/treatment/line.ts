@@ -33,6 +33,8 @@ export interface LineContext {
 export interface LineCase extends LineContext {
   /** Its amounts have no sign. */
   built: NaturedLine;
+  /** It and those beside it. */
+  lines: readonly NaturedLine[];
   hasVat: boolean;
   /** The answer so far. */
   line: DeterminationLine;
@@ -49,7 +51,7 @@ const RAW_TEXT_SEARCHED = 4000;
 /** Rounded amounts put a computed rate a little off the legal one. */
 const COMPUTED_RATE_TOLERANCE = 0.6;
 
-export function openLine(built: NaturedLine, context: LineContext): LineCase {
+export function openLine(built: NaturedLine, context: LineContext, lines: readonly NaturedLine[]): LineCase {
   const rounded = rounderFor(context.input.doc.currency);
   const line: DeterminationLine = {
     index: built.index,
@@ -76,7 +78,7 @@ export function openLine(built: NaturedLine, context: LineContext): LineCase {
       : [],
     cites: [...built.cites],
   };
-  return { ...context, built, hasVat: built.vat > 0, line, deductIn: null, selfAssessIn: null };
+  return { ...context, built, lines, hasVat: built.vat > 0, line, deductIn: null, selfAssessIn: null };
 }
 
 /** Records a finding with the provisions that it rests on. */
@@ -95,6 +97,11 @@ export function notesOf(judged: LineCase): string {
   return `${wordingOf(judged)} ${judged.input.doc.rawText?.slice(0, RAW_TEXT_SEARCHED) ?? ''}`;
 }
 
+/** In words, or by what the reader made of a language that the words lack. */
+export function isReverseCharge(judged: LineCase): boolean {
+  return judged.input.doc.vatScheme === 'reverse_charge' || REVERSE.test(notesOf(judged));
+}
+
 /**
  * By its own reason or name, unless a person has said what the line is. One under reverse charge is a price, and what a document
  * of one line says of that is of this line.
@@ -108,9 +115,15 @@ export function isAtCost(judged: LineCase): boolean {
   return AT_COST.test(exemptionReason) || ONLY_AT_COST.test(description);
 }
 
+/** Those of the VAT table. Of a sale, whose net is declared, too, also the one for the whole. */
+function printedRates({ doc: { vatLines, vatRate }, issuedByCompany }: DeterminationInput): number[] {
+  if (vatLines?.length) return vatLines.flatMap(({ rate }) => rate ?? []);
+  return issuedByCompany && vatRate ? [vatRate] : [];
+}
+
 /** Where rates are printed, it is one of them: the average of several may lie near another. */
 function rateNear(rate: number, country: string, { date, input }: LineCase): number | null {
-  const printed = (input.doc.vatLines ?? []).flatMap((tier) => tier.rate ?? []);
+  const printed = printedRates(input);
   const legal = ratesOn(country, date)?.all ?? [];
   const possible = printed.length > 0 ? printed.filter((other) => isRateValidOn(country, other, date)) : legal;
   const distance = (other: number) => round2(Math.abs(other - rate));
@@ -137,7 +150,7 @@ export function checkRate(judged: LineCase, country: string | null, advice = 'ch
     line.vatCorrect = 'yes';
   } else if (percentOrNull(input.overrides?.deductiblePct) === null) {
     // Once a person has set one share for all of the VAT, it matters no more how much of it is on which line.
-    const whose = input.doc.vatLines?.length ? 'on the document' : `of ${where}`;
+    const whose = printedRates(input).length > 0 ? 'on the document' : `of ${where}`;
     line.review.push(
       `The VAT on this line is ${line.rate}% of its amount (computed — no rate printed), which is no VAT rate ${whose} — ${advice}.`,
     );

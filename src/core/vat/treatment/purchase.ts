@@ -1,4 +1,5 @@
 /** Where and how a line that the company buys is taxed, and so where its VAT may be deducted or must be self-assessed. */
+import { isBusiness } from '../law/activities';
 import { C, type Citation } from '../law/citations';
 import { lookupVatCountry } from '../law/countries';
 import { CUSTOMS, EXEMPT_138, EXEMPT_148, EXPORT, isCustomsOffice, REVERSE } from '../law/markers';
@@ -11,7 +12,8 @@ import {
   OUTSIDE_NATURES,
   WHERE_PERFORMED,
 } from '../natures';
-import { checkRate, isAtCost, type LineCase, notesOf, rule, wordingOf } from './line';
+import { percentOrNull } from '../profile/clean';
+import { checkRate, isAtCost, isReverseCharge, type LineCase, notesOf, rule, wordingOf } from './line';
 
 /** The wording of a supply that is free of VAT only for a vessel that qualifies. */
 interface VesselExemption {
@@ -61,9 +63,8 @@ function accountingState(purchase: LineCase): string | null {
 
 /** Whoever gave a supplier its VAT number buys services as a business does, also for private use (art. 43(2)). */
 function buysAsBusiness(purchase: LineCase): boolean {
-  const { taxable, activity } = purchase.input.profile;
-  if (taxable && activity !== 'private_use') return true;
-  return !purchase.hasVat && REVERSE.test(notesOf(purchase)) && Boolean(accountingState(purchase));
+  if (isBusiness(purchase.input.profile)) return true;
+  return !purchase.hasVat && isReverseCharge(purchase) && Boolean(accountingState(purchase));
 }
 
 function taxedBySupplier(purchase: LineCase, country: string | null): void {
@@ -75,7 +76,7 @@ function taxedBySupplier(purchase: LineCase, country: string | null): void {
 /** A seat without VAT, as in the Caymans, owes none, but the VAT number that a supplier was given does. */
 function reverseCharged(purchase: LineCase): void {
   const { line, establishment } = purchase;
-  const ofNumber = REVERSE.test(notesOf(purchase)) ? accountingState(purchase) : null;
+  const ofNumber = isReverseCharge(purchase) ? stateOfNumber(purchase) : null;
   const state = lookupVatCountry(establishment) ? establishment : ofNumber;
   if (state) {
     rule(line, { placeOfSupply: state, treatment: 'reverse_charge', liable: 'customer', vatCorrect: 'yes' });
@@ -155,11 +156,36 @@ function acquisition(purchase: LineCase): void {
   );
 }
 
-function goodsWithoutReason({ line, supplier, establishment, input }: LineCase): void {
+function isFreeFromAbroad({ lines, supplier, establishment }: LineCase): boolean {
   const isFromAbroad = supplier.area === 'EU' && establishment && supplier.country !== establishment;
-  if (isFromAbroad && input.overrides?.deductiblePct !== 0) {
+  return Boolean(isFromAbroad) && lines.every(({ vat }) => vat === 0);
+}
+
+/**
+ * Under reverse charge, what a yard fits is part of its repairs, and so is the berth at which it works. An agent's invoice also lists
+ * what others sold in the port.
+ */
+function isPartOfRepair(purchase: LineCase): boolean {
+  const isBesideRepair = purchase.lines.some(({ nature }) => nature === 'repair');
+  return isBesideRepair && isFreeFromAbroad(purchase) && isReverseCharge(purchase);
+}
+
+/**
+ * Under reverse charge, goods by themselves were sent. Of others only a person can tell whether they were, unless the supplier
+ * charges VAT beside them.
+ */
+function goodsWithoutReason(purchase: LineCase): void {
+  const { line, supplier, input } = purchase;
+  const mayBeOwed = isFreeFromAbroad(purchase);
+  const areAlone = purchase.lines.every(({ nature }) => GOODS_NATURES.has(nature));
+  const share = percentOrNull(input.overrides?.deductiblePct);
+  if (isPartOfRepair(purchase)) {
+    generalService(purchase);
+  } else if (mayBeOwed && ((areAlone && isReverseCharge(purchase)) || share)) {
+    acquisition(purchase);
+  } else if (mayBeOwed && share === null) {
     line.review.push(
-      `Goods from ${supplier.country} without VAT and without intra-EU wording: if they were shipped from ${supplier.country} to another member state, it is an intra-EU acquisition the company must self-assess there (arts. 20, 40, 200) — check. If they were not, set that none can be deducted.`,
+      `Goods from ${supplier.country} without VAT and without intra-EU wording: if they were shipped from ${supplier.country} to another member state, it is an intra-EU acquisition the company must self-assess there (arts. 20, 40, 200) — set how much of that VAT can be deducted. If they were not, set that none can be deducted.`,
     );
   } else {
     line.notes.push(`No VAT on these goods and no exemption stated: nothing to deduct on them ${SUPPLIER_ANSWERS}`);
@@ -171,15 +197,15 @@ function goods(purchase: LineCase): void {
   rule(line, { placeOfSupply: supplier.country, placeRule: 'arts. 31–32' }, C.art31);
   if (purchase.hasVat) {
     taxedBySupplier(purchase, supplier.country);
-  } else if (EXEMPT_148.test(notesOf(purchase))) {
-    exemptForVessel(purchase, VESSEL_GOODS);
-  } else if (supplier.area === 'EU' && EXEMPT_138.test(notesOf(purchase))) {
-    acquisition(purchase);
   } else if (supplier.country && supplier.area !== 'EU') {
     rule(line, { treatment: 'import', liable: 'importer', placeRule: 'arts. 30, 60–61', vatCorrect: 'yes' });
     line.notes.push(
       'Goods from outside the EU: any import VAT is paid at customs and deducted from the customs declaration (art. 168(e)).',
     );
+  } else if (EXEMPT_148.test(notesOf(purchase))) {
+    exemptForVessel(purchase, VESSEL_GOODS);
+  } else if (supplier.area === 'EU' && EXEMPT_138.test(notesOf(purchase))) {
+    acquisition(purchase);
   } else if (EXPORT.test(wordingOf(purchase))) {
     rule(line, { treatment: 'exempt_with_credit', placeRule: 'art. 146', vatCorrect: 'yes' }, C.art146);
   } else if (purchase.built.net > 0) {
@@ -195,6 +221,8 @@ function wherePerformed(purchase: LineCase): void {
     taxedBySupplier(purchase, supplier.country);
   } else if (EXEMPT_148.test(notesOf(purchase))) {
     exemptForVessel(purchase, PORT_SERVICES);
+  } else if (line.nature === 'berth' && isPartOfRepair(purchase)) {
+    generalService(purchase);
   } else if (line.nature === 'passenger_transport') {
     rule(line, { treatment: 'exempt_with_credit', vatCorrect: 'yes' });
     line.notes.push('International passenger transport is commonly zero-rated or exempt.');
@@ -238,7 +266,7 @@ function serviceFromAbroad(purchase: LineCase): void {
     rule(line, { treatment: 'taxable', vatCorrect: 'no' }, C.genius);
     if (purchase.sign > 0) {
       line.review.push(
-        `${supplier.country} VAT charged on a service taxed where the company is established (${establishment}, art. 44): it is not deductible anywhere — ask the supplier for a corrected invoice under reverse charge.`,
+        `${supplier.country} VAT charged on a service taxed where the company is established (${establishment}, art. 44): it is not deductible anywhere — ask the supplier for a corrected invoice under reverse charge. If the line is for something else, such as goods, set what it is.`,
       );
     } else {
       const takenBack = `It takes back ${supplier.country} VAT that was not due, as the service is taxed in ${establishment} (art. 44)`;
@@ -276,6 +304,13 @@ function generalService(purchase: LineCase): void {
   }
 }
 
+/** Only goods are free of VAT for being sent to another member state, whatever they are called: "Antifouling", "Mooring lines". */
+function isSentFromAbroad(purchase: LineCase): boolean {
+  const wording = purchase.built.line.exemptionReason || purchase.exemptionWording;
+  const isSaid = EXEMPT_138.test(wording) && !REVERSE.test(wording);
+  return isSaid && !purchase.hasVat && purchase.line.natureFrom !== 'override' && purchase.supplier.area === 'EU';
+}
+
 /** Gifts are taken as goods and entertainment as an event, so that the national blocks on both can apply. */
 export function treatPurchase(purchase: LineCase): void {
   const { nature } = purchase.line;
@@ -283,7 +318,7 @@ export function treatPurchase(purchase: LineCase): void {
   else if (isImportVat(purchase)) importVat(purchase);
   else if (OUTSIDE_NATURES.has(nature)) outsideScope(purchase);
   else if (EXEMPT_NATURES.has(nature)) exemptService(purchase);
-  else if (GOODS_NATURES.has(nature) || nature === 'gift') goods(purchase);
+  else if (GOODS_NATURES.has(nature) || nature === 'gift' || isSentFromAbroad(purchase)) goods(purchase);
   else if (WHERE_PERFORMED.has(nature) || nature === 'port_fee' || nature === 'entertainment') wherePerformed(purchase);
   else if (GENERAL_SERVICES.has(nature) || nature === 'unknown') generalService(purchase);
   else if (nature === 'vessel_hire' || nature === 'car_hire') hire(purchase);

@@ -5,7 +5,7 @@ import { EXEMPT_138, EXEMPT_148, EXPORT, REVERSE } from '../law/markers';
 import { isRateValidOn, ratesOn } from '../law/rates';
 import { vatCountryOf } from '../law/territories';
 import { EXEMPT_NATURES, GOODS_NATURES, type Nature, OUTSIDE_NATURES, WHERE_PERFORMED } from '../natures';
-import { checkRate, isAtCost, type LineCase, notesOf, rule } from './line';
+import { checkRate, isAtCost, isReverseCharge, type LineCase, notesOf, rule } from './line';
 
 const CHARTER_NOTE =
   'Charter: a short-term charter (up to 90 days) is taxed where the yacht is put at the charterer’s disposal (art. 56(1)); a long one to a business where it is established (art. 44); to a private person where they live (art. 56(2)).';
@@ -20,17 +20,14 @@ function placeRuleOf(nature: Nature): string {
 }
 
 /**
- * The state of registration that has the line's rate. Of several it is the one whose VAT number the invoice bears, and least
- * likely one where only a region has that rate: Croatia's 13% on charters is also Corsica's on fuel.
+ * The state of registration that has the line's rate. One where only a region has it is less likely: Croatia's 13% on charters is
+ * also Corsica's on fuel. Of several it is the one whose VAT number the invoice bears.
  */
 function stateWithRate({ line: { rate }, registrations, supplier, date }: LineCase): string | undefined {
   const states = [...registrations.keys()].filter((country) => rate !== null && isRateValidOn(country, rate, date));
-  const isOfRegion = (country: string) => isAmongRates(ratesOn(country, date)?.regional ?? [], rate);
-  return (
-    states.find((country) => country === supplier.country) ??
-    states.find((country) => !isOfRegion(country)) ??
-    states[0]
-  );
+  const national = states.filter((country) => !isAmongRates(ratesOn(country, date)?.regional ?? [], rate));
+  const likely = national.length > 0 ? national : states;
+  return likely.find((country) => country === supplier.country) ?? likely[0];
 }
 
 function taxedSale(sale: LineCase): void {
@@ -59,7 +56,7 @@ function saleToEuBusiness(sale: LineCase): void {
     rule(line, { treatment: 'exempt_with_credit', placeRule: 'art. 138' }, C.art138, C.art262);
   } else {
     rule(line, { treatment: 'reverse_charge', liable: 'customer', placeRule: 'art. 44' }, C.art44, C.art262);
-    if (!REVERSE.test(notesOf(sale))) line.review.push('The invoice must say “Reverse charge” (art. 226(11a)).');
+    if (!isReverseCharge(sale)) line.review.push('The invoice must say “Reverse charge” (art. 226(11a)).');
   }
   if (input.customerVies?.valid === false) {
     line.review.push(
@@ -98,7 +95,9 @@ function isSetAsFree({ line: { nature, natureFrom } }: LineCase): boolean {
 }
 
 export function treatSale(sale: LineCase): void {
-  const { line, customer } = sale;
+  const { line, supplier, customer } = sale;
+  const isToEuBusiness = customer.vatId && customer.area === 'EU' && customer.country !== sale.establishment;
+  const isFromEu = !supplier.area || supplier.area === 'EU';
   const reason = sale.built.line.exemptionReason;
   if (sale.hasVat) {
     taxedSale(sale);
@@ -108,9 +107,9 @@ export function treatSale(sale: LineCase): void {
     rule(line, { treatment: 'exempt', vatCorrect: 'yes' });
   } else if (EXEMPT_148.test(notesOf(sale))) {
     rule(line, { treatment: 'exempt_with_credit', placeRule: 'art. 148', vatCorrect: 'yes' }, C.art148);
-  } else if (customer.vatId && customer.area === 'EU' && customer.country !== sale.establishment) {
+  } else if (isToEuBusiness && isFromEu) {
     saleToEuBusiness(sale);
-  } else if (customer.country && customer.area !== 'EU') {
+  } else if (isToEuBusiness || (customer.country && customer.area !== 'EU')) {
     saleOutsideEu(sale);
   } else if (reason) {
     freeAsStated(sale, reason);

@@ -1,5 +1,5 @@
 /** What is left of the operator's day: the lead line, and the five things to clear before evening. */
-import type { TodayCompanyFacts, VatGlance } from '#core/homes/records';
+import type { PayrollGlance, TodayCompanyFacts, VatGlance } from '#core/homes/records';
 import type { Balances } from '#shared/balances';
 import { minBy, sumBy } from '#shared/collections';
 import { localDay } from '#shared/days';
@@ -158,13 +158,29 @@ export function companiesWords(count: number): string {
   return plural(count, 'company', 'companies');
 }
 
-/** The company whose pay is due first, of those that are still to pay it. */
+/** Whether it is still to be prepared or, once its day has passed, to be paid. */
+function isPayrollToDo(payroll: PayrollGlance, now: number): boolean {
+  const days = daysUntil(payrollDue(payroll), now);
+  return isOpenPayroll(payroll) && days !== null && days <= (payroll.run === 'approved' ? -1 : PREPARE_DAYS);
+}
+
+/** The company whose pay is due first. One that is on track hides none that has work to do. */
 export function nextToPayCrew<Company extends Pick<DayCompany, 'payroll'>>(
   companies: readonly Company[],
   now: number,
 ): Company | null {
   const unpaid = companies.filter(({ payroll }) => payroll && payroll.run !== 'paid');
-  return minBy(unpaid, ({ payroll }) => daysUntil(payrollDue(payroll), now) ?? Number.POSITIVE_INFINITY);
+  const toDo = unpaid.filter(({ payroll }) => payroll && isPayrollToDo(payroll, now));
+  return minBy(toDo.length > 0 ? toDo : unpaid, ({ payroll }) => {
+    return daysUntil(payrollDue(payroll), now) ?? Number.POSITIVE_INFINITY;
+  });
+}
+
+/** The first day on which pay is due. An approved payroll whose day has passed may have been paid elsewhere. */
+export function nextPayDay(companies: readonly Pick<DayCompany, 'payroll'>[], now: number): string | null {
+  const unpaid = companies.flatMap(({ payroll }) => (payroll && payroll.run !== 'paid' ? payroll : []));
+  const open = unpaid.filter((payroll) => isOpenPayroll(payroll) || daysLate(payrollDue(payroll), now) === 0);
+  return open.flatMap((payroll) => payrollDue(payroll) ?? []).sort()[0] ?? null;
 }
 
 function payrollItem(companies: readonly DayCompany[], now: number): Told {
@@ -182,8 +198,9 @@ function payrollItem(companies: readonly DayCompany[], now: number): Told {
     const title = `${month} payroll ${state}`;
     return { title, detail, done: false, action: 'Open payroll' };
   }
-  const isSoon = days !== null && days <= PREPARE_DAYS && (next.run === 'none' || next.run === 'draft');
-  if (isSoon) return { title: `${month} payroll to prepare`, detail, done: false, action: 'Prepare' };
+  if (isPayrollToDo(next, now)) {
+    return { title: `${month} payroll to prepare`, detail, done: false, action: 'Prepare' };
+  }
   return { title: `${month} payroll on track`, detail, done: true };
 }
 

@@ -4,7 +4,7 @@ import { addDays } from '#shared/days';
 import { budgetBars } from './budget-bars';
 import { timelineEvents } from './calendar';
 import { type CardSignals, cardAction, cardChip, orderFleet } from './cards';
-import { dayItems, leadPhrases, nextToPayCrew, nextVat } from './day';
+import { dayItems, leadPhrases, nextPayDay, nextToPayCrew, nextVat } from './day';
 import { type GlanceCompany, matrixRow } from './glance';
 
 const TODAY = '2026-06-15';
@@ -189,6 +189,19 @@ test('the day’s links open the company that its words are about', () => {
   expect(nextToPayCrew(companies, NOW)?.label).toBe('Ready');
   expect(nextVat(companies, NOW)?.label).toBe('To check');
   expect(nextVat(companies.slice(0, 2), NOW)?.label).toBe('Ready');
+});
+
+test.each([
+  [10, 14, 'June payroll is 1 day late', 14],
+  [10, 20, 'June payroll to prepare', 20],
+  [15, 20, 'June payroll to prepare', 15],
+  [20, 20, 'June payroll to prepare', 20],
+  [10, 28, 'June payroll is not marked as paid', 28],
+  [20, 28, 'June payroll on track', 20],
+])('pay approved for the %i. hides no other company’s that is due on the %i.', (approved, other, title, next) => {
+  const companies = [{ payroll: payroll(approved, 'approved') }, { payroll: payroll(other) }];
+  expect(day(companies).payroll?.[0]).toBe(title);
+  expect(nextPayDay(companies, NOW)).toBe(`2026-06-${next}`);
 });
 
 const cells = (fields: Partial<GlanceCompany>) =>

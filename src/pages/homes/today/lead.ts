@@ -5,8 +5,7 @@ import { sumBy } from '#shared/collections';
 import { plural } from '#shared/text';
 import type { HomeReading } from '../frame/reading';
 import type { billsToPay } from '../frame/to-pay';
-import { daysUntil, isOpenPayroll, payrollDue } from '../rules/due';
-import { hasEnded, type LeadPhrase, leadPhrases, nextToPayCrew, quarterWord } from '../signals/day';
+import { hasEnded, type LeadPhrase, leadPhrases, nextPayDay, quarterWord } from '../signals/day';
 import { firstDue, type PayRow, type TodayCompany } from './rows';
 
 interface LeadFacts extends Pick<HomeReading<unknown>, 'at' | 'setup'>, Awaited<ReturnType<typeof billsToPay>> {
@@ -20,8 +19,6 @@ export function lead({ at, companies, rows, setup, bills, isUnread }: LeadFacts)
     const left = setup.rows.filter(({ done }) => !done).length;
     return `Welcome aboard. ${isBankIn ? 'The bank is in — ' : ''}${plural(left, 'step')} and this page fills itself.`;
   }
-  const payroll = nextToPayCrew(companies, at)?.payroll ?? null;
-  const isPerhapsPaid = payroll !== null && !isOpenPayroll(payroll) && (daysUntil(payrollDue(payroll), at) ?? 0) < 0;
   const receipts = companies.flatMap(({ crew }) => crew);
   const ended = companies.map(({ vat }) => vat).filter((vat) => isVatToKeep(vat, at));
   const phrases = leadPhrases({
@@ -32,7 +29,7 @@ export function lead({ at, companies, rows, setup, bills, isUnread }: LeadFacts)
     crew: receipts.length,
     toMatch: receipts.filter(({ matched }) => !matched).length,
     vat: ended[0] ? { quarter: quarterWord(ended[0]), toCheck: sumBy(ended, ({ toCheck }) => toCheck) } : null,
-    payrollDue: isPerhapsPaid ? null : payrollDue(payroll),
+    payrollDue: nextPayDay(companies, at),
     now: at,
   });
   return [...phrases.flatMap(phraseWords), '.'];

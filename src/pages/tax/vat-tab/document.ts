@@ -19,7 +19,7 @@ import { joinPresent, plural } from '#shared/text';
 import type { TaxCompany } from '../company';
 import { noted, subhead } from '../parts';
 import { choicesOf, countryName, money } from '../words';
-import { chargesWrongVat, correctionRequest, lawFacts, leadingLine, NATURES, naturesWith } from './law';
+import { chargesWrongVat, correctionRequest, lawFacts, linesAsked, NATURES, naturesWith } from './law';
 
 const LINES_SHOWN = 8;
 const CITES_SHOWN = 5;
@@ -37,6 +37,8 @@ interface OpenDocument {
   answer: DeterminationWithHistory;
   /** As the run lists it, with its vendor and number. */
   listed: Pick<ShownDocument, 'vendor' | 'number'> | undefined;
+  /** The part that a company of taxed and other uses deducts, in percent. */
+  proRataPct: number | null;
   openOther(other: ComparedPaper): unknown;
   onChanged(): Promise<void>;
 }
@@ -113,15 +115,17 @@ function chooser<Value extends string>(
 
 function natureButton(open: OpenDocument): HTMLElement {
   return chooser('Set what the line is', 'What the line is', choicesOf(NATURES), async (nature, list) => {
-    const { lines } = open.answer;
-    const line = leadingLine(open.answer);
-    if (line) await saveOverride(open, { lineNature: naturesWith(lines, [line.index], nature) }, list);
+    const asked = linesAsked(open.answer).map(({ index }) => index);
+    await saveOverride(open, { lineNature: naturesWith(open.answer.lines, asked, nature) }, list);
   });
 }
 
 /** Where the law leaves it to what the money was for, as with a restaurant's bill, only a person can tell. */
 function shareButton(open: OpenDocument): HTMLElement {
-  return chooser('Set what can be deducted', 'What can be deducted', DEDUCTIBLE, (share, list) =>
+  const { proRataPct } = open;
+  const usual = { value: String(proRataPct), label: `${proRataPct}% of its VAT, as usual` };
+  const offered = proRataPct === null ? DEDUCTIBLE : [usual, ...DEDUCTIBLE];
+  return chooser('Set what can be deducted', 'What can be deducted', offered, (share, list) =>
     saveOverride(open, { deductiblePct: Number(share) }, list),
   );
 }

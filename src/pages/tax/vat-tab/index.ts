@@ -73,6 +73,7 @@ export function renderVatTab(surface: Surface, { headerTools, setTitle, place, .
   const keep = button(KEEP, { kind: 'primary', onClick: () => run.keep() });
   let profileConfirmed = false;
   let seat: string | null = null;
+  let proRataPct: number | null = null;
   let openId: number | null = null;
   /** Whose documents the panel lists, or leads back to from one of them. */
   let openFigure: Figure | null = null;
@@ -159,6 +160,7 @@ export function renderVatTab(surface: Surface, { headerTools, setTitle, place, .
     const answer = await bridge.vatProfileGet(mcId).catch(() => null);
     profileConfirmed = answer?.confirmed ?? false;
     seat = answer?.profile.establishment ?? null;
+    proRataPct = answer?.profile.deduction === 'pro_rata' ? answer.profile.proRataPct : null;
     surface.setHeader?.({ chips: [profileChip(profileConfirmed, openProfile)] });
     paint();
   }
@@ -205,6 +207,7 @@ export function renderVatTab(surface: Surface, { headerTools, setTitle, place, .
         company,
         answer: askedAbout(answer, asked?.reasons),
         listed,
+        proRataPct,
         openOther: (other) => openDocument(other.invoiceId, other),
         onChanged,
       }),

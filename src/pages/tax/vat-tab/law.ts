@@ -44,6 +44,14 @@ export function leadingLine({ lines }: VatDetermination): DeterminationLine | un
   );
 }
 
+/** The leading line, and those filed like it about which the same is asked: a chandler's invoice has a dozen. */
+export function linesAsked(answer: VatDetermination): DeterminationLine[] {
+  const leading = leadingLine(answer);
+  const isLikewise = ({ nature, natureFrom, review: [question] }: DeterminationLine) =>
+    natureFrom === 'reader-category' && nature === leading?.nature && question && question === leading.review[0];
+  return answer.lines.filter((line) => line === leading || isLikewise(line));
+}
+
 /**
  * The lines with VAT that is not due. One can also be wrong for having none, and that no supplier is asked to correct, nor a
  * credit note that takes such VAT back.

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { VatDetermination } from '#core/vat/determinations';
 import { joinPresent } from '#shared/text';
-import { askedAbout, chargesWrongVat, correctionRequest, lawFacts, leadingLine, naturesWith } from './law';
+import { askedAbout, chargesWrongVat, correctionRequest, lawFacts, leadingLine, linesAsked, naturesWith } from './law';
 import { customPeriod, periods, readiness, refundNote } from './model';
 
 function listed(
@@ -29,7 +29,7 @@ test('a run is ready only when VIES was asked and has answered for every number'
   expect(listed(['1 EU VAT number has not been checked with VIES'])).toEqual(['Ask VIES for the VAT numbers']);
 });
 
-test('five items at most, each with what to do about it, and none said twice', () => {
+test('all that a run names is listed with what to do about it, and nothing twice', () => {
   const gaps = [
     'No registration on its profile — none.',
     '1 movement (group transfers, unmarked own transfers …) must be typed: funding is outside VAT.',
@@ -41,7 +41,9 @@ test('five items at most, each with what to do about it, and none said twice', (
     '1 document to check',
     '1 movement to type',
     'Where the company is established is not set · It matters.',
+    'Another',
     'The VAT profile is not confirmed',
+    'Every EU number checked with VIES',
   ]);
 });
 
@@ -102,6 +104,8 @@ test('what a person says is of the line in question, though others stand before 
   const [berth, unclear] = [LINE, { ...LINE, review: ['What this line pays for is not known'] }];
   expect(leadingLine(answerOf(berth, unclear))).toBe(unclear);
   expect(leadingLine(answerOf({ ...LINE, net: 0 }, berth))).toBe(berth);
+  const part = { ...unclear, nature: 'repair', natureFrom: 'reader-category' };
+  expect(linesAsked(answerOf(berth, part, part, { ...part, natureFrom: 'words' }, unclear))).toEqual([part, part]);
 });
 
 test('a corrected invoice is asked for only where VAT was charged that is not due', () => {

@@ -9,8 +9,6 @@ import type { VatType } from '#shared/vat-words';
 import { nearDayText } from '#shared/written-days';
 import { billsToPayText, countryName, money } from '../words';
 
-const ITEMS_MAX = 5;
-const ITEMS_WITH_GAPS_MAX = 4;
 const FLOWS_NAMED = 3;
 
 /** Gaps that the list already names in words of its own. */
@@ -102,9 +100,8 @@ export function readiness(
   if (byStatus['not-read'] > 0) warn(`${plural(byStatus['not-read'], 'document')} not read yet`, 'documents');
   if (byStatus.review > 0) warn(`${plural(byStatus.review, 'document')} to check`, 'toCheck');
   if (transactions.toType > 0) warn(`${plural(transactions.toType, 'movement')} to type`, 'movements');
-  for (const item of gaps.map(itemOf)) {
-    if (items.length < ITEMS_WITH_GAPS_MAX && !NAMED_ELSEWHERE.test(item.text)) items.push(item);
-  }
+  // All of them: some tell of VAT that the return has wrongly.
+  items.push(...gaps.map(itemOf).filter(({ text }) => !NAMED_ELSEWHERE.test(text)));
   if (!profileConfirmed) warn('The VAT profile is not confirmed', 'profile');
   // Asking is not enough: VIES may not have answered.
   if (viesAsked && !gaps.some((gap) => gap.includes('VIES')))
@@ -112,7 +109,7 @@ export function readiness(
   else warn('Ask VIES for the VAT numbers', 'vies');
   if (billsToPay) items.push({ text: billsToPayText(billsToPay), tone: 'ok' });
   if (items.every(({ tone }) => tone === 'ok')) items.unshift({ text: 'Ready to keep', tone: 'ok' });
-  return items.slice(0, ITEMS_MAX);
+  return items;
 }
 
 export function refundNote(

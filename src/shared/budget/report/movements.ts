@@ -189,20 +189,15 @@ export function apaSpend(
   except: string | null,
   placements: readonly Placement[] = placeMoney(input),
 ): { spent_minor: number; committed_minor: number } {
-  const charter = input.periods.find(({ qzid }) => qzid === period)?.body;
   const isExcepted = ({ target }: MoneyItem) =>
     except !== null && (target === except || target.startsWith(`${except}#`));
-  const isOfCharter = (item: MoneyItem, part: PlacedPart) => {
-    const fromBox = item.kind === 'cash_move' && item.apa_box;
-    if (part.period) return part.period === period && (part.funding === 'apa' || fromBox);
-    return fromBox && charter && charter.starts_on <= item.date && item.date <= charter.ends_on;
-  };
+  const isOfCharter = (part: PlacedPart) => part.period === period && part.funding === 'apa';
   const settled = settledBySpending(placements);
   // As the owner's, because `figures` tells paid from committed only for the owner's money.
   const objects = placements
     .filter(({ m: item }) => !isExcepted(item))
     .flatMap((placement) => {
-      const own = owedParts(placement, settled).filter((part) => isOfCharter(placement.m, part));
+      const own = owedParts(placement, settled).filter(isOfCharter);
       return own.map(({ amount }) => unionOf(placement.m, { amount, funding: 'owner' }));
     });
   const { paid, committed } = figures(objects, 'paid', input.as_of);

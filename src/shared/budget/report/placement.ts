@@ -5,7 +5,14 @@ import { CASH_TRANSFERS, isPayment } from '../engine/figures';
 import { spreadBy } from '../engine/spreads';
 import { sortLines } from '../plan/bodies';
 import type { AllocBody, Funding, Keyed, LineBody, PeriodBody } from '../plan/records';
-import { type DefaultPlacement, defaultPlacer, fundingOf, type Movement, nameKey } from '../rules/default-placement';
+import {
+  type DefaultPlacement,
+  defaultPlacer,
+  fundingOf,
+  type Movement,
+  nameKey,
+  periodFinder,
+} from '../rules/default-placement';
 import type { MoneyItem } from './records';
 
 export type PlacedPart = {
@@ -35,6 +42,7 @@ type Placing = {
   allocs: ReadonlyMap<string, AllocBody>;
   lines: ReadonlySet<string | null>;
   periodKinds: ReadonlyMap<string, string>;
+  charterOn: ReturnType<typeof periodFinder>;
   byDefault: (movement: Movement) => DefaultPlacement;
 };
 
@@ -63,6 +71,10 @@ export function* placementSteps(input: PlacementInput): Steps<Placement[]> {
     if (causes.has(placement.m.target)) byTarget.set(placement.m.target, placement);
   }
   yield* eachInSteps(costs, ITEMS_PER_STEP, (item) => keep(byPerson(item, placing) ?? byRule(item, placing)));
+  // First of all, as a bill takes along all that pays it.
+  yield* eachInSteps(settling, ITEMS_PER_STEP, (item) =>
+    chargeWithPayment(byTarget.get(item.settles ?? ''), item, placing),
+  );
   yield* eachInSteps(settling, ITEMS_PER_STEP, (item) => {
     const cause = byTarget.get(followedBy(item) ?? '');
     const followed = cause?.parts.every(isUnplaced) && isBetterAlone(item, placing) ? null : following(item, cause);
@@ -129,14 +141,13 @@ function placingOf({ lines, periods, allocs }: PlacementInput): Placing {
   const candidates = sortLines(lines)
     .filter(({ body }) => body.bucket !== 'reserve' || body.head === 'P11')
     .map(({ qzid, body }) => ({ id: qzid, head: body.head, match: body.match }));
+  const spans = periods.map(({ qzid, body }) => ({ ...body, id: qzid }));
   return {
     allocs: new Map(Object.entries(allocs)),
     lines: new Set(lines.map((line) => line.qzid)),
-    periodKinds: new Map(periods.map(({ qzid, body }) => [qzid, body.kind])),
-    byDefault: defaultPlacer(
-      candidates,
-      periods.map(({ qzid, body }) => ({ ...body, id: qzid })),
-    ),
+    periodKinds: new Map(spans.map(({ id, kind }) => [id, kind])),
+    charterOn: periodFinder(spans.filter(({ kind }) => kind === 'charter')),
+    byDefault: defaultPlacer(candidates, spans),
   };
 }
 
@@ -210,6 +221,23 @@ function following(payment: MoneyItem, paid: Placement | undefined): Placement |
   };
 }
 
+/** What a charterer's advance has paid is theirs, also once its bill comes, unless somebody has placed that. Changes the bill. */
+function chargeWithPayment(bill: Placement | undefined, payment: MoneyItem, placing: Placing): void {
+  // An order says itself who pays for it.
+  if (bill?.m.kind !== 'bill' || bill.m.order || placing.allocs.has(bill.m.target)) return;
+  const line = bill.parts[0]?.line;
+  // The charter is the one that the bill names, or else that of the day on which the cash was spent.
+  const fromBox = () => byRule({ ...payment, period: bill.m.period, link: line ? { line } : null }, placing);
+  const own = byPerson(payment, placing) ?? (payment.apa_box ? fromBox() : null);
+  const paid = own?.parts[0];
+  if (paid?.funding !== 'apa' || !paid.period) return;
+  const { period } = paid;
+  bill.parts = bill.parts.map((part) => {
+    const { line, why, by } = part.line ? part : paid;
+    return { ...part, line, why, by, funding: 'apa', period };
+  });
+}
+
 /** In the proportions of the parts. */
 export function splitLike(amount: number, parts: readonly PlacedPart[]): number[] {
   if (parts.length === 1) return [amount];
@@ -246,11 +274,18 @@ function orderParts(item: MoneyItem, placing: Placing): PlacedPart[] | null {
   const amounts = splitByPositive(item.amount_minor, weights) ?? [item.amount_minor];
   return item.order_parts.map((part, index) => ({
     ...onLine(part.line, 'order', placing),
-    funding: item.apa_box ? 'apa' : part.funding,
+    funding: part.funding,
     period: item.period || (part.period ?? null),
     amount: amounts[index] ?? 0,
     by: 'rule',
   }));
+}
+
+/** What comes out of the charterers' cash box during a charter is theirs, but for what a count found missing. */
+function charterOfCash({ apa_box, move, period, date }: MoneyItem, placing: Placing): string | null {
+  if (!apa_box || move === 'adjust') return null;
+  if (!period) return placing.charterOn(date)?.id ?? null;
+  return placing.periodKinds.get(period) === 'charter' ? period : null;
 }
 
 /** A period that the item names holds over the one in which its date falls, also for who pays. */
@@ -259,11 +294,12 @@ function defaultPart(item: MoneyItem, answer: DefaultPlacement, funding: Funding
   const namedKind = item.period && !isOrder ? placing.periodKinds.get(item.period) : undefined;
   const followsNamed = namedKind !== undefined && answer.line !== null && !item.link?.funding;
   const chosen = followsNamed ? fundingOf(answer.head, namedKind) : funding;
+  const charter = charterOfCash(item, placing);
   return {
     line: answer.line,
-    // What comes out of the charterer's cash box is the charterer's, and so is a bill on their advance, whatever its line.
-    funding: item.apa_box || item.link?.funding === 'apa' ? 'apa' : chosen,
-    period: isOrder && item.period !== undefined ? item.period : item.period || answer.period,
+    // A bill on a charterer's advance is theirs, whatever its line.
+    funding: charter || item.link?.funding === 'apa' ? 'apa' : chosen,
+    period: charter ?? (isOrder && item.period !== undefined ? item.period : item.period || answer.period),
     amount: item.amount_minor,
     why: answer.why,
     by: answer.why === 'person' ? 'person' : 'rule',

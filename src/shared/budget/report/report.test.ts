@@ -274,6 +274,20 @@ describe('placement', () => {
     expect(movementSums(rows)).toMatchObject({ owner: { count: 1, amount_minor: 70 }, apa: { amount_minor: 30 } });
   });
 
+  test.each([
+    ['2026-06-05', {}, 'apa charter'],
+    ['2026-05-30', {}, 'owner next'],
+    ['2026-06-25', { period: 'charter', link: { line: 'O01', funding: 'apa' } } as const, 'apa charter'],
+  ])('a bill that the charterers’ cash paid on %s is on the right charter', (date, named, expected) => {
+    const next = { ...period('charter', '2026-06-21', '2026-06-28'), qzid: 'next' };
+    const money = [
+      bill('fuel', 100, { category: FUEL, state: 'paid', date: '2026-06-22', ...named }),
+      txn('cash', 100, { kind: 'cash_move', apa_box: true, settles: 'fuel', category: FUEL, date }),
+    ];
+    const placements = placeMoney(inputOf(money, { periods: [...inputOf([]).periods, next] }));
+    expect(placements.map(({ parts: [part] }) => `${part?.funding} ${part?.period}`)).toEqual([expected, expected]);
+  });
+
   test('an advance counts its cash box, and not the order being checked', () => {
     const link = { line: 'O01', funding: 'apa' } as const;
     const order = { kind: 'order', state: 'sent', est: 500, link, date: '2026-06-05' } as const;

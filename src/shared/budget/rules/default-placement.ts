@@ -105,7 +105,7 @@ function lineFinder(lines: readonly CandidateLine[]): (movement: Movement) => Fo
   };
 }
 
-function periodFinder(periods: readonly CandidatePeriod[]): (date: string) => CandidatePeriod | undefined {
+export function periodFinder(periods: readonly CandidatePeriod[]): (date: string) => CandidatePeriod | undefined {
   const spans = periods
     .filter((period) => period.status !== 'cancelled')
     .map((period) => ({ period, first: dayOf(period.starts_on), last: dayOf(period.ends_on) }));

@@ -5,7 +5,8 @@
 
 import { log } from '#core/base/log';
 import { storedRecordOf } from '#core/ledger/transactions';
-import type { BankTransaction } from '#shared/bank-records';
+import { sql } from '#core/store/db';
+import { type BankTransaction, hasComeBack } from '#shared/bank-records';
 import { now } from '#shared/clock';
 import { unique, uniqueBy } from '#shared/collections';
 import { addDays, MINUTE_MS } from '#shared/days';
@@ -75,14 +76,28 @@ function storedMovement({ mcId, balances }: Reading, row: BankTransaction): Bank
   return ids.map((id) => storedRecordOf(mcId, String(id))).find(isSame) ?? undefined;
 }
 
+/** A payment that is stored beside its refund. The list of transfers says that it never left, and the refund would be income. */
+function paidBesideRefund({ mcId }: Reading, { id, direction, state, raw }: BankTransaction): BankTransaction | null {
+  if (direction !== 'neutral' || !hasComeBack(state)) return null;
+  const payment = storedRecordOf(mcId, String(id));
+  const refund = sql('SELECT 1 FROM bank_transactions WHERE managed_client_id = ? AND transfer_id BETWEEN ? AND ?');
+  const isBeside = payment?.direction === 'out' && refund.get(mcId, `${id}:refund:`, `${id}:refund;`);
+  return isBeside ? { ...payment, raw: { ...raw, transferStatus: raw.status } } : null;
+}
+
 /**
  * A movement that a guess had stored under another balance keeps its id, and so counts once. What a statement said of it
- * stands against a later guess.
+ * stands against a later guess. The list of transfers has a payment that came back as one that never left. So what gives it back
+ * counts only where the payment is read as well.
  */
 function underStoredIds(reading: Reading): BankTransaction[] {
+  const paid = new Set(reading.rows.map(({ direction, bankReference }) => direction === 'out' && bankReference));
   return reading.rows.map((row) => {
+    const payment = paidBesideRefund(reading, row);
+    if (payment) return payment;
     const stored = row.sameProfile ? undefined : storedMovement(reading, row);
     if (!stored) return row;
+    if (row.direction === 'in' && hasComeBack(stored.state) && !paid.has(row.bankReference)) return stored;
     const isElsewhere = stored.id !== row.id || stored.currency !== row.currency;
     return isElsewhere && isGuess(row) && stored.state !== 'PENDING' ? stored : { ...row, id: stored.id };
   });

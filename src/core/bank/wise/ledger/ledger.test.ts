@@ -5,7 +5,7 @@ import { clearStored } from '#core/ledger/transactions';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import { seedWise } from '#sandbox/demo/wise';
 import { range } from '#shared/collections';
-import { addDays, utcDay } from '#shared/days';
+import { addDays, DAY_MS, utcDay } from '#shared/days';
 import { addWise } from '#testing/demo/wise';
 import { column } from '#testing/fixtures/store';
 import { registerScaKey, startWithWise, WISE_IBAN } from '#testing/fixtures/wise';
@@ -108,6 +108,45 @@ test('a refund under its payment’s reference is a row of its own, also when th
 
   clearStored(id);
   expect((await core.clock.run(getAllTransactions(id))).map((row) => row.id).toReversed()).toEqual(stored);
+});
+
+test.each([false, true])(
+  'a transfer that came back is no income weeks later, also where the statements come then (%s)',
+  async (statementsCome) => {
+    const { core, profile, euros, token, connect } = await startWithWise();
+    const { bridge, clock } = core;
+    const id = await connect({ sca: false });
+    const recipient = profile.addRecipient('Riviera Bunkers', 'EUR', { IBAN });
+    profile.fund(profile.addTransfer({ quote: profile.addQuote(100, 'EUR'), recipient }).id, euros);
+    const readAfter = async (days: number) => {
+      await clock.jump(days * DAY_MS);
+      await clock.run(bridge.companiesRefresh());
+      await clock.run(bridge.bankSyncHistory(id));
+      return column('SELECT amount FROM bank_transactions');
+    };
+    expect(await readAfter(0)).toEqual([-100]);
+    await clock.jump(4 * DAY_MS);
+    profile.endTransfer('funds_refunded');
+    expect(await readAfter(0)).toEqual([0]);
+    await readAfter(12);
+    if (statementsCome) await clock.run(bridge.bankConnectorConfigure(id, { scaPrivateKeyPem: registerScaKey(token) }));
+    expect(await readAfter(3)).toEqual([0]);
+  },
+);
+
+test('a transfer that came back stays beside its refund when the statements end', async () => {
+  const { core, profile, euros, token, connect } = await startWithWise();
+  const id = await connect();
+  const recipient = profile.addRecipient('Riviera Bunkers', 'EUR', { IBAN });
+  profile.fund(profile.addTransfer({ quote: profile.addQuote(100, 'EUR'), recipient }).id, euros);
+  profile.endTransfer('funds_refunded');
+  const read = async () => {
+    await core.clock.run(core.bridge.bankSyncHistory(id));
+    return column('SELECT amount FROM bank_transactions ORDER BY amount');
+  };
+  expect(await read()).toEqual([-100.61, 100.61]);
+  token.publicKeyPem = null;
+  expect(await read()).toEqual([-100.61, 100.61]);
 });
 
 test.each([true, false])(

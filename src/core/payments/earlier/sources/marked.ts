@@ -32,23 +32,29 @@ function billsOf(payee: Wanted) {
 }
 
 /**
- * Of these payments to the payee, those that name such a bill, and the first that is of what these and the matched ones have left
- * of it. One that has a paper, such as a pro forma, comes after all others. To a pro forma that is paid now, another is like an
- * invoice.
+ * Of these payments to the payee, those that name such bills and paid no more, and the first that is of what these and the matched
+ * ones have left of a bill. One that has a paper, such as a pro forma, comes after all others. To a pro forma that is paid now,
+ * another is like an invoice.
  */
 export function markedAsPaid(payee: Wanted, payments: readonly Sent[]): ReadonlyMap<Sent, MarkedBill> {
   const marked = new Map<Sent, MarkedBill>();
   if (payments.length === 0) return marked;
   const placeOf = ({ copy, day }: Sent) => `${copy ? 1 : 0} ${text(day)}`;
   const inOrder = payments.toSorted((one, other) => compareText(placeOf(one), placeOf(other)));
-  for (const { matched, isProforma, markedOn, ...bill } of billsOf(payee)) {
+  const bills = billsOf(payee);
+  const paidMore = ({ says, left, currency }: Sent) => {
+    const named = bills.filter((bill) => isOfOneNumber(bill, says));
+    return restToPay(left, currency, named) > 0;
+  };
+  for (const { matched, isProforma, markedOn, ...bill } of bills) {
     const latest = addDays(markedOn, LISTED_WITHIN);
     const open = inOrder.filter((payment) => !marked.has(payment) && text(payment.day) <= latest);
     const named = open.filter(({ says }) => isOfOneNumber(bill, says));
     const rest = restToPay(bill.amount, bill.currency, [...matched, ...named]);
     const other = open.find((payment) => !named.includes(payment) && isSameSum(payment, { ...bill, amount: rest }));
     const type = isProforma && payee.paperType !== 'proforma' ? 'proforma' : 'invoice';
-    for (const payment of other ? [...named, other] : named) marked.set(payment, type);
+    const whole = named.filter((payment) => !paidMore(payment));
+    for (const payment of other ? [...whole, other] : whole) marked.set(payment, type);
   }
   return marked;
 }

@@ -50,7 +50,7 @@ function isGuess(mcId: number, { reference }: Paying, { id, invoice_number, crea
  * What the papers that are matched to a payment leave of it for the one that is to be paid now. A mere guess leaves it to whatever
  * else is of its very sum.
  */
-function leftOf({ mcId, key, amount, currency }: LedgerPayment, says: Paying, wanted: Payee): number {
+function leftOf({ mcId, key, amount, currency, day }: LedgerPayment, says: Paying, wanted: Payee): number {
   const papers = sql<MatchedPaper>(
     `SELECT document.id, coalesce(allocated_amount, total, ?) AS amount, currency, document_type, invoice_number, created_by
      FROM document_links AS link JOIN parsed_invoices AS document ON document.id = link.invoice_id
@@ -60,7 +60,8 @@ function leftOf({ mcId, key, amount, currency }: LedgerPayment, says: Paying, wa
     (paper) =>
       isOfAnother(paper.document_type, wanted.paperType) && !(isSameSum(wanted, says) && isGuess(mcId, says, paper)),
   );
-  return others.length > 0 ? restToPay(amount, currency, others) : amount;
+  const dated = others.map((paper) => ({ ...paper, day }));
+  return dated.length > 0 ? restToPay(amount, currency, dated) : amount;
 }
 
 export function payingOf({ amount, currency, txn }: LedgerPayment): Paying {

@@ -1,0 +1,50 @@
+/** The payee's other invoices, and which of them a payment was most likely for. */
+import { namesNumber, namesSibling } from '#core/documents/invoice-numbers';
+import { primaryOf, scopeSql } from '#core/store/companies';
+import { sql } from '#core/store/db';
+import { untilWritten } from '#core/store/until-written';
+import { text } from '#shared/values';
+import type { Wanted } from '../owed';
+import { isLikelyPayee, isSameSum, type Paying } from '../same-invoice';
+import { type Sent, toldSince } from '../sent';
+import { isOfAnother } from './to-payee';
+
+interface Invoice extends Paying {
+  id: number;
+  issued: string;
+}
+
+const invoicesOf = untilWritten((primary: number): Invoice[] => {
+  const scope = scopeSql(primary);
+  return sql<Invoice>(
+    `SELECT id, total AS amount, currency, vendor_name AS beneficiaryName, invoice_number AS invoiceNumber, issue_date AS issued
+     FROM parsed_invoices
+     WHERE ${scope.sql} AND issue_date >= ? AND document_type = 'invoice' AND total > 0`,
+  ).all(...scope.args, toldSince());
+});
+
+/** Whether it names another invoice, as far as is known one that came to no less than was paid. */
+export function namesWholeOther(wanted: Wanted, { says, amount, currency }: Sent): boolean {
+  const words = text(says.reference);
+  if (!namesSibling(words, wanted.invoiceNumber)) return false;
+  const named = invoicesOf(primaryOf(wanted.mcId)).filter(
+    (invoice) => namesNumber(words, invoice.invoiceNumber) && isLikelyPayee(wanted, invoice),
+  );
+  return !named.some((invoice) => invoice.currency === currency && invoice.amount < amount);
+}
+
+/** Whether one asks for just that. It came before the payment, and after the payee was last paid that sum. */
+export function isOfOtherInvoice(wanted: Wanted, { says, day }: Sent, paid: readonly Sent[]): boolean {
+  // A statement may be of that very invoice.
+  if (!isOfAnother('invoice', wanted.paperType)) return false;
+  const own = [...wanted.documents, ...wanted.copies].map(({ id }) => id);
+  const before = paid.filter((other) => isSameSum(other.says, says) && text(other.day) < text(day));
+  return invoicesOf(primaryOf(wanted.mcId)).some(
+    (invoice) =>
+      isSameSum(invoice, says) &&
+      invoice.issued <= text(day) &&
+      before.every((other) => text(other.day) < invoice.issued) &&
+      !own.includes(invoice.id) &&
+      isLikelyPayee(wanted, invoice),
+  );
+}
