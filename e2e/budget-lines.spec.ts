@@ -73,6 +73,9 @@ test('the captain explains a line and opens a group; Sofia sees only Interior, o
     await page.keyboard.type('  ');
     await expect(button(page, 'Save the note')).toBeDisabled();
     await page.keyboard.type('The shaft seal had to be replaced');
+    await budgetTab(page, 'Overview').click();
+    await budgetTab(page, 'Planned').click();
+    await cards.first().click();
     await button(page, 'Save the note').click();
     await expect(cards).toHaveCount(needing - 1);
   }

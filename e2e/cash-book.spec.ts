@@ -122,8 +122,12 @@ test('a withdrawal and a count reach the other device', async ({ openDemo }) => 
 
   const { page } = captain;
   await expect(page.getByText(/^View only/)).toBeHidden();
-  const held = balanceOf(captain.sandbox.network.cashBook.boxFor(AURELIA, 'EUR'));
   await press(page, 'Count');
+  await press(manager.page, 'Spend');
+  await submit(manager.page, { 'Amount · EUR': '10', What: 'Ice' }, 'Spend');
+  await captain.bridge.syncLogNow(null);
+  const held = balanceOf(captain.sandbox.network.cashBook.boxFor(AURELIA, 'EUR'));
+  await expect(sheet(page)).toContainText(`The book says €${formatNumber(held / 100)}.`);
   await expect(sheet(page).getByRole('button', { name: 'Save the count' })).toBeDisabled();
   await submit(page, { 'How many of 500': '3.' }, 'Save the count');
   await expect(sheet(page)).toContainText('Type what the box holds');

@@ -88,6 +88,8 @@ test('the VAT tab confirms a profile, explains a document, keeps a signed run an
   // Not while something is chosen in the profile and not saved yet.
   await press('Profile confirmed');
   await press('Edit');
+  await page.getByLabel('Pro-rata percentage').fill('60');
+  await expect(page.getByLabel('Right to deduct')).toHaveValue('pro_rata');
   await page.getByLabel('Right to deduct').selectOption('none');
   await press('Refresh');
   await expect(page.locator('#tc-refresh')).toContainText('Up to date');

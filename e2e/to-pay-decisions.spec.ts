@@ -126,7 +126,11 @@ test('after a deposit on a pro forma only the rest of the bill is paid, and To P
   const aside = await openBill(page, 'F-0811');
   await press(aside, 'Approve');
   await press(sheet(page), 'Approve with Touch ID');
-  await expect(page.getByText(/^€9,680\.00 was paid from Tolvik on a pro forma .* still owed\.$/)).toBeVisible();
+  await expect(
+    page.getByText(
+      /^€9,680\.00 was paid from Tolvik on a pro forma.* approve it only to mark it as paid, or reject it if it is a copy\.$/,
+    ),
+  ).toBeVisible();
   await press(page, 'Approve it all the same');
   await press(aside, 'Pay €27,830.00…');
   await press(sheet(page), 'Pay €27,830.00 with Touch ID');

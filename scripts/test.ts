@@ -2,14 +2,19 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { keepDayOfTheChecks } from '#testing/as-of';
-import { ROOT } from './lib/bundle';
+import { buildFolder, ROOT } from './lib/bundle';
 
 type Checks = Record<string, [command: string, ...args: string[]]>;
 
 /** Lanes run side by side, and the checks of a lane in turn. All but the unit tests say little when all is well. */
 const LANES: Checks[] = [
   { 'unit tests': ['vitest', 'run'] },
-  { demo: ['tsx', 'scripts/prepare-demo.ts'] },
+  {
+    demo: ['tsx', 'scripts/prepare-demo.ts'],
+    // Playwright compiles all files of the journeys to look for one without a name, and keeps them. In a fresh checkout
+    // every core but one would wait for that.
+    'journeys compiled': ['playwright', 'test', '--list', '--grep=^$', '--pass-with-no-tests'],
+  },
   {
     'format and lint': ['biome', 'ci', '--error-on-warnings'],
     types: ['tsc', '--noEmit'],
@@ -38,6 +43,7 @@ async function inTurn(checks: Checks): Promise<[string, boolean][]> {
 }
 
 keepDayOfTheChecks();
+process.env.JOURNEY_BUILD = buildFolder();
 const results = (await Promise.all(LANES.map(inTurn))).flat();
 results.push(...(await inTurn(JOURNEYS)));
 

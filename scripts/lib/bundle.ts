@@ -185,11 +185,16 @@ export async function bundle(folder: string, options: BundleOptions = {}): Promi
   writeFileSync(join(folder, 'build.json'), JSON.stringify({ packaged: options.packaged ?? false }));
 }
 
-/** A build for this process alone, removed when it ends, so that any number of runs can share a checkout. */
-export async function bundleForThisRun(options: BundleOptions = {}): Promise<string> {
+/** A folder for a build of this process alone, removed when it ends, so that any number of runs can share a checkout. */
+export function buildFolder(): string {
   mkdirSync(join(LOCAL, 'builds'), { recursive: true });
   const folder = mkdtempSync(join(LOCAL, 'builds', 'run-'));
   process.once('exit', () => rmSync(folder, { recursive: true, force: true }));
+  return folder;
+}
+
+export async function bundleForThisRun(options: BundleOptions = {}): Promise<string> {
+  const folder = buildFolder();
   await bundle(folder, options);
   return folder;
 }

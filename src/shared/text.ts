@@ -23,6 +23,11 @@ export function oneLine(address: string): string {
   return address.replace(/\s*\n\s*/g, ', ');
 }
 
+/** The full stop of a name or a reason also ends its sentence: "Paid to Rossi S.r.l.." becomes "Paid to Rossi S.r.l." */
+export function oneFullStop(text: string): string {
+  return text.replace(/(?<=[^\s.])\.\.(?=$|[\s)”])/g, '.');
+}
+
 export function capitalize(text: string): string {
   return text.charAt(0).toUpperCase() + text.slice(1);
 }

@@ -12,6 +12,7 @@ import { startArchiveFlush } from '#core/archive/statements/flush';
 import { discardLeftBehind } from '#core/bank/access/add-first';
 import { reclaimLeases } from '#core/bank/lease';
 import { releaseLocalLocksOnQuit } from '#core/bank/lease/local-lock';
+import { giveUpCopiedBanks } from '#core/bank/lease/state';
 import { loadOwnershipRechecks } from '#core/bank/ownership/check';
 import { installRelayWatch } from '#core/bank/relay';
 import { attempt, background, backgroundAfter, backgroundEvery, defer } from '#core/base/background';
@@ -119,6 +120,7 @@ function installServices(): void {
   installLocalRecords();
   installBudgetClient();
   registerImporters({ uploads: importUploadRecords, crew: importCrewRecords });
+  background('[bankLease] giving up copied banks', giveUpCopiedBanks);
   for (const client of listManagedClients()) host().partition(client.bank_partition);
   registerIpc();
 }

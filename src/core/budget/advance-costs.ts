@@ -63,17 +63,16 @@ export function boughtFrom({ apa }: Year['input'], period: string, { starts_on }
 /** What no advance pays yet goes by its day, and what lies on no line by its category if it has one. */
 function costsIn({ input, placements }: Year, period: string, { ends_on }: Charter, from: string): Placement[] {
   const heads = new Map(input.lines.map(({ qzid, body }) => [qzid, body.head]));
-  const isNear = (day: string, later: number) => from <= day && day <= addDays(ends_on, later);
   const isOffered = ({ kind, date, category, move, apa_box }: MoneyItem, part: PlacedPart) => {
-    const { line, period: of, funding, why } = part;
+    if (isCharged(part)) return part.period === period;
     // What a count of the cash found missing is nobody's purchase.
-    if (move === 'adjust' && !isCharged(part)) return false;
-    const head = line ? heads.get(line) : headOfCategory(category);
-    const isFree = !isCharged(part) && isNear(date, kind === 'bill' ? BILLS_COME_WITHIN_DAYS : PAID_WITHIN_DAYS);
-    const mayBeGuests = isOneOf(head, APA_HEADS) || !(line || head) || why === 'supplier';
+    if (move === 'adjust' || part.funding === 'reserve') return false;
+    const until = addDays(ends_on, kind === 'bill' ? BILLS_COME_WITHIN_DAYS : PAID_WITHIN_DAYS);
+    const isOfCharter = part.period === period || (from <= date && date <= until);
+    const head = part.line ? heads.get(part.line) : headOfCategory(category);
+    const mayBeGuests = isOneOf(head, APA_HEADS) || !(part.line || head) || part.why === 'supplier';
     // The charterers' box may have paid for the yacht itself, which somebody has to take off.
-    const isPaidByGuests = isCharged(part) || apa_box;
-    return (of === period || isFree) && funding !== 'reserve' && (mayBeGuests || isPaidByGuests);
+    return isOfCharter && (mayBeGuests || apa_box);
   };
   return placements.filter(
     ({ m, parts }) => standsAlone(m) && belongsToYear(input.plan.body, m) && parts.some((part) => isOffered(m, part)),
@@ -120,7 +119,30 @@ export async function advanceCosts(mcId: number, fiscalYear: number, period: str
   return costs.sort((one, other) => compareText(other.on, one.on) || compareText(one.target, other.target));
 }
 
-/** Puts costs on the charterer's advance, or back on the owner. Each stays on its line. */
+type Cost = Awaited<ReturnType<typeof costsOf>>[number];
+
+/** Puts a cost on the charterer's advance, or back on the owner. It stays on its line. */
+function chargeOne(mcId: number, { m, parts, charter, input }: Cost, period: string, charged: boolean): void {
+  const { target, amount_minor } = m;
+  const payments = input.money.filter(({ settles }) => settles === target);
+  // What somebody placed before its bill came follows that from now on.
+  for (const payment of payments) if (input.allocs[payment.target]) writeAlloc(mcId, payment.target, null);
+  // It finds its line by itself once there is one, or it has a category. But what the charterers' box paid would be theirs again.
+  const isFromBox = [m, ...payments].some(({ apa_box }) => apa_box);
+  if (!charged && !isFromBox && parts.every(({ line }) => !line)) {
+    writeAlloc(mcId, target, null);
+    return;
+  }
+  const heads = new Map(input.lines.map(({ qzid, body }) => [qzid, body.head]));
+  const isDuring = charter.starts_on <= m.date && m.date <= charter.ends_on;
+  const common = { funding: charged ? 'apa' : 'owner', period: charged || isDuring ? period : null } as const;
+  placeByHand(
+    mcId,
+    { target, currency: input.plan.body.currency, amount_minor },
+    parts.map(({ line, amount }) => ({ ...common, line, head: heads.get(line ?? '') ?? null, amount_minor: amount })),
+  );
+}
+
 export async function chargeAdvance(
   mcId: number,
   fiscalYear: number,
@@ -133,29 +155,8 @@ export async function chargeAdvance(
   if (costs.length === 0) return notInBudget();
   const refused = costs.map(({ m }) => refusalOn(m.date)).find(isPresent);
   if (refused) return refused;
-  const funding = charged ? 'apa' : 'owner';
   return attempt(() => {
-    for (const { m, parts, charter, input } of costs) {
-      const payments = input.money.filter(({ settles }) => settles === m.target);
-      // What somebody placed before its bill came follows that from now on.
-      for (const { target } of payments) if (input.allocs[target]) writeAlloc(mcId, target, null);
-      // It finds its line by itself once there is one, or it has a category. But what the charterers' box paid would be theirs again.
-      const isFromBox = [m, ...payments].some(({ apa_box }) => apa_box);
-      if (!charged && !isFromBox && parts.every(({ line }) => !line)) {
-        writeAlloc(mcId, m.target, null);
-        continue;
-      }
-      const heads = new Map(input.lines.map(({ qzid, body }) => [qzid, body.head]));
-      const isDuring = charter.starts_on <= m.date && m.date <= charter.ends_on;
-      const common = { funding, period: charged || isDuring ? period : null } as const;
-      placeByHand(
-        mcId,
-        { target: m.target, currency: input.plan.body.currency, amount_minor: m.amount_minor },
-        parts.map(({ line, amount }) => {
-          return { ...common, line, head: heads.get(line ?? '') ?? null, amount_minor: amount };
-        }),
-      );
-    }
+    for (const cost of costs) chargeOne(mcId, cost, period, charged);
     return { ok: true as const };
   });
 }

@@ -19,6 +19,20 @@ export function normInvoiceNo(value: unknown): string {
     .replace(/[^A-Z0-9]/g, '');
 }
 
+/** What suppliers add to the number of an invoice that they correct. "R1" may be a series, and so is what follows a mere year. */
+const CORRECTED =
+  /(?<=\d)(?<!^\D*202\d)(?:[^A-Z0-9]+R|[^A-Z0-9]*(?:REV|[CK]ORR|RECT|RETT)[A-Z]*[^A-Z0-9]*[A-Z0-9]?)[^A-Z0-9]*$/i;
+
+/** As it is written on the invoice that was corrected: "INV-1012" for "INV-1012-R" and for "INV-1012 Rev. 2". */
+export function withoutCorrection(number: unknown): string {
+  return text(number).replace(CORRECTED, '');
+}
+
+/** The number that an invoice shares with its corrections. */
+export function firstInvoiceNo(value: unknown): string {
+  return normInvoiceNo(withoutCorrection(value));
+}
+
 /** Whether a reader may have taken two `normInvoiceNo` from one paper: it misses a number, or what stands before its digits. */
 export function mayBeOneNumber(one: string, other: string): boolean {
   const [shorter = '', longer = ''] = [one, other]

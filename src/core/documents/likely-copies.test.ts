@@ -26,3 +26,15 @@ test.each<[string, isAsked: boolean, DocumentColumns]>([
   const invoice = documentRow(addDocument(mcId, INVOICE)) ?? expect.unreachable();
   expect(likelyCopies(invoice).map((copy) => copy.id)).toEqual(isAsked ? [id] : []);
 });
+
+test.each(['88/1/1-R', '88/1/1 Rev. 2', '88/1/1 (corrected)'])(
+  'an invoice and its correction %s are told of each other',
+  async (number) => {
+    await startOfflineCore();
+    const mcId = addBank();
+    const first = addDocument(mcId, INVOICE);
+    const corrected = addDocument(mcId, { ...INVOICE, invoice_number: number, issue_date: '2026-06-20', total: 70 });
+    const copiesOf = (id: number) => likelyCopies(documentRow(id) ?? expect.unreachable()).map((copy) => copy.id);
+    expect([copiesOf(first), copiesOf(corrected)]).toEqual([[corrected], [first]]);
+  },
+);

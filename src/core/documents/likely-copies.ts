@@ -4,7 +4,7 @@ import { sql } from '#core/store/db';
 import { addDays } from '#shared/days';
 import { isOneOf } from '#shared/values';
 import { areOfOneSupplier, type InvoiceFacts, normTaxId } from './consolidate/keys';
-import { mayBeOneNumber, normInvoiceNo, TELLING_NUMBER } from './invoice-numbers';
+import { firstInvoiceNo, mayBeOneNumber, TELLING_NUMBER } from './invoice-numbers';
 import { SEPARATE_DOCUMENTS } from './links/decisions';
 import type { DocumentRow } from './rows';
 
@@ -36,10 +36,10 @@ function hasFinal({ id, document_type: type }: Paper): boolean {
 
 function isLikelyCopy(other: Paper, paper: PayablePaper): boolean {
   const { total, currency, issue_date: date } = paper;
-  const number = normInvoiceNo(paper.invoice_number);
+  const number = firstInvoiceNo(paper.invoice_number);
   const isOfSum = Boolean(total) && other.total === total && other.currency === currency;
   const isOfDay = isOfSum && other.issue_date === date;
-  const isOfNumber = number !== '' && normInvoiceNo(other.invoice_number) === number;
+  const isOfNumber = number !== '' && firstInvoiceNo(other.invoice_number) === number;
   // An invoice may show a trading name beside the firm's, and each scan be read under another.
   if (!areOfOneSupplier(other, paper)) {
     const areTwo = normTaxId(other.supplier_vat_id) && normTaxId(paper.supplier_vat_id);
@@ -48,7 +48,7 @@ function isLikelyCopy(other: Paper, paper: PayablePaper): boolean {
   // A deposit on it is of less.
   if (isOfNumber || isProformaOf(other, paper)) return true;
   return (
-    (isOfDay && mayBeOneNumber(number, normInvoiceNo(other.invoice_number))) || (isOfSum && isProformaOf(paper, other))
+    (isOfDay && mayBeOneNumber(number, firstInvoiceNo(other.invoice_number))) || (isOfSum && isProformaOf(paper, other))
   );
 }
 
@@ -61,7 +61,7 @@ export function likelyCopies(paper: PayablePaper): { id: number; isProforma: boo
   if (!isOneOf(type, PAYABLE_TYPES)) return [];
   const scope = scopeSql(managed_client_id);
   const near = date ? [addDays(date, -NUMBERED_WITHIN), addDays(date, NUMBERED_WITHIN)] : ['', '~'];
-  const number = normInvoiceNo(paper.invoice_number);
+  const number = firstInvoiceNo(paper.invoice_number);
   // A number may have other marks between its letters.
   const likeNumber = number ? `%${[...number].join('%')}%` : null;
   const others = sql<Paper>(`

@@ -12,6 +12,9 @@ const SLIP = { document_type: 'receipt', invoice_number: null } as const;
 
 const NUMBERED = { invoice_number: '88/1/1', supplier_vat_id: 'HR12345678901' };
 
+const REVISED = { ...NUMBERED, invoice_number: '88/1/1-R', total: 90 };
+const CREDIT = { ...NUMBERED, document_type: 'credit_note', invoice_number: 'CN-4', total: -100 } as const;
+
 const [LONG, SHORT] = [{ invoice_number: '2026-0118' }, { invoice_number: 'O118' }];
 const TILL = { ...SLIP, invoice_number: '0917' };
 const UNNUMBERED = { invoice_number: null };
@@ -51,6 +54,10 @@ test.each<
   ['a correction of the next month', [1], [{ ...NUMBERED, issue_date: '2026-05-29' }, NUMBERED], []],
   ['one of the next month on the same payment', [1], [{ ...NUMBERED, issue_date: '2026-05-29' }, NUMBERED], [0, 0]],
   ['an invoice and another of its number and day', [1], [NUMBERED, { ...NUMBERED, total: 90 }], []],
+  ['an invoice and the one marked as its correction', [0], [NUMBERED, REVISED], [0, 1]],
+  ['one marked so that came first', [1], [REVISED, NUMBERED], []],
+  ['one marked so that came months later', [1], [NUMBERED, { ...REVISED, issue_date: '2026-09-08' }], []],
+  ['one whose first invoice a credit note took back', [], [NUMBERED, CREDIT, REVISED], []],
   ['bills that bear the customer’s number', [], [NUMBERED, { ...NUMBERED, issue_date: '2026-07-08' }], []],
   ['an invoice whose scans show more and less of its number', [1], [LONG, SHORT], [0, 0]],
   ['an invoice of which one scan shows no number', [1], [LONG, UNNUMBERED], []],

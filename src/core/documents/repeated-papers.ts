@@ -10,7 +10,8 @@ import { toCents } from '#shared/money';
 import { txnKey } from '#shared/txn-key';
 import { isPaidTogether, type PaidSum } from './as-paid';
 import { areOfOneSupplier } from './consolidate/keys';
-import { mayBeOneNumber, normInvoiceNo } from './invoice-numbers';
+import { firstInvoiceNo, mayBeOneNumber, normInvoiceNo, withoutCorrection } from './invoice-numbers';
+import { NUMBERED_WITHIN } from './likely-copies';
 import { SEPARATE_DOCUMENTS } from './links/decisions';
 import type { DocumentRow, LinkRow } from './rows';
 
@@ -54,9 +55,18 @@ function rankOf({ document_type: type }: Paper): number {
   return rank < 0 ? TELLING_TYPES.length : rank;
 }
 
-/** What corrects another comes after it. Those of one day stay as they were stored. */
+const numberOf = (paper: Paper) => normInvoiceNo(paper.invoice_number);
+const firstNumberOf = (paper: Paper) => firstInvoiceNo(paper.invoice_number);
+
+/** Whether its number says that it corrects the other one, as "1012-R" does beside "1012". */
+function isMarkedCorrection(paper: Paper, other: Paper): boolean {
+  return firstNumberOf(paper) === firstNumberOf(other) && numberOf(paper) > numberOf(other);
+}
+
+/** What corrects another comes after it. Those of one day stay as they were stored, unless their numbers tell. */
 function newestFirst(one: Paper, other: Paper): number {
-  return (other.issue_date ?? '').localeCompare(one.issue_date ?? '');
+  const byDay = (other.issue_date ?? '').localeCompare(one.issue_date ?? '');
+  return byDay || Number(isMarkedCorrection(other, one)) - Number(isMarkedCorrection(one, other));
 }
 
 /** Within a month the correction stands. Of a later month the first does, whose VAT may have been claimed by then. */
@@ -112,8 +122,6 @@ function bySupplier<Each extends Paper>(papers: readonly Each[]): Each[][] {
   return groups;
 }
 
-const numberOf = (paper: Paper) => normInvoiceNo(paper.invoice_number);
-
 /**
  * Slips without a number beside papers of their supplier, day and sum. As many count as there are payments, or papers that tell
  * more, for them.
@@ -157,9 +165,20 @@ function numberedOtherwise(alike: readonly Unplaced[]): Found[] {
   return repeated;
 }
 
+/** A credit note over its sum gave its VAT back, so the invoice after it counts beside it. */
+function isTakenBack(paper: Paper): boolean {
+  const notes = sql<Paper>(`
+    SELECT ${PAPERS} FROM parsed_invoices
+    WHERE managed_client_id = (SELECT managed_client_id FROM parsed_invoices WHERE id = ?)
+      AND document_type = 'credit_note' AND currency = ? AND abs(total) = ? AND issue_date >= ?
+  `).all(paper.id, paper.currency, Math.abs(paper.total), paper.issue_date);
+  return notes.some((note) => areOfOneSupplier(note, paper));
+}
+
 /**
- * Invoices of one supplier and number, of which the same stands as on a payment (`standingFirst`). Where both are of one day, the
- * first does: only a person can tell which corrects the other.
+ * Invoices of one supplier and number, of which the same stands as on a payment (`standingFirst`). Where neither day nor number
+ * tells which corrects the other, the first does: only a person can say. One that is marked as a correction may come much later,
+ * and have a payment for what it adds.
  */
 function corrected(alike: readonly Unplaced[]): Found[] {
   const [first, ...later] = alike.toSorted((one, other) => newestFirst(other, one));
@@ -167,10 +186,12 @@ function corrected(alike: readonly Unplaced[]): Found[] {
   let standing = first;
   for (const paper of later) {
     if (!standing?.issue_date || !paper.issue_date) continue;
-    const isNear = daysBetween(standing.issue_date, paper.issue_date) <= CORRECTED_WITHIN;
+    const isMarked = isMarkedCorrection(paper, standing);
+    const isNear =
+      daysBetween(standing.issue_date, paper.issue_date) <= (isMarked ? NUMBERED_WITHIN : CORRECTED_WITHIN);
     const isLaterInMonth =
-      standing.issue_date < paper.issue_date && monthOf(standing.issue_date) === monthOf(paper.issue_date);
-    if (!isNear || arePaidApart(standing, paper)) {
+      newestFirst(paper, standing) < 0 && monthOf(standing.issue_date) === monthOf(paper.issue_date);
+    if (!isNear || (isMarked ? isTakenBack(standing) : arePaidApart(standing, paper))) {
       standing = paper;
     } else if (isLaterInMonth) {
       repeated.push([standing.id, { repetition: 'alike', of: paper }]);
@@ -180,6 +201,20 @@ function corrected(alike: readonly Unplaced[]): Found[] {
     }
   }
   return repeated;
+}
+
+/** How corrections are numbered, and what they correct. A company has few, and each mark of one has an R. */
+function correctedNumbers(ids: string) {
+  const numbers = sql<{ mcId: number; number: string }>(`
+    SELECT DISTINCT managed_client_id AS mcId, invoice_number AS number FROM parsed_invoices
+    WHERE invoice_number LIKE '%R%' AND managed_client_id IN (
+      SELECT managed_client_id FROM parsed_invoices WHERE id IN (SELECT value FROM json_each(?))
+    )
+  `).all(ids);
+  return numbers.flatMap((correction) => {
+    const number = withoutCorrection(correction.number);
+    return number === correction.number ? [] : [correction, { ...correction, number }];
+  });
 }
 
 /**
@@ -194,15 +229,17 @@ function repeatedAnywhere(ids: string): Found[] {
         id IN (SELECT value FROM json_each(@ids)) OR (managed_client_id, invoice_number) IN (
           SELECT managed_client_id, invoice_number FROM parsed_invoices
           WHERE id IN (SELECT value FROM json_each(@ids)) AND invoice_number <> ''
+        ) OR (managed_client_id, invoice_number) IN (
+          SELECT value ->> 'mcId', value ->> 'number' FROM json_each(@corrected)
         ) OR (managed_client_id, issue_date) IN (
           SELECT managed_client_id, issue_date FROM parsed_invoices WHERE id IN (SELECT value FROM json_each(@ids))
         )
       )
     ${AS_STORED}
-  `).all({ ids });
+  `).all({ ids, corrected: JSON.stringify(correctedNumbers(ids)) });
   const ofOneSum = Map.groupBy(papers, (paper) => [paper.issue_date, toCents(paper.total), paper.currency].join('|'));
   const invoices = papers.filter(({ document_type: type }) => type === 'invoice');
-  const ofOneNumber = Map.groupBy(invoices, numberOf);
+  const ofOneNumber = Map.groupBy(invoices, firstNumberOf);
   ofOneNumber.delete('');
   return [
     ...[...ofOneSum.values()].flatMap((alike) =>

@@ -180,10 +180,11 @@ export function denyReason(mcId: number, ability: NeededAbility): string | null 
   return check(mcId, (access) => refusalOf(access, ability), why);
 }
 
+/** Whoever only lacks the right is told who has it. */
 function kindRefusalOf(access: AccessRecord | null): string | null {
   const refusal = refusalOf(access, 'people.admin');
-  if (!refusal || !access || access.state === 'frozen' || !sessionActive() || holds(access, 'people.admin'))
-    return refusal;
+  const lacksRight = access && access.state !== 'frozen' && sessionActive() && !holds(access, 'people.admin');
+  if (!refusal || !lacksRight) return refusal;
   const name = access.companyName || 'the company';
   return `Only ${name}’s Owners and Managers, or Tolvik, can change what kind of company it is.`;
 }

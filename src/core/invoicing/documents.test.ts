@@ -68,10 +68,13 @@ test.each([
   async (exempt_note, code) => {
     const { sent, prepared } = await startWithSale();
     await sent({ lines: [HOURS, { name: 'Tender', amount_minor: 6000, exempt_note }] });
-    expect(await prepared()).toMatchObject({
+    const { gaps, ...run } = await prepared();
+    expect(run).toMatchObject({
       returns: [{ netDue: 280.4 }, { country: 'MT', lines: [{ code, net: 60 }] }],
       review: [],
     });
+    const isToList = code !== 'SUP_EXEMPT_CREDIT';
+    expect(gaps.some((gap) => gap.endsWith('(AUR-0002) — add it to the EC sales list by hand.'))).toBe(isToList);
   },
 );
 

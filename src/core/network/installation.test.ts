@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { expect, test, vi } from 'vitest';
 import { heldNetworkLeaseId } from '#core/bank/lease/state';
 import { sha256Hex } from '#core/base/hash';
+import { readsBankHere } from '#core/ledger/repairs/reads-here';
 import { deviceGroupStatus } from '#core/sign-in/device-group';
 import { encryptText } from '#core/store/secret-files';
 import { appMeta } from '#core/store/settings';
@@ -10,20 +11,20 @@ import { connectBank } from '#testing/fixtures/bank';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { deviceId } from './installation';
 
-test('a folder copied to another computer gets an id of its own there, and holds no bank', async () => {
+test('a folder copied to another computer gets an id of its own there, holds no bank and takes what the first one reads', async () => {
   const core = await startSignedIn({ companies: ['aurelia'] });
   const { id: bank } = await connectBank(core);
   const id = deviceId();
   await core.restart();
-  expect([deviceId(), heldNetworkLeaseId(bank)]).toEqual([id, expect.any(String)]);
+  expect([deviceId(), heldNetworkLeaseId(bank), readsBankHere(bank)]).toEqual([id, expect.any(String), true]);
 
   const elsewhere = createSecureStorage(() => randomBytes(32));
   appMeta('device:seal').set(elsewhere.encrypt(id).toString('base64'));
   await core.restart();
   const own = deviceId();
-  expect([own === id, heldNetworkLeaseId(bank)]).toEqual([false, null]);
+  expect([own === id, heldNetworkLeaseId(bank), readsBankHere(bank)]).toEqual([false, null, false]);
   await core.restart();
-  expect(deviceId()).toBe(own);
+  expect([deviceId(), readsBankHere(bank)]).toEqual([own, false]);
 });
 
 test('so does one whose keychain came along, and whoever was signed in signs in anew there', async () => {

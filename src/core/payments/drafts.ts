@@ -1,6 +1,7 @@
 /** Making and checking a payment draft. */
 import { ibanCountry, SEPA_IBAN_COUNTRIES } from '#core/bank/api-connector/rows';
 import type { StoredDocument } from '#core/documents/ingest/stored';
+import { namesNumber } from '#core/documents/invoice-numbers';
 import { otherCurrencyOf } from '#core/ledger/wallets';
 import { hasDayShape } from '#shared/days';
 import { hasIbanShape, isMistypedIban, MISTYPED_IBAN } from '#shared/iban';
@@ -21,6 +22,16 @@ export function transferType(
   return bic && !isWithinSepa ? 'swift' : 'sepa';
 }
 
+/** Tax offices, and some firms, know what is paid by the reference that their paper gives, and by nothing else. */
+function referenceOf({
+  paymentReference: given,
+  paymentNarrative: words,
+  invoiceNumber,
+}: StoredDocument): string | null {
+  if (given && words && !namesNumber(words, given)) return `${given}, ${words}`;
+  return words || given || invoiceNumber || null;
+}
+
 export function draftFromInvoice(document: StoredDocument, fromAccount: string, type: PaymentType): PaymentDraft {
   const { vendor } = document;
   return {
@@ -28,7 +39,7 @@ export function draftFromInvoice(document: StoredDocument, fromAccount: string, 
     fromAccount,
     amount: document.total ?? 0,
     currency: text(document.currency).toUpperCase(),
-    reference: document.paymentNarrative || document.paymentReference || document.invoiceNumber || null,
+    reference: referenceOf(document),
     beneficiaryName: vendor.name,
     beneficiaryIban: vendor.iban,
     beneficiaryBic: vendor.bic,

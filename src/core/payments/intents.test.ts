@@ -83,6 +83,19 @@ test('a document gives a draft, which is international when the supplier has a B
   await expect(bridge.paymentDraftFromInvoice(mcId, credit)).rejects.toThrow('nothing to pay');
 });
 
+test.each([
+  ['PDV 06/2026, T-17', 'HR68 1201-12345678901, PDV 06/2026, T-17'],
+  ['PDV 06/2026, HR68 1201 12345678901', 'PDV 06/2026, HR68 1201 12345678901'],
+])(
+  'a draft has the reference by which a tax office knows what is paid, beside “%s”',
+  async (paymentNarrative, reference) => {
+    const { bridge } = await startOfflineCore();
+    const reading = { total: 20, invoiceNumber: 'T-17', paymentReference: 'HR68 1201-12345678901', paymentNarrative };
+    const documentId = addDocument(addBank(), { parsed_json: JSON.stringify(reading) });
+    expect(await bridge.paymentDraftFromInvoice(0, documentId)).toMatchObject({ reference });
+  },
+);
+
 test('a payee is listed once for the company, keeps its uid, and is removed from every bank', async () => {
   const { bridge } = await startOfflineCore();
   const [primary, second] = [addBank(), addBank('Second')];

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { toPlan } from '#core/budget/network/rates';
 import { txnQzidOf } from '#core/ledger/bank-ids';
+import { categorizeStored } from '#core/ledger/categorize';
 import { setCategory, upsertTransactions } from '#core/ledger/transactions';
 import { saveWalletAccounts } from '#core/ledger/wallets';
 import { allocQzid } from '#core/sharing/program-ids';
@@ -189,6 +190,33 @@ test('the charterer is asked for what a late invoice costs beyond the money held
   captain.payIn(TRIP, { minor: 5000, number: invoice?.number }, 'topups');
   expect(await read()).toMatchObject({ topup_minor: 0 });
   expect(succeeded(await clock.run(bridge.provCharter(mcId, TRIP))).detail.apa?.state).toBe('closed');
+});
+
+test('what a charterer gets back of an advance is nobody’s spending, whatever else its payee is paid for', async () => {
+  const { bridge, mcId, clock, sandbox, aboard, sync } = await startProvisioning('manager');
+  const { bills, provisioning } = sandbox.network;
+  const captain = aboard('captain');
+  captain.put('rec.period', TRIP, { kind: 'charter', starts_on: '2026-06-05', ends_on: '2026-06-12' });
+  captain.payIn(TRIP, { minor: 1_000_000 });
+  captain.tickChecklist(TRIP);
+  provisioning.acknowledge(captain.close(TRIP, 'send', { email: 'broker@example.com' }).ack_link ?? '');
+  const refund = bills.find(AURELIA, captain.close(TRIP, 'refund').apa.refund?.bill ?? '');
+  const wise = addBankConnection(mcId, 'wise');
+  const data = bankTransaction({
+    id: 'rest',
+    date: '2026-06-15',
+    amount: -10_000,
+    partnerName: 'Blue Charter Brokers',
+  });
+  upsertTransactions(wise.id, [data]);
+  setCategory(wise.id, 'rest', 'Agency & management', 'ai');
+  if (refund) {
+    refund.body.payment = { method: 'outside', txn: txnQzidOf(wise.id, 'rest') ?? undefined };
+    bills.move(refund, 'pay', 'paid', DEMO_PEOPLE.manager);
+  }
+  await sync();
+  await clock.run(categorizeStored(wise.id));
+  expect(await bridge.budget2Report(mcId, 2026)).toMatchObject({ totals: { unbudgeted_minor: 0, paid_minor: 0 } });
 });
 
 test('a charter that is cancelled after its advance came stays in sight until the money is back', async () => {

@@ -184,17 +184,12 @@ function undisputed(readings: readonly Reading[]): Reading[] {
 function settle({ documents, payments }: Reading): number {
   const [first] = documents;
   const [txn] = payments;
+  if (!first || !txn) return 0;
+  const isSplit = documents.length + payments.length > 2;
   // One document for one payment is what the other passes judge, unless the amounts differ for a reason.
-  if (
-    !first ||
-    !txn ||
-    (payments.length === 1 && documents.length === 1 && centsOf(first.total) === centsOf(txn.amount))
-  ) {
-    return 0;
-  }
+  if (!isSplit && centsOf(first.total) === centsOf(txn.amount)) return 0;
   const isFree = ({ bankMc, id }: Payment) => otherPrimaryOn(bankMc, String(id), first.id) === null;
   if (!documents.every(({ id }) => isStillOpen(id)) || !payments.every(isFree)) return 0;
-  const isSplit = documents.length + payments.length > 2;
   const linked = documents.filter((document) => {
     const links = payments.map(({ id, bankMc, amount, currency }) => {
       const part = payments.length > 1 ? Math.abs(amount) : document.total;

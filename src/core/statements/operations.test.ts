@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, rmSync } from 'node:fs';
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { allStoredCompany } from '#core/ledger/transaction-lists';
@@ -15,7 +15,8 @@ import { walletAccount } from '#testing/fixtures/bank-records';
 import { addPayment } from '#testing/fixtures/documents';
 import { statementRequest, wordsOf } from '#testing/fixtures/statements';
 import { addBank, column } from '#testing/fixtures/store';
-import { addPaidInvoice, fillMay, MAY } from '#testing/fixtures/tax-period';
+import { addPaidInvoice, CHANDLER, fillMay, MAY } from '#testing/fixtures/tax-period';
+import { addReadInvoice } from '#testing/fixtures/vat';
 import { temporaryFolder } from '#testing/folder';
 import { readPdf } from '#testing/pdf';
 import { startSignedIn } from '#testing/sign-in';
@@ -314,6 +315,25 @@ describe('the accountant', () => {
     const again = await bridge.taxesPrepareBundle(mcId, { ...args, countries: ['ZZ'], reveal: false });
     expect(again.files[0]?.ref).toBe(run?.ref);
     expect(core.host.shown.paths).toEqual([{ how: 'open', path: folder }]);
+  });
+
+  test('gets one run when the folder is prepared again, and papers that say the same', async () => {
+    const { bridge, mcId, request } = await startMay();
+    const args = { ...MAY, countries: ['MT'], accountHolder: request.accountHolder, reveal: false };
+    const first = await bridge.taxesPrepareBundle(mcId, args);
+    // One from the tax office, and one that the accountant has made of the run's.
+    const ownFiles = ['Receipt of the return.pdf', `${basename(first.files[0]?.path ?? '', '.json')}-documents.xlsx`];
+    for (const name of ownFiles) writeFileSync(join(first.folder, 'VAT run', name), 'a person’s');
+    addReadInvoice(mcId, { vendor: CHANDLER, net: 100, rate: 18, issueDate: '2026-05-20', invoiceNumber: 'late' });
+    const { folder, files } = await bridge.taxesPrepareBundle(mcId, args);
+    const [run, ...documents] = files;
+    expect(run?.note).toContain('1 purchase came after this period’s run was first kept');
+    const others = readdirSync(join(folder, 'VAT run')).filter((name) => !name.includes(run?.ref ?? ''));
+    expect(others).toEqual(ownFiles);
+    const worksheets = documents.filter(({ kind }) => kind === 'tax_pack' || kind === 'vat_return');
+    const words = await Promise.all(worksheets.map(async ({ path }) => (await readPdf(path)).pages.join(' ')));
+    expect(words).toHaveLength(2);
+    expect(words.join(' ')).not.toContain('The next run deducts it too');
   });
 
   test('is told what was left out, and a period that is no period makes no folder', async () => {

@@ -21,7 +21,7 @@ export function followMovedFolder(): void {
   const here = userDataPath() + KEPT;
   const columns = sql<{ name: string; field: string }>(`
     SELECT owner.name, field.name AS field FROM sqlite_schema AS owner, pragma_table_info(owner.name) AS field
-    WHERE owner.type = 'table' AND (field.name GLOB '*_path' OR field.name = 'dest')
+    WHERE owner.type = 'table' AND (field.name GLOB '*_path' OR field.name IN ('dest', 'saved_to'))
   `).all();
   for (const { name, field } of columns) {
     for (const before of placesIn(name, field).filter((place) => place !== here)) {

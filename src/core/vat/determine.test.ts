@@ -45,6 +45,8 @@ const from = (countryCode: string) => ({ name: 'Acme', countryCode });
 const registeredIn = (country: string): VatProfileInput => ({ registrations: [{ country: 'MT' }, { country }] });
 const HIRED_CAR: Facts = { line: 'Car hire' };
 const PARIS: Facts = { vendor: { name: 'Taxis Rive Gauche', countryCode: 'FR' } };
+/** Under reverse charge, of €1,000. */
+const CHARGED = { treatment: 'reverse_charge', selfAssessed: 180, recoverable: 180 };
 const MIXED_USE: VatProfileInput = { ...registeredIn('HR'), activity: 'mixed', deduction: 'pro_rata' };
 
 test.each<[string, Facts, VatProfileInput, string, object]>([
@@ -64,6 +66,20 @@ test.each<[string, Facts, VatProfileInput, string, object]>([
     { registrations: [{ country: 'MT' }, { country: 'HR', kind: 'oss' }] },
     'refund',
     { recovery: 'refund-8th', recoverable: 250 },
+  ],
+  [
+    'a berth in a state whose VAT is declared under the number of another',
+    {},
+    { registrations: [{ country: 'MT' }, { country: 'HR', vatNumber: CHARTER_COMPANY.vatId }] },
+    'refund',
+    { recovery: 'refund-8th', recoverable: 250 },
+  ],
+  [
+    'a berth where the registration’s number only begins like one of another state',
+    {},
+    { registrations: [{ country: 'MT' }, { country: 'HR', vatNumber: 'SIB-4417' }] },
+    'claimable',
+    { recoveryCountry: 'HR' },
   ],
   [
     'a berth at home, by whose one-stop shop sales abroad are declared',
@@ -92,6 +108,40 @@ test.each<[string, Facts, VatProfileInput, string, object]>([
     'not-recoverable',
     { deductiblePct: 0 },
   ],
+  [
+    'a yacht of mixed use, whose home allows nothing',
+    { vendor: from('MT'), line: 'M/Y Aurora, hull 612', rate: 18 },
+    { activity: 'mixed', deduction: 'pro_rata', proRataPct: 60 },
+    'not-recoverable',
+    { deductiblePct: 0 },
+  ],
+  [
+    'a laptop for its office',
+    { vendor: from('MT'), line: 'Laptop', rate: 18 },
+    { activity: 'mixed', deduction: 'pro_rata', proRataPct: 60 },
+    'claimable',
+    { recoverable: 108 },
+  ],
+  [
+    'a repair for which insurance pays',
+    {
+      vendor: from('MT'),
+      rate: 18,
+      lineItems: [{ description: 'Hull, insurance claim 114', total: 1000, category: 'Maintenance & repairs' }],
+    },
+    {},
+    'claimable',
+    { recoverable: 180 },
+  ],
+  [
+    'a crew that a company at home hires out',
+    { vendor: from('MT'), line: 'Crew salaries, April', rate: 18 },
+    {},
+    'claimable',
+    { treatment: 'taxable', recoverable: 180 },
+  ],
+  ['a crew that a company abroad hires out', { ...LEGAL_FEES, line: 'Crew salaries, April' }, {}, 'claimable', CHARGED],
+  ['duties that an agent abroad has paid', { ...LEGAL_FEES, line: 'Customs duties' }, {}, 'none', { selfAssessed: 0 }],
   [
     'a taxi in Paris',
     { ...PARIS, line: 'Taxi', rate: 10 },
@@ -243,6 +293,25 @@ test.each<[string, Facts, VatProfileInput, string, object]>([
     { treatment: 'intra_eu_acquisition', selfAssessed: 180 },
   ],
   [
+    'a fiscal representative, who entertains nobody',
+    { ...LEGAL_FEES, line: 'Fiscal representation in France' },
+    {},
+    'claimable',
+    { selfAssessed: 180 },
+  ],
+  [
+    'a yacht that was shipped, filed as travel',
+    {
+      ...{ vendor: from('NL'), net: 90000, rate: 0, vatAmount: 0, exemptionNotes: ['Reverse charge'] },
+      lineItems: [
+        { description: 'Transport of M/Y Aurora, Genoa to Palma', total: 90000, category: 'Travel & transport' },
+      ],
+    },
+    {},
+    'claimable',
+    { nature: 'goods_transport', selfAssessed: 16200 },
+  ],
+  [
     'what an agent paid',
     { vendor: from('DE'), line: 'Disbursements (at cost)', rate: 0 },
     {},
@@ -352,11 +421,19 @@ test('parts that a yard abroad fits and its berth go with its labour, and others
   ]);
 });
 
-test('an agent’s reverse charge is of its fee, and not of the berth and the fuel that it lists', () => {
+test('an agent’s reverse charge is of its fee, and not of the berth, the wages and the fuel that it lists, but hired crew are a service', () => {
   const withFee = (...item: Sold) =>
     itemsFrom('FR', [['Agency fee', 500, 'Agency & management'], item], { exemptionNotes: ['Autoliquidation'] });
   expect(withFee('Berth, 3 nights', 2000, 'Berthing & port').totals.selfAssessedOutput).toBe(90);
+  expect(withFee('Crew salaries, April', 9000, 'Payroll & crew').totals.selfAssessedOutput).toBe(90);
   expect(withFee('Diesel', 12_000, 'Fuel & bunkering').status).toBe('review');
+  const crew: Sold[] = [
+    ['Crew salaries, April', 9000, 'Payroll & crew'],
+    ['Social security', 1000, 'Payroll & crew'],
+    ['Flights', 500, 'Travel & transport'],
+  ];
+  const hired = itemsFrom('FR', crew, { exemptionNotes: ['Autoliquidation'] });
+  expect(hired.totals.selfAssessedOutput).toBe(1800);
 });
 
 test.each<[string, number, Sold[]]>([
@@ -518,6 +595,11 @@ test('where no VAT would come back, nobody is asked whose name a paper bears, or
   expect(inFrance('Port Vauban', 'Berthing & port')).toBe('review');
   const dinner = { documentType: 'receipt', vendor: from('MT'), line: 'Dinner', rate: 18 };
   expect(determine(dinner).status).toBe('not-recoverable');
+  const ofSmallBusiness = (countryCode: string) => {
+    const facts = { vendor: from(countryCode), line: 'Electrical repair', rate: 0, vatScheme: 'not_subject' };
+    return determine(facts, {}, { fiscal }).status;
+  };
+  expect([ofSmallBusiness('MT'), ofSmallBusiness('FR')]).toEqual(['none', 'review']);
 });
 
 test('a German receipt is too large to deduct on only above 250 euros', () => {
@@ -549,6 +631,36 @@ test('an invalid invoice keeps its route but recovers nothing', () => {
     lines: [{ recovery: 'refund-8th', recoverable: 0 }],
     totals: { refundable: 0, notRecoverable: 0 },
   });
+});
+
+test('import VAT that customs leave to the company’s return is declared there, too', () => {
+  const vendor = { name: 'Douanes françaises', countryCode: 'FR' };
+  const paper = (facts: Facts = {}, deductiblePct: number | null = 100, profile = registeredIn('FR')) =>
+    determine({ documentType: 'other', vendor, line: 'M/Y Aurora', rate: 20, ...facts }, profile, {
+      overrides: { deductiblePct, reason: null },
+    }).totals;
+  const inReturn = { vat: 0, selfAssessedOutput: 200, selfAssessedInput: 200 };
+  const paid = { vat: 200, selfAssessedOutput: 0 };
+  expect(paper()).toMatchObject(inReturn);
+  expect(paper({}, null, { ...registeredIn('FR'), deduction: 'none' })).toMatchObject({
+    ...inReturn,
+    selfAssessedInput: 0,
+  });
+  // Another paper of the import is counted.
+  expect(paper({}, 0)).toMatchObject({ selfAssessedOutput: 0, deductibleInReturn: 0 });
+  expect(paper({}, 100, {})).toMatchObject(paid);
+  expect(paper({ documentType: 'receipt' }, null)).toMatchObject(paid);
+  const maltese = { vendor: { name: 'Malta Customs Department', countryCode: 'MT' } };
+  expect(paper(maltese)).toMatchObject(paid);
+  expect(paper({ ...maltese, exemptionNotes: ['Postponed VAT accounting'] })).toMatchObject(inReturn);
+});
+
+test('no VAT is owed or deducted on what a dealer abroad sells second-hand under the margin scheme', () => {
+  const facts = { vendor: from('FR'), vatScheme: 'margin_scheme', rate: 0 } as const;
+  for (const category of ['Other', 'Shopping & retail']) {
+    const lineItems = [{ description: 'M/Y Aurora, 2018', total: 1000, vatRate: 0, category }];
+    expect(determine({ ...facts, lineItems })).toMatchObject({ status: 'none', totals: { selfAssessedOutput: 0 } });
+  }
 });
 
 test('import VAT is deducted on customs’ own paper, whatever it lists, and on a declaration once a person says so', () => {
@@ -583,15 +695,18 @@ test('import VAT is deducted on customs’ own paper, whatever it lists, and on 
   for (const line of ['Import VAT', 'Spare parts']) expect(receipt(line)).toMatchObject(deducted);
   const directionOf = (name: string) => paper(name).direction;
   const offices = ['Carinska uprava', 'Uprava carina Crne Gore', 'Hauptzollamt Hamburg', 'HM Revenue & Customs'];
-  expect([...offices, 'Antalya Gümrük Müdürlüğü'].map(directionOf)).toEqual(Array(5).fill('purchase'));
+  expect([...offices, 'Antalya Gümrük Müdürlüğü', 'Δ΄ Τελωνείο Πειραιά'].map(directionOf)).toEqual(
+    Array(6).fill('purchase'),
+  );
   const others = [
     'Grand Harbour Forwarding',
     'Customs Clearance Services Ltd',
     'Malta Customs Brokers',
     'Dogan Marine',
   ];
-  expect([...others, 'Zollinger & Söhne', 'Carina Shipping', 'Ege Gümrük Müşavirliği'].map(directionOf)).toEqual(
-    Array(7).fill('none'),
+  const brokers = ['Ege Gümrük Müşavirliği', 'Τελωνειακός Αντιπρόσωπος'];
+  expect([...others, 'Zollinger & Söhne', 'Carina Shipping', ...brokers].map(directionOf)).toEqual(
+    Array(8).fill('none'),
   );
 });
 
@@ -636,6 +751,11 @@ test.each<[string, Facts, object]>([
     { status: 'review', ecSale: { kind: 'services' } },
   ],
   [
+    'interest on a loan to a sister company abroad, which has no VAT',
+    { line: 'Interest on the loan', rate: 0 },
+    { status: 'output', lines: [{ treatment: 'exempt' }], ecSale: null },
+  ],
+  [
     'a service from outside the EU, which bears no such wording and is in no EC sales list',
     { vendor: { name: 'Aurora Yachting', countryCode: 'GB' }, line: 'Yacht management', rate: 0 },
     { status: 'output', lines: [{ treatment: 'outside_scope' }], ecSale: null },
@@ -659,7 +779,7 @@ test.each<[string, Facts, object]>([
       vatAmount: 108,
       lineItems: [
         { description: 'Yacht charter', total: 600, vatRate: 18 },
-        { description: 'APA', total: 400, vatRate: 0 },
+        { description: 'Provisión de fondos (A.P.A.), M/Y Aurora', total: 400, vatRate: 0 },
       ],
     },
     { status: 'output', totals: { outputVat: 108 } },
@@ -676,6 +796,61 @@ test.each<[string, Facts, object]>([
       ],
     },
     { status: 'output', lines: [{ net: 600, vat: 108 }, { vat: 0 }, { net: 400 }] },
+  ],
+  [
+    'a charter sold to an agency abroad, with a tourist tax and stamp duty, which nobody taxes',
+    {
+      buyer: LAW_FIRM,
+      vatAmount: 180,
+      lineItems: [
+        { description: 'Yacht charter', total: 1000, vatRate: 18 },
+        { description: 'Boravišna pristojba, 8 osoba', total: 112, vatRate: 0 },
+        { description: 'Imposta di bollo', total: 2, vatRate: 0, category: 'Taxes & duties' },
+      ],
+    },
+    { status: 'output', totals: { outputVat: 180 } },
+  ],
+  [
+    'a manager’s fee, and costs that one sentence calls disbursements',
+    {
+      buyer: from('MT'),
+      vatAmount: 180,
+      exemptionNotes: ['Costs are disbursements, outside the scope of VAT'],
+      lineItems: [
+        { description: 'Yacht management', total: 1000, vatRate: 18 },
+        { description: 'Crew wages', total: 9000, vatRate: 0 },
+        { description: 'Fuel', total: 3000, vatRate: 0 },
+      ],
+    },
+    { status: 'output', totals: { outputVat: 180 } },
+  ],
+  [
+    'a tender sent to another member state, which no word calls goods',
+    { buyer: LAW_FIRM, exemptionNotes: ['Intra-Community supply'], line: 'Williams 565, used', rate: 0 },
+    { status: 'output', ecSale: { kind: 'goods' } },
+  ],
+  [
+    'services that their invoice calls an intra-Community supply, too',
+    { buyer: LAW_FIRM, exemptionNotes: ['Intra-Community supply, reverse charge'], line: 'DPA, 2nd quarter', rate: 0 },
+    { status: 'output', ecSale: { kind: 'services' } },
+  ],
+  [
+    'a charter without VAT, of which only the advance is said to be free of it',
+    {
+      buyer: from('DE'),
+      exemptionNotes: ['The APA is held for the charterer and outside the scope of VAT'],
+      lineItems: [
+        { description: 'Yacht charter', total: 600 },
+        { description: 'APA', total: 400 },
+      ],
+      rate: 0,
+    },
+    { review: ['No VAT charged and no exemption or reverse charge stated.'] },
+  ],
+  [
+    'crew without VAT, who may be hired out',
+    { buyer: from('MT'), line: 'Crew wages, July', rate: 0 },
+    { review: ['No VAT charged and no exemption or reverse charge stated.'] },
   ],
   ['the advance alone', { buyer: from('MT'), line: 'APA (30% of the charter fee)', rate: 0 }, { status: 'output' }],
   [
@@ -747,6 +922,19 @@ test('a sale without VAT is asked about until a person says that it is something
   expect([statusAs('vessel_hire'), statusAs('public_fee')]).toEqual(['review', 'output']);
 });
 
+test('what a manager passes on abroad was sent as goods if a person says so', () => {
+  const lineItems = ['Yacht management', 'Spare parts'].map((description) => ({ description, total: 500 }));
+  const facts: Facts = { buyer: LAW_FIRM, exemptionNotes: ['Reverse charge'], rate: 0, lineItems };
+  const rulesWith = (lineNature: Record<number, 'goods'>) => {
+    const overrides = { lineNature, deductiblePct: null, reason: null };
+    return determine(facts, {}, { issuedByCompany: true, overrides }).lines.map(({ placeRule }) => placeRule);
+  };
+  expect([rulesWith({}), rulesWith({ 1: 'goods' })]).toEqual([
+    ['art. 44', 'art. 44'],
+    ['art. 44', 'art. 138'],
+  ]);
+});
+
 test('what is paid ahead of a charter is due with its invoice, and what the company pays ahead is deducted later', () => {
   const dayWith = (supplyDate: string | null, issuedByCompany = true, registrations = MALTESE_CHARTER.registrations) =>
     determine({ line: 'Yacht charter', supplyDate }, { registrations }, { issuedByCompany }).date;
@@ -757,6 +945,8 @@ test('what is paid ahead of a charter is due with its invoice, and what the comp
   ]);
   expect(dayWith('2026-07-10', false)).toBe('2026-07-10');
   expect(dayWith('2026-07-10', true, [{ country: 'MT', validFrom: '2026-07-01' }])).toBe('2026-07-10');
+  const credited = determine({ documentType: 'credit_note', line: 'Yacht charter', supplyDate: '2026-03-31' });
+  expect(credited.date).toBe('2026-05-12');
 });
 
 test('the fingerprint follows the facts, not the order of keys or who saved the profile', () => {

@@ -24,13 +24,14 @@ import { VAT_KB_VERSION } from './law/countries';
 import { CUSTOMS, takesAllTaxes } from './law/markers';
 import { standardRateOn } from './law/rates';
 import { receiptAboveLimit, simplifiedInvoiceLimit } from './law/simplified-invoices';
-import { vatCountryOf } from './law/territories';
+import { isEuVatArea, vatCountryOf } from './law/territories';
 import { buildLines } from './lines/build';
 import { documentTextOf, withNatures } from './lines/nature';
 import { EXEMPT_NATURES, GOODS_NATURES, type Nature, OUTSIDE_NATURES } from './natures';
 import { vatSystemOf } from './parties';
-import type { VatProfile } from './profile/record';
+import type { VatProfile, VatRegistration } from './profile/record';
 import { deduct } from './recovery';
+import { checkTaxId } from './tax-numbers';
 import { type ActiveRegistration, type LineContext, openLine } from './treatment/line';
 import { treatPurchase } from './treatment/purchase';
 import { treatSale } from './treatment/sale';
@@ -60,29 +61,38 @@ export function activeRegistrations(profile: VatProfile, date: string | null): M
 }
 
 /**
- * That of the supply. A sale is placed by its invoice if that comes before, as VAT is due with what is paid ahead, unless the
- * company was registered in some state only in between.
+ * That of the supply, but a credit note counts once it is issued. A sale is placed by its invoice if that comes before, as VAT is
+ * due with what is paid ahead, unless the company was registered in some state only in between.
  */
-function taxDayOf({ doc: { supplyDate, issueDate }, issuedByCompany, profile }: DeterminationInput): string | null {
-  if (!hasDayShape(supplyDate)) return issueDate;
+function taxDayOf(input: DeterminationInput, type: string): string | null {
+  const { issuedByCompany, profile } = input;
+  const { supplyDate, issueDate } = input.doc;
+  if (!hasDayShape(supplyDate) || type === 'credit_note') return issueDate;
   if (!issuedByCompany || !hasDayShape(issueDate) || issueDate > supplyDate) return supplyDate;
   const isNewlyRegistered =
     activeRegistrations(profile, issueDate).size < activeRegistrations(profile, supplyDate).size;
   return isNewlyRegistered ? supplyDate : issueDate;
 }
 
+/** It takes the VAT of one member state under the number of another, whatever kind of registration a person took it for. */
+function isOneStopShop({ kind, country, vatNumber }: VatRegistration): boolean {
+  const number = checkTaxId(vatNumber, country);
+  const isOfOtherState = number.valid === true && vatCountryOf(number.country) !== vatCountryOf(country);
+  return kind === 'oss' || (isOfOtherState && isEuVatArea(number.country) && isEuVatArea(country));
+}
+
 /** A one-stop shop takes the VAT of sales to other states, but what was paid there is reclaimed. */
 function registrationsFor({ profile, issuedByCompany }: DeterminationInput, date: string | null) {
   const home = vatCountryOf(profile.establishment);
   const registrations = profile.registrations.filter(
-    ({ kind, country }) => issuedByCompany || kind !== 'oss' || vatCountryOf(country) === home,
+    (each) => issuedByCompany || !isOneStopShop(each) || vatCountryOf(each.country) === home,
   );
   return activeRegistrations({ ...profile, registrations }, date);
 }
 
 function contextOf(input: DeterminationInput, type: string): LineContext {
   const { doc, profile } = input;
-  const date = taxDayOf(input);
+  const date = taxDayOf(input, type);
   const lineReasons = (doc.lineItems ?? []).map((item) => item.exemptionReason);
   return {
     input,
@@ -161,13 +171,16 @@ const FREE_NATURES = new Set<Nature>(['passenger_transport', 'port_fee', ...OUTS
 
 /**
  * Whose name a flight or a hotel bears, or whether a registry's receipt is a VAT invoice, matters to no return if nothing of it
- * would come back. Of a private owner nothing does. Of customs' paper the VAT may not have been read.
+ * would come back. Of a private owner nothing does, nor of an invoice that is free of VAT as a whole, such as a small business's. Of
+ * customs' paper the VAT may not have been read.
  */
-function hasNothingToClaim(lines: DeterminationLine[], { doc: { vendor }, profile }: DeterminationInput): boolean {
+function hasNothingToClaim(lines: DeterminationLine[], { doc, profile }: DeterminationInput): boolean {
   if (lines.some((line) => line.recoverable !== 0 || line.selfAssessed !== 0)) return false;
   if (!isBusiness(profile)) return true;
-  const isOfCustoms = lines.some(({ description }) => CUSTOMS.test(`${description ?? ''} ${vendor?.name ?? ''}`));
-  return !isOfCustoms && lines.every(({ nature, vat, review }) => (vat ? !review.length : FREE_NATURES.has(nature)));
+  const isOfCustoms = lines.some(({ description }) => CUSTOMS.test(`${description ?? ''} ${doc.vendor?.name ?? ''}`));
+  const isWhollyFree = isOneOf(doc.vatScheme, ['exempt', 'not_subject']);
+  const isFree = ({ nature }: DeterminationLine) => isWhollyFree || FREE_NATURES.has(nature);
+  return !isOfCustoms && lines.every((line) => (line.vat ? !line.review.length : isFree(line)));
 }
 
 function validityObstacles(
@@ -201,7 +214,7 @@ function addresseeObstacles({ addressedToCompany, addressedToGroup }: Determinat
 /** A final invoice may charge VAT on the whole, of which the invoice of its deposit has a part. */
 function depositObstacles({ depositInvoice }: DeterminationInput): Obstacle[] {
   if (!depositInvoice) return [];
-  const reason = `Lists as paid what invoice ${depositInvoice} had asked for, whose VAT is deducted by itself. If this one charges VAT on the whole, correct its total and VAT in Documents to what was left. If not, set that all can be deducted here.`;
+  const reason = `Lists as paid what invoice ${depositInvoice} had asked for, whose VAT is deducted by itself. If this one charges VAT on the whole, correct its total and VAT in Documents to what was left, or set that none can be deducted if nothing was. If not, set that all can be deducted here.`;
   return [{ reason }];
 }
 

@@ -72,17 +72,18 @@ function entry(nature: KnownNature, words: string, unlessFollowedBy?: string): {
  * "customs clearance" is a tax and not an agent's service. See `wholeWords` for the notation.
  */
 const WORDS = [
-  // Not M/Y Carina, whose name is the Croatian for customs.
+  // Not M/Y Carina, whose name is the Croatian for customs, nor a German hose of 2 inches.
   entry(
     'tax',
-    `customs…, (?<![ms]/[yv] )carin…, dogan…, aduan…, douane…, zoll…, import vat…, import duty…, import duties…,
-    dua, c88, mrn`,
+    `customs…, (?<![ms]/[yv] )carin…, dogan…, aduan…, douane…, (?<![0-9][\\s-])zoll, zoll\\p{L}+,
+    import vat…, import duty…, import duties…, dua, c88, mrn`,
     'house hotel, house restaurant, house bar, house inn',
   ),
   entry(
     'port_fee',
-    `tourist tax, sojourn tax, boravi[sš]n…, taxe de s[eé]jour, imposta di soggiorno, vignette,
-    navigation permit, cruising permit, tasse? portual…, port dues, harbou?r dues, lu[cč]k\\p{L}… pristojb…, light dues`,
+    `tourist tax, sojourn tax, boravi[sš]n…, taxe de s[eé]jour, (?:imposta|tassa) di soggiorno, toeristenbelasting,
+    vignette, navigation permit, cruising permit, tasse? portual…, port dues, harbou?r dues,
+    lu[cč]k\\p{L}… pristojb…, light dues`,
   ),
   entry(
     'berth',
@@ -98,6 +99,10 @@ const WORDS = [
     'restaurant',
     `restaurant…, ristorant…, restoran…, konob…, trattori…, brasserie, bistro, caf[eé], bar bill, dinner, lunch,
     catering, ugostitelj…`,
+  ),
+  entry(
+    'professional',
+    '(?:fiscal|tax|vat|legal|agent|owner|owner.s) representation, rappresentanza (?:fiscale|legale)',
   ),
   entry(
     'entertainment',
@@ -132,6 +137,8 @@ const WORDS = [
     'insurance, osiguranj…, assicurazion…, seguro, assurance, versicherung, p\\s*&\\s*i, hull & machinery',
   ),
   entry('financial', 'bank fees?, bank charges?, commission bancaire, provizij… bank…, interest, kamat…, interessi'),
+  // An accountant's work.
+  entry('professional', 'obra[cč]un pla[cć]a, elaborazione (?:stipendi|paghe), gesti[oó]n (?:de )?n[oó]minas?'),
   // Every form of the Croatian "plaća", but neither "plaćanje", a payment, nor the English "place" and "placemats".
   entry('wages', 'salary, salaries, wages?, pla[cć](?:a|i|u|om|ama), plaće, stipendi…, salario, n[oó]mina'),
   entry(
@@ -153,13 +160,15 @@ const WORDS = [
   ),
   entry(
     'goods',
-    `spare parts?, parts, dijelov…, ricambi…, repuestos, pi[eè]ces d[eé]tach[eé]es, ersatzteil…, equipment, oprema,
-    attrezzatura`,
+    `spare parts?, parts, dijelov…, ricambi…, repuestos, pi[eè]ces d[eé]tach[eé]es, ersatzteil…, onderdelen,
+    pe[çc]as, ανταλλακτικ…, equipment, oprema, attrezzatura`,
   ),
   entry(
     'repair',
     `repair…, refit…, servis…, popravak, popravk…, riparazion…, reparaci[oó]n, r[eé]paration, antifouling, maintenance,
-    odr[zž]avanj…, manutenzion…, shipyard, brodogradili[sš]t…, cantiere, haul~out, travel\\s?lift, dizalic…`,
+    odr[zž]avanj…, manutenzion…, shipyard, brodogradili[sš]t…, cantiere, astillero…,
+    chantiers? naval…, \\p{L}*werft?, estaleiro…, ναυπηγ…, haul~out, travel\\s?lift, dizalic…,
+    labou?r, manodopera, mano de obra, m[ãa]o de obra, main d.(?:œ|oe)uvre, arbeitszeit, arbeidsuren`,
   ),
   entry(
     'agency',
@@ -178,21 +187,25 @@ const WORDS = [
   ),
   entry(
     'goods',
-    `electricity, struj[aeu], elektri[cč]n… energij…, elettricit…, energia elettrica, electricidad, [eé]lectricit[eé],
-    water supply, water connection, vod[aeu], acqua, agua`,
+    `^(?:crew[\\s-])?uniform…, electricity, struj[aeu], elektri[cč]n… energij…, elettricit…, energia elettrica, electricidad,
+    [eé]lectricit[eé], water supply, water connection, vod[aeu], acqua, agua`,
   ),
   entry('telecom', 'phone, mobile, sim, internet, wi-?fi, starlink, vsat, telecom…, mobitel'),
   entry('software', 'software, subscription, licen[cs]e, saas, app store, cloud'),
+  // A "provision" is a German commission, or that of services.
   entry(
     'provisions',
-    `provisions?, groceries, supermarket, food supplies, namirnic…, alimentari, alimentaci[oó]n, [eé]picerie,
+    `provisions, groceries, supermarket, food supplies, namirnic…, alimentari, alimentaci[oó]n, [eé]picerie,
     drinks, beverages, pi[cć]a, bevande, wine, vino, spirits`,
   ),
+  // "Porto" is German for postage, but else a port.
   entry(
     'goods_transport',
-    `courier, shipping, postage, delivery, livraison, freight, dostava, po[sš]tarin…, spedizion…, env[ií]o, porto,
-    versand…, verzend…, transporte de mercanc[ií]as, spese di trasporto, frais de transport,
-    μεταφορικ[αά], dhl, fedex, ups standard, ups express, tnt express`,
+    `courier, shipping, postage, delivery, livraison, freight, dostava, po[sš]tarin…, spedizion…, env[ií]o,
+    ^porto$, porto (?:und|&) verpackung, versand…, verzend…, transporte de mercanc[ií]as, spese di trasporto,
+    frais de transport, μεταφορικ[αά], dhl, fedex, ups standard, ups express, tnt express, shipments?, (?:yacht|boat)~transport…,
+    (?:transport(?:ation)?|carriage) of (?:the )?(?:yacht|boat|vessel|tender|[ms]/y), towage`,
+    'crew, guests?',
   ),
   entry(
     'event',

@@ -3,16 +3,15 @@ import { joinPresent } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import { rounderFor } from './amounts';
 import type { DeterminationLine } from './determinations';
-import type { VatLineItem } from './document';
 import { isBusiness } from './law/activities';
 import { C, type Citation, cite } from './law/citations';
 import { type DeductionRule, deductionRule, type RestrictedCategory } from './law/deductions';
-import { ALCOHOL } from './law/markers';
+import { ALCOHOL, YACHT } from './law/markers';
 import { standardRateOn } from './law/rates';
 import { refundRoute } from './law/refund-routes';
 import { isEuVatArea } from './law/territories';
 import type { NaturedLine } from './lines/nature';
-import { type Nature, natureByCategory } from './natures';
+import { natureByCategory } from './natures';
 import { percentOrNull } from './profile/clean';
 import type { VatProfile } from './profile/record';
 import type { LineCase } from './treatment/line';
@@ -55,10 +54,16 @@ export function baseDeduction(profile: VatProfile): BaseDeduction {
   return right(null, 'The company’s right to deduct is not set (its VAT profile).');
 }
 
-export function restrictedOf(nature: Nature, line: VatLineItem, profile: VatProfile): RestrictedCategory | null {
+/** Also the yacht herself, her import, and goods that name her. */
+function isForYacht({ nature, description }: Pick<DeterminationLine, 'nature' | 'description'>): boolean {
+  return isOneOf(nature, RUNNING_A_YACHT) || (isOneOf(nature, ['goods', 'tax', 'unknown']) && YACHT.test(description));
+}
+
+function restrictedOf(line: DeterminationLine, profile: VatProfile): RestrictedCategory | null {
+  const { nature, description } = line;
   if (isOneOf(nature, ALWAYS_RESTRICTED)) return nature;
-  if (nature === 'provisions') return ALCOHOL.test(line.description) ? 'tobacco_alcohol' : null;
-  return isOneOf(nature, RUNNING_A_YACHT) && profile.activity === 'mixed' ? 'pleasure_craft' : null;
+  if (nature === 'provisions') return ALCOHOL.test(description) ? 'tobacco_alcohol' : null;
+  return isForYacht(line) && profile.activity === 'mixed' ? 'pleasure_craft' : null;
 }
 
 function citationOf(rule: DeductionRule, expense: string): Citation {
@@ -80,8 +85,8 @@ function isFiledAsDeductible({ from, line }: NaturedLine): boolean {
  * No table tells how this state treats a yacht that is also used privately. So the company's own share holds, and the run asks
  * once whether it may.
  */
-export function isByOwnShare(nature: Nature, state: string, profile: VatProfile): boolean {
-  const isOfMixedYacht = isOneOf(nature, RUNNING_A_YACHT) && profile.activity === 'mixed';
+export function isByOwnShare(line: DeterminationLine, state: string, profile: VatProfile): boolean {
+  const isOfMixedYacht = isForYacht(line) && profile.activity === 'mixed';
   const isUnknown = deductionRule(state, 'pleasure_craft', profile).deductible === 'unknown';
   return isOfMixedYacht && profile.deduction === 'pro_rata' && isUnknown;
 }
@@ -99,7 +104,7 @@ function restrictedShare(purchase: LineCase, country: string, category: Restrict
   }));
   line.cites.push(...rules.map(({ rule }) => citationOf(rule, expense)));
   const limits = rules.filter(
-    ({ rule, state }) => rule.deductible !== 'full' && !isByOwnShare(line.nature, state, input.profile),
+    ({ rule, state }) => rule.deductible !== 'full' && !isByOwnShare(line, state, input.profile),
   );
   if (isDoubtful) {
     const askedIn = (state: string) =>
@@ -125,7 +130,7 @@ function restrictedShare(purchase: LineCase, country: string, category: Restrict
 }
 
 function deductibleShare(purchase: LineCase, country: string): number {
-  const { line, built, input } = purchase;
+  const { line, input } = purchase;
   const base = baseDeduction(input.profile);
   line.cites.push(base.cite);
   const override = percentOrNull(input.overrides?.deductiblePct);
@@ -135,7 +140,7 @@ function deductibleShare(purchase: LineCase, country: string): number {
     return override;
   }
   if (base.pct === null) line.review.push(base.note);
-  const category = base.pct ? restrictedOf(line.nature, built.line, input.profile) : null;
+  const category = base.pct ? restrictedOf(line, input.profile) : null;
   const share = category ? restrictedShare(purchase, country, category, base.pct ?? 0) : (base.pct ?? 0);
   // The first note is given as the reason when nothing comes back, and then a national rule is the reason.
   if (base.note) line.notes.push(base.note);
@@ -153,8 +158,9 @@ function recoverBy(
   line.recoverable = rounderFor(input.doc.currency)((vat * line.deductiblePct) / 100);
 }
 
+/** Customs have worked out that of an import. */
 function selfAssess(purchase: LineCase, country: string): void {
-  const { line, built, sign, date, registrations, input } = purchase;
+  const { line, built, hasVat, sign, date, registrations, input } = purchase;
   if (!registrations.has(country)) {
     if (input.overrides?.deductiblePct === 0) return;
     line.review.push(
@@ -164,7 +170,7 @@ function selfAssess(purchase: LineCase, country: string): void {
   const rate = standardRateOn(country, date);
   line.selfAssessedRate = rate;
   if (rate === null) line.review.push(`No VAT rate known for ${country}.`);
-  else line.selfAssessed = rounderFor(input.doc.currency)((sign * built.net * rate) / 100);
+  else line.selfAssessed = rounderFor(input.doc.currency)(sign * (hasVat ? built.vat : (built.net * rate) / 100));
   recoverBy(purchase, 'return', country, line.selfAssessed);
 }
 

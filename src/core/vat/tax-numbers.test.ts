@@ -6,6 +6,7 @@ test.each([
   ['de 123-456-789', 'FR', true, 'DE123456789 (Germany)'],
   ['de 123-456', null, false, 'DE123456: not a Germany VAT-number format'],
   ['12ab', 'DE', null, 'no supplier tax number'],
+  ['not registered', 'MT', null, 'no supplier tax number'],
   ['12-3456789', 'US', null, 'no VAT-number rule for US'],
   ['123456789', null, null, 'no VAT-number rule for an unknown country'],
   ['12345678903', 'it', true, 'IT12345678903 (Italy, check digit ok)'],
@@ -77,6 +78,7 @@ test.each([
 
 test.each([
   [{ name: 'Somebody', vatId: '123 456 789' }, 'vat'],
+  [{ name: 'Blue Horizon Marine', vatId: '123 456 789 MVA' }, 'vat'],
   [{ name: 'Blue Horizn Marine Limited' }, 'name'],
   [{ name: 'BlueHorizon Marine' }, 'name'],
   [{ name: 'The Captain', address: 'c/o Aurora, Quay 4' }, 'name'],

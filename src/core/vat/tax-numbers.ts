@@ -3,7 +3,7 @@ import { gbVatValid, oibValid, partitaIvaValid, swissUidValid } from './check-di
 import { type CountryInput, lookupVatCountry, normalizeCountryCode } from './law/countries';
 
 export interface TaxIdCheck {
-  /** Whether at least five letters and digits were given. */
+  /** Whether at least five letters and digits were given: a number, and not "pending" or "not registered". */
   present: boolean;
   /** Null when nothing could be judged. */
   valid: boolean | null;
@@ -29,16 +29,19 @@ export function vatKey(raw: string | null | undefined): string {
   return compactTaxNumber(raw).replace(/^EL/, 'GR');
 }
 
-/** A key without its country prefix. */
+/** What Norwegians and the Swiss add to a company's number where it is the one for VAT. */
+const FOR_VAT = /(MVA|MWST|TVA|IVA)$/;
+
+/** A key without what tells its country and that it is for VAT. */
 export function vatNational(key: string): string {
-  return key.replace(/^[A-Z]{2}/, '');
+  return key.replace(/^[A-Z]{2}/, '').replace(FOR_VAT, '');
 }
 
 /** Judges a printed number by its format and check digit. Its own prefix names the country, else the hint does. */
 export function checkTaxId(raw: string | null | undefined, countryHint?: CountryInput): TaxIdCheck {
   const compact = compactTaxNumber(raw);
   const hint = normalizeCountryCode(countryHint);
-  if (compact.length < SHORTEST_TAX_NUMBER) {
+  if (compact.length < SHORTEST_TAX_NUMBER || !/\d/.test(compact)) {
     return { present: false, valid: null, normalized: null, country: hint, detail: 'no supplier tax number' };
   }
 
@@ -79,7 +82,7 @@ function canonicalNationalPart(country: string, national: string): string {
       return national.startsWith('U') ? national : `U${national}`;
     case 'CH':
     case 'LI':
-      return national.replace(/(MWST|TVA|IVA)$/, '');
+      return national.replace(FOR_VAT, '');
     case 'NO':
       return /^\d{9}$/.test(national) ? `${national}MVA` : national;
     default:

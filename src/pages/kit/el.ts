@@ -1,3 +1,5 @@
+import { oneFullStop } from '#shared/text';
+
 /** What an element can hold. `null`, `undefined` and `false` stand for a part that is left out. */
 export type Child = Node | string | null | undefined | false;
 
@@ -64,12 +66,18 @@ export function uniqueId(prefix: string): string {
   return `${prefix}-${lastId}`;
 }
 
+/** The attributes that hold sentences. */
+const WORDED = new Set(['title', 'aria-label']);
+
 function setAttributes(element: Element, attributes: Attributes): void {
   for (const [name, value] of Object.entries(attributes)) {
-    if (value !== undefined) element.setAttribute(name, String(value));
+    if (value !== undefined) element.setAttribute(name, WORDED.has(name) ? oneFullStop(String(value)) : String(value));
   }
 }
 
 function present(children: Content[]): (Node | string)[] {
-  return children.flat().filter((child) => child !== null && child !== undefined && child !== false);
+  return children
+    .flat()
+    .filter((child) => child !== null && child !== undefined && child !== false)
+    .map((child) => (typeof child === 'string' ? oneFullStop(child) : child));
 }

@@ -4,6 +4,7 @@ import { background } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { signals } from '#core/base/signals';
 import { deviceId } from '#core/network/installation';
+import { list } from '#core/store/managed-clients';
 import { jsonSetting, textSetting } from '#core/store/settings';
 import { nowIso } from '#shared/clock';
 import type { BankLeaseState, LeaseFacts } from './records';
@@ -23,8 +24,9 @@ function ifOwn(lease: StoredLease): StoredLease | null {
   return lease.device_id === undefined || lease.device_id === deviceId() ? lease : null;
 }
 
-export const storedLease = (mcId: number) =>
-  jsonSetting(`bank-lease:${mcId}`, (stored) => ifOwn(stored as StoredLease));
+const leaseKey = (mcId: number) => `bank-lease:${mcId}`;
+
+export const storedLease = (mcId: number) => jsonSetting(leaseKey(mcId), (stored) => ifOwn(stored as StoredLease));
 
 const givenUpAt = (mcId: number) => textSetting(`bank_given_up:${mcId}`);
 
@@ -38,6 +40,21 @@ export function heldNetworkLeaseId(mcId: number): string | null {
 /** Whether this computer released the bank, or found it with another, since it last held it. It outlives a restart. */
 export function hasGivenUpBank(mcId: number): boolean {
   return givenUpAt(mcId).get() !== null;
+}
+
+function takeRowsFromLog(mcId: number): void {
+  background(`[sync] mc=${mcId}: the new holder's rows`, () => signals().leaseGivenUp(mcId));
+}
+
+/** In a copied folder the first computer has the banks that it held, though all that it had read is there. */
+export function giveUpCopiedBanks(): void {
+  for (const { id } of list()) {
+    const isCopied = textSetting(leaseKey(id)).get() !== null && storedLease(id).get() === null;
+    if (!isCopied) continue;
+    givenUpAt(id).set(nowIso());
+    storedLease(id).clear();
+    takeRowsFromLog(id);
+  }
 }
 
 function withConnection(facts: LeaseFacts): BankLeaseState {
@@ -75,7 +92,7 @@ export function recordLeaseState(
   if (state.status === 'held') givenUpAt(mcId).clear();
   else if (isGivenUp) givenUpAt(mcId).set(nowIso());
   lastStates().set(mcId, state);
-  if (isGivenUp && isNews) background(`[sync] mc=${mcId}: the new holder's rows`, () => signals().leaseGivenUp(mcId));
+  if (isGivenUp && isNews) takeRowsFromLog(mcId);
   emit('bankLeaseChanged', mcId, state);
   return state;
 }

@@ -37,7 +37,7 @@ import {
   structuralCategory,
 } from './rules';
 import { clearWrongDirections, sweepCardFx, sweepStations, sweepStructural } from './sweeps';
-import { fileWages } from './wages';
+import { fileTied } from './tied';
 
 export interface PassResult {
   /** How many rows were given a category. */
@@ -170,10 +170,10 @@ async function runPass(mcId: number, options: PassOptions): Promise<PassResult> 
   sweepCardFx(mcId);
   clearWrongDirections(mcId);
   sweepStations(mcId);
-  const wages = fileWages(mcId);
+  const tied = fileTied(mcId);
 
   const { classified: byRules, open } = await inTurns(decideByRules(mcId));
-  const classified = wages + byRules;
+  const classified = tied + byRules;
   if (open.length === 0 || !isConfigured(mcId)) return { classified };
   const byModel = await categorizeByModel(mcId, open, options);
   return { ...byModel, classified: classified + byModel.classified };

@@ -24,6 +24,8 @@ import { billsGivenBack, moneyBackReader } from './money-back';
 
 const IF_PAID =
   'If that covers all of this bill, mark it as paid instead once none of it waits, or reject it if it is a copy.';
+const IF_PAID_BEFORE_APPROVAL =
+  'If that covers all of this bill, approve it only to mark it as paid, or reject it if it is a copy.';
 const PAY_REST = 'pay only the rest, and then mark the bill as paid.';
 const IF_WHOLE =
   'If all of that was for this bill, only mark it as paid once none of it waits. If not, pay the rest first.';
@@ -126,7 +128,7 @@ export async function doubtOfApproval(
   if (!draft) return null;
   await hearOfReopened(primary, bill);
   const paid = paidSoFar(owedOf(primary, bill, draft).owed, told);
-  return paid && { ...failed(`${paid.earlier} Approve the bill only if some of it is still owed.`), told: paid.told };
+  return paid && { ...failed(`${paid.earlier} ${IF_PAID_BEFORE_APPROVAL}`), told: paid.told };
 }
 
 export async function paidBeforeRefusal(

@@ -1,5 +1,5 @@
 /** One transfer that pays several invoices. */
-import { normInvoiceNo } from '#core/documents/invoice-numbers';
+import { firstInvoiceNo } from '#core/documents/invoice-numbers';
 import { sumBy, unique, uniqueBy } from '#shared/collections';
 import { roundMoney } from '#shared/money';
 import { compareText, joinPresent } from '#shared/text';
@@ -7,11 +7,11 @@ import { txnKey } from '#shared/txn-key';
 import type { LinkedPayment } from './ledger';
 import { NEGLIGIBLE_REST } from './rest';
 
-const numberOf = ({ number, qzid, documentId }: LinkedPayment) => normInvoiceNo(number) || (qzid ?? `${documentId}`);
+const numberOf = ({ number, qzid, documentId }: LinkedPayment) => firstInvoiceNo(number) || (qzid ?? `${documentId}`);
 
 /**
- * Two papers with one number at one payment are one invoice, here known by the first. Elsewhere it may be another supplier's
- * number, or another year's.
+ * Two papers with one number at one payment are one invoice, here known by the first, and so are an invoice and its correction.
+ * Elsewhere it may be another supplier's number, or another year's.
  */
 function invoicesOn(lines: readonly LinkedPayment[][]): (payment: LinkedPayment) => number {
   const invoices = new Map<number, number>();

@@ -19,6 +19,16 @@ test('what paid a part of an invoice that was filed twice leaves the rest to the
   expect(paid).toEqual([[400, 600], [500]]);
 });
 
+test('what paid an invoice has paid its correction', async () => {
+  await startOfflineCore();
+  const mcId = addLocalBank();
+  const add = (invoice_number: string, total: number) => addDocument(mcId, { invoice_number, total });
+  const papers = [add('RB-1', 1000), add('RB-1 Rev. 2', 900)];
+  const payment = addPayment(mcId, 'whole', 1000);
+  for (const document of papers) linkDocument(document, payment);
+  expect(papers.map((document) => matchedTo([document]).map(({ amount }) => amount))).toEqual([[1000], [1000]]);
+});
+
 test('what one transfer leaves of two invoices without a number is left of the same one on every device', async () => {
   await startOfflineCore();
   const restsWhenAdded = (names: string[]) => {

@@ -228,9 +228,10 @@ describe('the inbox', () => {
       (told) => bridge.toPayDecide(mcId, bill.id, 'approve', null, null, fingerprint, told),
       (told) => bridge.billAct(mcId, bill.id, 'decide', { decision: 'approve', told }),
     ];
+    const question = /^€1,298.00 was paid [^€]*10 Jun 2026.* approve it only to mark it as paid/;
     for (const approve of ways) {
       const asked = await clock.run(approve());
-      expect(asked).toMatchObject({ ok: false, error: expect.stringMatching(/^€1,298.00 was paid [^€]*10 Jun 2026/) });
+      expect(asked).toMatchObject({ ok: false, error: expect.stringMatching(question) });
       expect(bill.state).toBe('to_review');
       expect(await clock.run(approve(asked.told))).toMatchObject({ ok: true });
       expect(bill.state).toBe('approved');

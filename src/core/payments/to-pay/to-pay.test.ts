@@ -490,6 +490,8 @@ describe('a decision', () => {
     locks.pop();
     expect(await reject(null)).toMatchObject({ ok: false });
     expect(await reject('Not ours')).toMatchObject({ ok: true, state: 'denied' });
+    const rejected = expect.stringMatching(/^\w+ \w+ has rejected this bill: Not ours$/);
+    expect(await approve(core, bill)).toMatchObject({ code: 2602, error: rejected });
     core.host.machine.online = false;
     expect(await bridge.toPayDecide(mcId, bill.id, 'approve', null, null, 'x')).toMatchObject({ offline: true });
     expect(await bridge.toPayAsk(mcId, bill.id, { via: 'ask', title: null }, 'Why?')).toMatchObject({

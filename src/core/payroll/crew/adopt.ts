@@ -72,10 +72,43 @@ function vaultIdentity({ uid }: JsonRecord): Record<string, string> {
   return isUuid(uid) ? { vault_uid: uid, updated_at: '1970-01-01 00:00:00' } : { vault_uid: randomUUID() };
 }
 
+function factsIn(body: JsonRecord) {
+  return { ...certificateColumns(body), file_sha256: trimmedOrNull(body.file_sha256) };
+}
+
+function decisionIn({ confirmed_by, confirmed_at }: JsonRecord) {
+  return { confirmed_by: trimmedOrNull(confirmed_by), confirmed_at: trimmedOrNull(confirmed_at) };
+}
+
 /**
  * Of a certificate that is known here, only the decision is taken. One that its owner has sent, and now changed, waits for a
  * decision again, which must be about what they say now.
  */
+function decideKnown(mcId: number, known: Row, body: JsonRecord, isNews: boolean): number | null {
+  const status = oneOf(body.status, CERTIFICATE_STATUSES);
+  const isChangedByOwner = status === 'pending' && known.added_by === 'crew' && isNews;
+  if (!status || (status === known.status && !isChangedByOwner)) return null;
+  // `updated_at` stays: this is no edit, and must not win over one that another Mac has made and the vault still brings.
+  updateRow(TABLE, mcId, known.id, { status, ...decisionIn(body), ...(isChangedByOwner && factsIn(body)) });
+  return known.id;
+}
+
+function addUnknown(mcId: number, recordId: string, body: JsonRecord, employee: Row | undefined): number | null {
+  // One that was removed here comes back with the vault, which tells the person.
+  const isRemovedHere = isUuid(body.uid) && Boolean(holderOf(recordId)?.deleted_at);
+  if (!employee || isRemovedHere) return null;
+  return insertRow(TABLE, mcId, {
+    ...vaultIdentity(body),
+    employee_id: employee.id,
+    ...factsIn(body),
+    status: oneOf(body.status, CERTIFICATE_STATUSES) ?? 'pending',
+    added_by: body.added_by === 'payroll' ? 'payroll' : 'crew',
+    person_uid: trimmedOrNull(body.person_uid),
+    ...decisionIn(body),
+    network_record_id: recordId,
+  });
+}
+
 function adoptCertificate(mcId: number, copy: ReceivedRecord): boolean {
   const { record_id, kind, rev, body } = copy;
   if (!record_id || kind !== CERTIFICATE || copy.deleted_at) return false;
@@ -85,33 +118,9 @@ function adoptCertificate(mcId: number, copy: ReceivedRecord): boolean {
 
   const employee = holderOfCertificate(mcId, body);
   const known = knownCertificate(mcId, copy, employee);
-  const status = oneOf(body.status, CERTIFICATE_STATUSES);
-  const decision = { confirmed_by: trimmedOrNull(body.confirmed_by), confirmed_at: trimmedOrNull(body.confirmed_at) };
-  const link = (id: number) => adoptNetworkRecord(mcId, TABLE, CERTIFICATE, id, record_id, rev);
-  if (known) {
-    const isChangedByOwner = status === 'pending' && known.added_by === 'crew' && rev > knownRev;
-    if (!status || (status === known.status && !isChangedByOwner)) return false;
-    const facts = isChangedByOwner ? { ...certificateColumns(body), file_sha256: trimmedOrNull(body.file_sha256) } : {};
-    // `updated_at` stays: this is no edit, and must not win over one that another Mac has made and the vault still brings.
-    updateRow(TABLE, mcId, known.id, { status, ...decision, ...facts });
-    link(known.id);
-    return true;
-  }
-  // One that was removed here comes back with the vault, which tells the person.
-  const isRemovedHere = isUuid(body.uid) && Boolean(holderOf(record_id)?.deleted_at);
-  if (!employee || isRemovedHere) return false;
-  const id = insertRow(TABLE, mcId, {
-    ...vaultIdentity(body),
-    employee_id: employee.id,
-    ...certificateColumns(body),
-    file_sha256: trimmedOrNull(body.file_sha256),
-    status: status ?? 'pending',
-    added_by: body.added_by === 'payroll' ? 'payroll' : 'crew',
-    person_uid: trimmedOrNull(body.person_uid),
-    ...decision,
-    network_record_id: record_id,
-  });
-  link(id);
+  const taken = known ? decideKnown(mcId, known, body, rev > knownRev) : addUnknown(mcId, record_id, body, employee);
+  if (taken === null) return false;
+  adoptNetworkRecord(mcId, TABLE, CERTIFICATE, taken, record_id, rev);
   return true;
 }
 

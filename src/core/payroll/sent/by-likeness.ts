@@ -43,13 +43,14 @@ const isTiedTo = (paper: string) => `EXISTS (
 /** A payslip in whose place another device's stands says nothing either, nor does a scan of one. */
 const HAS_INVOICE = isTiedTo(`document.document_type IS NOT 'payslip' AND NOT ${IS_WAGES_PAPER}`);
 
-/** Wages that are tied to no other pay than is asked for. */
-const wagesWithout = (pay: string) =>
-  `txn.date >= ? AND ${WAGES} AND NOT ${isTiedTo(`${IS_KNOWN} AND document.id IN (
+/** Tied to no other pay than is asked for. */
+const isWithout = (pay: string) =>
+  `NOT ${isTiedTo(`${IS_KNOWN} AND document.id IN (
   SELECT document_id FROM payroll_payslips WHERE ${pay} UNION ALL SELECT document_id FROM payroll_settlements WHERE ${pay})`)}`;
 
 export function unmatchedWages(mcId: number, sincePeriod: string): LedgerPayment[] {
-  return paymentsWhere(mcId, `${wagesWithout('true')} AND NOT ${HAS_INVOICE}`, `${sincePeriod}-01`);
+  const unmatched = `txn.date >= ? AND ${WAGES} AND ${isWithout('true')} AND NOT ${HAS_INVOICE}`;
+  return paymentsWhere(mcId, unmatched, `${sincePeriod}-01`);
 }
 
 /** Whether somebody has said that the line is for something else. */
@@ -62,7 +63,7 @@ function isTakenOff({ documentId }: Pay, line: LedgerPayment): boolean {
  * tied it wrongly. An advance is told only if it may as well be all that is owed.
  */
 export function perhapsPay(mcId: number, pay: SentPay, advances: ReadonlySet<string>): LedgerPayment[] {
-  const filed = `${wagesWithout("status = 'paid'")} AND txn.date <= ? AND -txn.amount > ?
+  const filed = `txn.date >= ? AND txn.date <= ? AND -txn.amount > ? AND ${isWithout("status = 'paid'")}
     AND (txn.category = 'Payroll & crew' OR ${IS_UNFILED} OR round(-txn.amount * 100) = ?)
     AND (NOT ${HAS_INVOICE} OR abs(txn.amount / ? + 1) < ?)`;
   const until = endOfMonth(addMonths(`${pay.period}-01`, 1));

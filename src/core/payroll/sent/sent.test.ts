@@ -298,21 +298,27 @@ describe('what the banks show as paid', { timeout: 120_000 }, () => {
     expect(await told()).toMatchObject([{}, null, late, late]);
   });
 
-  test('whoever pays a salary is told of a part that went to her account, until somebody files it as something else', async () => {
-    const core = await startSignedIn({ companies: ['aurelia'] });
-    const { bridge, mcId } = core;
-    await hire(core, {});
-    await bridge.payrollPayslipIssue(mcId, 1);
-    const part = { id: 'a half', partnerName: MATE.employeeName, partnerAccount: MATE.employeeIban, amount: -2250 };
-    upsertTransactions(mcId, [bankTransaction({ ...part, date: '2026-06-12' })]);
-    const { draft } = await bridge.payrollPayslipPayDraft(mcId, 1);
-    const told = { earlier: expect.stringContaining('€2,250.00 was paid') };
-    expect(paidBefore({ ...draft, mcId })).toMatchObject(told);
-    setCategory(mcId, 'a half', 'Other', 'ai');
-    expect(paidBefore({ ...draft, mcId })).toMatchObject(told);
-    setCategory(mcId, 'a half', 'Other', 'manual');
-    expect(paidBefore({ ...draft, mcId })).toBeNull();
-  });
+  test.each([
+    ['to her account', MATE.employeeIban],
+    ['to her, as far as a bank tells that names no account', null],
+  ])(
+    'whoever pays a salary is told of a part that went %s, until somebody files it as something else',
+    async (_, partnerAccount) => {
+      const core = await startSignedIn({ companies: ['aurelia'] });
+      const { bridge, mcId } = core;
+      await hire(core, {});
+      await bridge.payrollPayslipIssue(mcId, 1);
+      const part = { id: 'a half', partnerName: MATE.employeeName, partnerAccount, amount: -2250 };
+      upsertTransactions(mcId, [bankTransaction({ ...part, date: '2026-06-12' })]);
+      const { draft } = await bridge.payrollPayslipPayDraft(mcId, 1);
+      const told = { earlier: expect.stringContaining('€2,250.00 was paid') };
+      expect(paidBefore({ ...draft, mcId })).toMatchObject(told);
+      setCategory(mcId, 'a half', 'Other', 'ai');
+      expect(paidBefore({ ...draft, mcId })).toMatchObject(told);
+      setCategory(mcId, 'a half', 'Other', 'manual');
+      expect(paidBefore({ ...draft, mcId })).toBeNull();
+    },
+  );
 
   test('whoever pays a salary is told of wages that were tied to a scan of its payslip', async () => {
     const core = await startSignedIn({ companies: ['aurelia'] });

@@ -1,26 +1,27 @@
 /** Everything that the accountant files a period from, in one dated folder. What cannot be made is listed with why. */
-import { join } from 'node:path';
+import { readdirSync } from 'node:fs';
+import { basename, join } from 'node:path';
 import { attempt } from '#core/base/background';
-import { ensureDir } from '#core/base/files';
+import { ensureDir, inChosenFolder, removePath } from '#core/base/files';
 import { host } from '#core/base/host';
 import { hasRole } from '#core/identity/access';
 import { assertHasArrived, hearColleagues } from '#core/sharing/arrival';
 import { entityMcIds } from '#core/store/companies';
 import * as managed from '#core/store/managed-clients';
 import { freezeVatRun } from '#core/vat/frozen-runs';
-import { exportVatRun } from '#core/vat/frozen-runs/files';
+import { exportVatRun, RUN_ID } from '#core/vat/frozen-runs/files';
 import { EU } from '#core/vat/law/countries';
 import { prepareVatRun } from '#core/vat/runs';
 import { keptAlike } from '#core/vat/runs/kept';
 import { errorText } from '#shared/errors';
 import { plural } from '#shared/text';
-import { text, texts } from '#shared/values';
+import { texts } from '#shared/values';
 import type { BUNDLE_KIND } from '#shared/vat-words';
 import { companyStatementRequest } from '../company-statement';
 import { exportToPath, type SavedDocument } from '../export';
 import { assertSeesTransactions } from '../export/steps';
 import type { StatementRequest } from '../records';
-import { buildTaxPack } from '../tax-pack';
+import { assertPeriod, buildTaxPack } from '../tax-pack';
 import { UNKNOWN } from '../tax-pack/countries';
 import type { TaxPack, TaxPackCountry } from '../tax-pack/records';
 import { coveringMail } from './covering-mail';
@@ -143,7 +144,16 @@ async function printDocument(planned: PlannedDocument, path: string): Promise<Bu
   return { kind, country, path: savedTo, ...seal };
 }
 
-async function vatRunOf(mcId: number, { from, to }: TaxPack, folder: string): Promise<BundleContents> {
+/** Their files have other ids in their names, and would be taken for a second return. What a person has put there stays. */
+function removeEarlierRuns(folder: string, runId: string, paths: readonly string[]): void {
+  const own = paths.map((path) => basename(path));
+  const earlier = readdirSync(folder).filter(
+    (name) => !own.includes(name) && own.includes(name.replace(RUN_ID, runId)),
+  );
+  for (const name of earlier) inChosenFolder(() => removePath(join(folder, name)));
+}
+
+async function vatRunOf(mcId: number, { from, to }: BundleArguments, folder: string): Promise<BundleContents> {
   const item: BundleItem = { kind: 'vat_run', country: null };
   try {
     const prepared = await prepareVatRun(mcId, from, to);
@@ -153,6 +163,7 @@ async function vatRunOf(mcId: number, { from, to }: TaxPack, folder: string): Pr
     const run = kept ?? (await freezeVatRun(mcId, prepared, 'accountant bundle'));
     const { runId, signature, gaps, inputsHash } = run;
     const paths = exportVatRun(runId, folder);
+    removeEarlierRuns(folder, runId, paths);
     const path = paths.find((each) => each.endsWith('.json')) ?? paths[0] ?? folder;
     const open = plural(gaps.length, 'thing was', 'things were');
     const note = gaps.length > 0 ? `${open} not ready, as listed in the run (${gaps[0]})` : undefined;
@@ -171,22 +182,25 @@ export async function prepareBundle(mcId: number, args: BundleArguments): Promis
   assertSeesTransactions(mcId);
   assertHasArrived(mcId);
   await hearColleagues(mcId);
-  // The pack refuses anything but two days, so they are safe in the folder's name.
-  const pack = await buildTaxPack(mcId, args.from, args.to, text(args.rangeLabel));
-  const label = safeLabel(pack.rangeLabel);
-  const folder = ensureDir(managed.clientFolder(mcId, 'accountant', `${pack.from}_${pack.to}_${label}`));
+  const { from, to, rangeLabel } = args;
+  // They name the folder, too.
+  assertPeriod(from, to);
+  const label = safeLabel(rangeLabel);
+  const folder = ensureDir(managed.clientFolder(mcId, 'accountant', `${from}_${to}_${label}`));
 
+  // First, as the papers say what is in no kept run yet.
+  const run = await vatRunOf(mcId, args, join(folder, 'VAT run'));
+  const pack = await buildTaxPack(mcId, from, to, rangeLabel);
   const results: (BundleFile | SkippedItem)[] = [];
   for (const each of planDocuments(mcId, pack, args)) {
     results.push('reason' in each ? each : await printDocument(each, join(folder, `${each.name} — ${label}.pdf`)));
   }
-  const run = await vatRunOf(mcId, pack, join(folder, 'VAT run'));
   const contents = {
     files: [...run.files, ...results.filter((result) => 'path' in result)],
     skipped: [...results.filter((result) => 'reason' in result), ...run.skipped],
   };
 
-  const labels = { rangeLabel: pack.rangeLabel, clientLabel: args.clientLabel || client.label };
+  const labels = { rangeLabel, clientLabel: args.clientLabel || client.label };
   const mailto = coveringMail(getAccountant(mcId), labels, contents);
   if (args.reveal !== false) await attempt('[export] opening the bundle', () => host().shell.openPath(folder));
   return { folder, ...contents, mailto };

@@ -119,9 +119,13 @@ function countryEntry(period: Period, country: string): TaxPackCountry {
   };
 }
 
+export function assertPeriod(from: string, to: string): void {
+  if (!isDay(from) || !isDay(to)) throw new Error('The period needs a first and a last day, each as YYYY-MM-DD.');
+}
+
 /** `mcId` may be any of the company's banks. Both days belong to the period. */
 export async function buildTaxPack(mcId: number, from: string, to: string, rangeLabel: string): Promise<TaxPack> {
-  if (!isDay(from) || !isDay(to)) throw new Error('The period needs a first and a last day, each as YYYY-MM-DD.');
+  assertPeriod(from, to);
   const primaryId = primaryOf(mcId);
   await judgeDocuments(primaryId, from, to);
   const period = readPeriod(primaryId, from, to);

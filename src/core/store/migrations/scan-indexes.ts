@@ -66,6 +66,8 @@ export function createScanIndexes(connection: Connection): void {
       AND CASE WHEN json_valid(parsed_json) THEN json_extract(parsed_json, '$.buyer.vatId') <> '' END;
     CREATE INDEX IF NOT EXISTS idx_parsed_invoices_fiscal
       ON parsed_invoices (managed_client_id, fiscal_rules_version, fiscal_checked_at, source);
+    CREATE INDEX IF NOT EXISTS idx_parsed_invoices_misdated ON parsed_invoices (managed_client_id, issue_date)
+      WHERE instr(fiscal_flags, 'issue-date-plausible');
     CREATE INDEX IF NOT EXISTS idx_parsed_invoices_read_days ON parsed_invoices (
       managed_client_id,
       CASE WHEN json_valid(parsed_json) THEN

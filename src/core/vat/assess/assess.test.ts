@@ -152,6 +152,33 @@ test('a supplier rule settles an unclear line, and the payment’s label follows
   });
 });
 
+test('what a shop abroad sells with its VAT may be parts, though it is filed with the repairs', async () => {
+  const { bridge, mcId } = await startCharterCompany();
+  const vendor = { name: 'Jadran d.o.o.', countryCode: 'HR', vatId: 'HR69435151530' };
+  const item = { total: 1000, vatRate: 25, category: 'Maintenance & repairs' } as const;
+  async function suggestionFor(description: string) {
+    const id = addReadInvoice(mcId, { vendor, invoiceNumber: description, lineItems: [{ ...item, description }] });
+    await runVatPass(mcId);
+    return bridge.vatSuggest(id);
+  }
+  expect(await suggestionFor('Škopac inox')).toMatchObject({
+    current: { review: [expect.stringContaining('HR VAT is due for goods')] },
+    proposal: null,
+    toSay: [0],
+  });
+  expect(await suggestionFor('Engine repair')).toMatchObject({
+    current: { review: [expect.stringContaining('ask the supplier for a corrected invoice')] },
+    toSay: [],
+  });
+  // A wrong answer can be taken back where it shows.
+  await bridge.vatSupplierRuleSet(mcId, { name: vendor.name, vat: vendor.vatId }, 'repair', null);
+  expect(await suggestionFor('Škopac inox 12 mm')).toMatchObject({
+    inDoubt: true,
+    rule: { nature: 'repair' },
+    toSay: [0],
+  });
+});
+
 test('the latest supplier rule holds, however the supplier’s name was written before', async () => {
   const { bridge, mcId } = await startCharterCompany();
   const suggestionFor = (name: string | null) =>
@@ -190,7 +217,7 @@ test('an invoice to the company under a number that nobody knows waits for a per
   const id = addReadInvoice(mcId, { buyer: { ...CHARTER_COMPANY, vatId: croatian.vatNumber } });
   await runVatPass(mcId);
   expect((await bridge.vatDetermination(id))?.summary).toMatch(
-    /^To check: addressed to .* HR94577403194, not the comp/,
+    /^To check: addressed to .* HR94577403194, which is not in the company’s VAT profile/,
   );
   await bridge.vatDocOverrideSet(id, { deductiblePct: 100 });
   expect((await bridge.vatDetermination(id))?.summary).toBe('250.00 EUR recoverable by refund from HR.');

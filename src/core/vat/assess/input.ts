@@ -1,8 +1,6 @@
 /** Gathers from the store all that the engine needs to know of a document. */
 import { sha256Hex } from '#core/base/hash';
-import { normVendor } from '#core/documents/consolidate/keys';
 import { type DocumentRow, FIGURE_COLUMNS, readingOfRow } from '#core/documents/rows';
-import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { appVersion } from '#shared/edition';
 import { type JsonRecord, oneOf, parseJson, records, text } from '#shared/values';
@@ -18,7 +16,6 @@ import type { FiscalDocument, VatParty } from '../document';
 import { NOT_VAT_SOURCES } from '../fiscal-rules';
 import { addressedOf } from '../fiscal-validity/record';
 import { VAT_KB_VERSION } from '../law/countries';
-import { DEPOSIT } from '../law/markers';
 import { canonicalNumberOf } from '../parties';
 import { getVatProfile } from '../profile';
 import type { VatProfile } from '../profile/record';
@@ -26,6 +23,7 @@ import { supplierRuleFor } from '../profile/supplier-rules';
 import { vatFactsOf } from '../stored-reading';
 import { VAT_ENGINE_VERSION, VAT_LAW_VERSION } from '../versions';
 import { viesProofs } from '../vies/answers';
+import { depositInvoiceOf } from './deposits';
 import { naturesNow } from './said-lines';
 
 /** A document with the payment that it is linked to and what a person said about its VAT. */
@@ -70,30 +68,6 @@ const ASSESSED_ROWS = `
   LEFT JOIN bank_transactions t ON t.managed_client_id = coalesce(l.managed_client_id, d.linked_transfer_mc, d.managed_client_id)
     AND t.transfer_id = coalesce(l.transfer_id, d.linked_transfer_id)
   LEFT JOIN vat_doc_overrides o ON o.invoice_id = d.id`;
-
-/** The number of the invoice that had asked for a deposit which this one lists as paid. */
-function depositInvoiceOf(row: StoredRow): string | null {
-  // Few list one, and the others need not be parsed for it.
-  if (!row.parsed_json?.includes('"total":-')) return null;
-  const items = vatFactsOf(readingOfRow(row)).lineItems ?? [];
-  const deposits = items.flatMap(({ description, total }) =>
-    total && total < 0 && DEPOSIT.test(description) ? [-total] : [],
-  );
-  if (deposits.length === 0) return null;
-  const scope = scopeSql(row.managed_client_id);
-  const papers = sql<Pick<DocumentRow, 'vendor_name' | 'invoice_number' | 'document_type'>>(`
-    SELECT vendor_name, invoice_number, document_type FROM parsed_invoices
-    WHERE ${scope.sql} AND issue_date >= date(?, '-1 year') AND id <> ?
-      AND (document_type = 'credit_note' OR (document_type = 'invoice' AND issue_date <= ?))
-      AND currency IS ? AND abs(total) IN (SELECT value FROM json_each(?))
-      AND iif(json_valid(parsed_json), parsed_json ->> 'vatAmount' <> 0, 0)
-    ORDER BY issue_date, invoice_number
-  `).all(...scope.args, row.issue_date, row.id, row.issue_date, row.currency, JSON.stringify(deposits));
-  const ofSupplier = papers.filter(({ vendor_name: name }) => normVendor(name) === normVendor(row.vendor_name));
-  const ofType = (type: string) => ofSupplier.filter(({ document_type }) => document_type === type);
-  // Some take it back by a credit note when they charge the whole.
-  return ofType('invoice')[ofType('credit_note').length]?.invoice_number ?? null;
-}
 
 const withDeposit = (row: StoredRow): AssessedRow => ({ ...row, deposit_invoice: depositInvoiceOf(row) });
 

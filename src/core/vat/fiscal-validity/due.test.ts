@@ -1,9 +1,13 @@
 import { expect, test } from 'vitest';
 import { sql } from '#core/store/db';
 import { add } from '#core/store/managed-clients';
+import { DAY_MS } from '#shared/days';
 import { startOfflineCore } from '#testing/core';
+import { addBank, column } from '#testing/fixtures/store';
+import { addReadInvoice } from '#testing/fixtures/vat';
 import { FISCAL_RULES_VERSION } from '../versions';
 import { remainingToCheck } from './due';
+import { ensureFiscalCheck } from './pass';
 
 test('a document is due until it is checked under the current rules, and a payslip never is', async () => {
   await startOfflineCore();
@@ -24,4 +28,19 @@ test('a document is due until it is checked under the current rules, and a paysl
     ).run(id, document.source, document.checkedAt, document.version);
     expect(remainingToCheck(id), JSON.stringify(document)).toBe(document.due);
   }
+});
+
+test('an invoice dated ahead is judged again once its day has come', async () => {
+  const { clock } = await startOfflineCore();
+  const mcId = addBank();
+  addReadInvoice(mcId, { issueDate: '2026-06-20' });
+  addReadInvoice(mcId, { issueDate: '1926-06-20' });
+  const passes = async () =>
+    [await ensureFiscalCheck(mcId), await ensureFiscalCheck(mcId)].map(({ checked }) => checked);
+  const misdated = () => column("SELECT issue_date FROM parsed_invoices WHERE instr(fiscal_flags, 'issue-date')");
+  expect(await passes()).toEqual([2, 0]);
+  expect(misdated()).toEqual(['2026-06-20', '1926-06-20']);
+  await clock.jump(5 * DAY_MS);
+  expect(await passes()).toEqual([1, 0]);
+  expect(misdated()).toEqual(['1926-06-20']);
 });

@@ -52,7 +52,8 @@ const CUSTOMS: FiscalDocument = {
   vendor: { name: 'Malta Customs Department', countryCode: 'MT' },
   ...{ subtotal: 5150, vatRate: 18, vatAmount: 927, total: 1077 },
 };
-const TOURIST_TAX = { description: 'Imposta di soggiorno', total: 12, vatRate: 0 };
+const STEUERNUMMER = { scheme: 'TIN', value: '143/150/12345' };
+const TOURIST_TAX = { description: 'Tassa di soggiorno', total: 12, vatRate: 0 };
 const SUMS = 'subtotal 5150.00 + VAT 927.00 ≠ total 1077.00';
 const LACKING = ['no supplier VAT / tax number', 'a 0% / exempt part with no stated exemption'] as const;
 
@@ -85,6 +86,19 @@ test.each<[FiscalDocument, string, ...string[]]>([
     'review',
     'reverse charge without the customer’s VAT number',
   ],
+  // The reader also knows it in languages that the words lack.
+  [
+    {
+      ...ABROAD,
+      vatScheme: 'reverse_charge',
+      exemptionNotes: ['Odwrotne obciążenie'],
+      buyer: { name: 'Blue Horizon Marine Ltd', vatId: 'MT12345678' },
+    },
+    'valid',
+  ],
+  // German invoices may bear another tax number.
+  [{ vatRate: 19, vendor: { name: 'Segel Kiel', countryCode: 'DE', taxIds: [STEUERNUMMER] } }, 'valid'],
+  [{ vendor: { name: 'Velas do Sol', countryCode: 'PT', taxIds: [STEUERNUMMER] } }, 'invalid', LACKING[0]],
   // Suppliers outside the EU who charge no VAT write their invoices by other rules.
   [{ ...ABROAD, vendor: { name: 'Blue Reef Charts Inc.', countryCode: 'US' } }, 'valid'],
   [{ ...ABROAD, vendor: { name: 'Solent Rigging Ltd', countryCode: 'GB', vatId: 'GB123456789' } }, 'valid'],

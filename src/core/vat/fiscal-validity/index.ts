@@ -9,7 +9,13 @@ import { FULL_TYPES, SIMPLIFIED_TYPES, statedExemption } from '../fiscal-rules';
 import { isRecognizedVatRate, normalizeCountryCode } from '../law/countries';
 import { isRateValidOn } from '../law/rates';
 import { isEuVatArea, vatCountryOf } from '../law/territories';
-import { checkTaxId, type SupplierTaxNumber, supplierTaxNumber, type TaxIdCheck } from '../tax-numbers';
+import {
+  checkTaxId,
+  compactTaxNumber,
+  type SupplierTaxNumber,
+  supplierTaxNumber,
+  type TaxIdCheck,
+} from '../tax-numbers';
 import { FISCAL_RULES_VERSION } from '../versions';
 import {
   check,
@@ -21,7 +27,7 @@ import {
 } from './record';
 import { checkSums, type Sums, statedTiers } from './sums';
 
-const EARLIEST_PLAUSIBLE_DAY = '2000-01-01';
+export const EARLIEST_PLAUSIBLE_DAY = '2000-01-01';
 const SCHEMES_WITHOUT_VAT = new Set(['exempt', 'zero_rated', 'reverse_charge', 'not_subject']);
 
 /** What the invoice of a supplier outside the EU need not show while it charges no VAT: such a supplier may have no VAT number. */
@@ -136,22 +142,26 @@ function dateProblem(day: string, today: string): string | null {
   return day < EARLIEST_PLAUSIBLE_DAY ? `implausible date ${day}` : null;
 }
 
+/** A German invoice may bear it in place of the VAT number. */
+function steuernummerOf(vendor: VatParty | null | undefined): string | null {
+  if (normalizeCountryCode(vendor?.countryCode) !== 'DE') return null;
+  const printed = [vendor?.vatId, ...(vendor?.taxIds ?? []).map(({ value }) => value)];
+  return printed.find((number) => /^\d{10,13}$/.test(compactTaxNumber(number))) ?? null;
+}
+
 function supplierChecks(
   vendor: VatParty | null | undefined,
   source: SupplierTaxNumber,
   number: TaxIdCheck,
 ): FiscalCheck[] {
   const name = trimmedOrNull(vendor?.name);
-  const checks = [
-    check('supplier-name', 'invalid', name !== null, name ?? 'no supplier name'),
-    check(
-      'supplier-tax-number',
-      'invalid',
-      number.present,
-      number.present ? number.detail : 'no supplier VAT / tax number',
-    ),
-  ];
-  if (!number.present) return checks;
+  const nameCheck = check('supplier-name', 'invalid', name !== null, name ?? 'no supplier name');
+  const numberCheck = (isPresent: boolean, detail: string) =>
+    check('supplier-tax-number', 'invalid', isPresent, detail);
+  const steuernummer = number.valid ? null : steuernummerOf(vendor);
+  if (steuernummer) return [nameCheck, numberCheck(true, `Steuernummer ${steuernummer}`)];
+  if (!number.present) return [nameCheck, numberCheck(false, 'no supplier VAT / tax number')];
+  const checks = [nameCheck, numberCheck(true, number.detail)];
   if (source.from !== 'vat') {
     const origin = source.from === 'eori' ? 'the EORI number' : 'the tax number';
     const detail = `VAT number ${number.normalized} taken from ${origin} ${source.printed} printed on the invoice`;
@@ -199,7 +209,7 @@ function addresseeDetail(match: CompanyMatch, buyer: VatParty, companyName: stri
     case 'name':
       return `addressed to ${buyer.name}`;
     case 'vat-differs':
-      return `addressed to ${buyer.name} with VAT number ${buyer.vatId}, not the company’s`;
+      return `addressed to ${buyer.name} with VAT number ${buyer.vatId}, which is not in the company’s VAT profile: if it is the company’s, correct it there`;
     case false:
       return `addressed to “${buyer.name}”, not ${companyName}`;
   }
@@ -231,7 +241,10 @@ function exemptionCheck(type: string, document: FiscalDocument, sums: Sums): Fis
     ...(document.lineItems ?? []).flatMap((item) => [item.description, item.exemptionReason]),
     document.rawText,
   ];
-  const wording = statedExemption(texts.filter(Boolean).join(' \n '));
+  // The reader also knows reverse charge in languages that the words lack.
+  const wording =
+    statedExemption(texts.filter(Boolean).join(' \n ')) ??
+    (document.vatScheme === 'reverse_charge' ? 'reverse charge' : null);
   const detail = wording ? `exemption stated (“${wording}”)` : 'a 0% / exempt part with no stated exemption';
   return check('exemption-stated', 'review', wording !== null, detail);
 }

@@ -4,6 +4,7 @@ import { recomputeComplianceInTurns } from '#core/documents/compliance';
 import type { DocumentRow } from '#core/documents/rows';
 import { sql, transaction } from '#core/store/db';
 import { textSetting } from '#core/store/settings';
+import { localDay } from '#shared/days';
 import { recomputeClaimable } from '../assess';
 import { companyOf } from '../company-identity';
 import type { CompanyIdentity } from '../company-names';
@@ -11,7 +12,7 @@ import { fiscalDocOf } from '../stored-reading';
 import { FISCAL_RULES_VERSION } from '../versions';
 import { viesAnswer } from '../vies/answers';
 import { assessFiscalInvoice } from '.';
-import { DUE, remainingToCheck } from './due';
+import { DAY_HAS_COME, DUE, remainingToCheck } from './due';
 
 /** How the company was known when a managed client's documents were last judged. */
 const judgedFor = (managedClientId: number) => textSetting(`fiscal_company:${managedClientId}`);
@@ -42,8 +43,10 @@ export async function ensureFiscalCheck(managedClientId: number): Promise<{ chec
   const standing = isNewlyKnown ? null : FISCAL_RULES_VERSION;
   // The inner query finds them in an index; the rows of all the others are long, and stay unread.
   const due = sql<DocumentRow>(`
-    SELECT * FROM parsed_invoices WHERE id IN (SELECT id FROM parsed_invoices WHERE ${DUE})
-  `).all(managedClientId, standing);
+    SELECT * FROM parsed_invoices WHERE id IN (
+      SELECT id FROM parsed_invoices WHERE ${DUE} UNION ALL SELECT id FROM parsed_invoices WHERE ${DAY_HAS_COME}
+    )
+  `).all(managedClientId, standing, managedClientId, localDay());
   const total = due.length;
   if (total > 0) emit('vatProgress', { managedClientId, phase: 'checking', current: 0, total, remaining: total });
   transaction(() => {

@@ -19,7 +19,8 @@ export interface VatRunFile {
   text: string;
 }
 
-const RUN_ID = /^VR-\d{8}-[0-9A-F]{8}$/;
+/** The name of each file of a run holds its id. */
+export const RUN_ID = /VR-\d{8}-[0-9A-F]{8}/;
 
 const yesOrNo = (flag: boolean) => (flag ? 'yes' : 'no');
 const joinIds = (ids: number[] = []) => ids.join(' ');
@@ -156,7 +157,7 @@ export function vatRunFiles(runId: string): VatRunFile[] | null {
   if (!run) return null;
   const { summary, items } = run;
   // A run may have come from another device, and these three become file names.
-  if (!hasDayShape(summary.from) || !hasDayShape(summary.to) || !RUN_ID.test(runId)) {
+  if (!hasDayShape(summary.from) || !hasDayShape(summary.to) || RUN_ID.exec(runId)?.[0] !== runId) {
     throw new Error('This VAT run has a damaged period or id, so it cannot be exported.');
   }
   const base = `tolvik-vat-run-${summary.from}-${summary.to}-${runId}`;

@@ -173,6 +173,9 @@ export function ascendingRates(rates: readonly (number | null)[]): number[] {
   return [...new Set(rates)].filter((rate) => rate !== null).sort((a, b) => a - b);
 }
 
+/** Where customs take no import VAT from companies that are registered there. */
+export const IMPORTS_BY_RETURN: ReadonlySet<string | null> = new Set(['FR', 'DK', 'FI', 'NO', 'SE']);
+
 /** A country code as documents and people write it: in any case, perhaps padded, perhaps missing. */
 export type CountryInput = string | null | undefined;
 

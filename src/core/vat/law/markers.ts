@@ -49,8 +49,11 @@ export const EXPORT = marker(
   wholeWords('export, izvoz, esportazione, exportaci[oó]n, exportation, ausfuhr…'),
 );
 
+/** Import VAT that nobody pays to customs: the company's own return owes it. */
+export const POSTPONED = marker(wholeWords('postponed, diferid…, diferimiento, report de paiement'));
+
 export const CUSTOMS = marker(
-  wholeWords('customs…, carin…, dogan…, aduan…, alf[âa]ndeg…, douane…, zoll…, import vat…, mrn'),
+  wholeWords('customs…, carin…, dogan…, aduan…, alf[âa]ndeg…, douane…, zoll…, τελων…, import vat…, mrn'),
 );
 
 /** What was paid ahead of an invoice. */
@@ -60,8 +63,8 @@ export const DEPOSIT = marker(
 );
 
 const AT_COST_WORDS = `disbursements?, d[ée]bours, spes[ae] anticipat[ae], suplidos?, durchlaufende[rn]? posten, prolazn… stavk…,
-  (?:expenses|costs) paid (?:on|for) your (?:behalf|account), apa, advance provisioning allowance, security deposit,
-  d[ée]p[ôo]t de garantie, cauzione, fianza, kaution`;
+  (?:expenses|costs) paid (?:on|for) your (?:behalf|account), a\\.?p\\.?a, advance provisioning allowance,
+  security deposit, d[ée]p[ôo]t de garantie, cauzione, fianza, kaution`;
 
 /** What a customer repays at cost, advances for that, or leaves as security: it is no price. Italians name the provision alone. */
 export const AT_COST = marker(
@@ -77,7 +80,8 @@ export const ONLY_AT_COST = marker(
 
 const CUSTOMS_OFFICE = marker(
   wholeWords(`customs, carinsk…, carinarnic…, dogan[ae], aduanas?, aduaneira, alf[âa]ndega d[aeo], douanes?,
-    zoll, (?:haupt)?zollamt, (?:bundes)?zollverwaltung, uprava (?:prihoda i )?carina, gümrük müdürlü[gğ]ü`),
+    zoll, (?:haupt)?zollamt, (?:bundes)?zollverwaltung, uprava (?:prihoda i )?carina, gümrük müdürlü[gğ]ü,
+    τελωνε[ιί](?:ο|ου|ων)`),
 );
 
 /** Those who clear goods through customs for others, and write invoices for it. */
@@ -102,4 +106,9 @@ export function takesAllTaxes(name: string | null | undefined): boolean {
 export const ALCOHOL = marker(
   wholeWords(`wine, vino, vin, beer, pivo, birra, cerveza, spirits, whisky, whiskey, vodka, gin, rum, champagne, liquor,
     alcohol…, tobacco, cigarett…, duhan, tabacco, tabaco`),
+);
+
+export const YACHT = marker(
+  wholeWords(String.raw`yacht…, \p{L}*yachts?, boats?, vessel, hull, tender, catamaran…, [ms]/[yv], imbarcazion…, barca, scafo, bateaux?, navire,
+    coque, embarcaci[oó]n…, barco, casco, plovil…, brod, jaht…, schiff, boot, rumpf, jacht…, schip, σκ[αά]φ…, θαλαμηγ…`),
 );

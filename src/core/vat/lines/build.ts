@@ -94,6 +94,20 @@ function ratedReadings(document: FiscalDocument, items: readonly PricedItem[]): 
   return readingsOf(document, rated).filter((own) => sumBy(own, (item) => item.total) * whole > 0);
 }
 
+/** Of what the items may come to at their rates, with or without VAT in them, the nearest to the printed sum. */
+function sumAtRates(document: FiscalDocument, items: readonly PricedItem[], net: number | null) {
+  const sums = ratedReadings(document, items).flatMap((charged) =>
+    [true, false].map((gross) => {
+      const own = totalOf(pricedItems(lessDiscounts(charged), gross));
+      const due = own.net + own.vat - abs(document.total);
+      const paid = abs(sumBy(items, (item) => item.total) - sumBy(charged, (item) => item.total));
+      const distances = net === null ? [due, due - paid] : [own.net - net];
+      return { ...own, offBy: Math.min(...distances.map(Math.abs)) };
+    }),
+  );
+  return minBy(sums, ({ offBy }) => offBy);
+}
+
 /**
  * A small invoice may print rates in place of the VAT. Its total includes it, and its items come to that as they stand or
  * once VAT is added.
@@ -104,20 +118,11 @@ function withVat(document: FiscalDocument, items: readonly PricedItem[]): Summed
   if (![...items, { vatRate }].some((item) => printedRate(item) > 0)) return document;
   // A till calls what includes VAT a subtotal, too.
   const net = isFigure(subtotal) && subtotal !== total ? abs(subtotal) : null;
-  const sums = ratedReadings(document, items).flatMap((charged) =>
-    [true, false].map((gross) => {
-      const own = totalOf(pricedItems(lessDiscounts(charged), gross));
-      const due = own.net + own.vat - abs(total);
-      const paid = abs(sumBy(items, (item) => item.total) - sumBy(charged, (item) => item.total));
-      const distances = net === null ? [due, due - paid] : [own.net - net];
-      return { ...own, offBy: Math.min(...distances.map(Math.abs)) };
-    }),
-  );
-  const nearest = minBy(sums, ({ offBy }) => offBy);
-  const share = nearest?.net ? nearest.vat / nearest.net : 0;
+  const sum = sumAtRates(document, items, net);
+  const share = sum?.net ? sum.vat / sum.net : 0;
   if (net !== null) return { ...document, vatAmount: net * share };
-  const isNear = nearest && nearest.offBy <= Math.max(ROUNDING, abs(total) * ROUNDING);
-  const charged = isNear ? (Math.sign(total) || 1) * nearest.net : total / (1 + share);
+  const isNear = sum && sum.offBy <= Math.max(ROUNDING, abs(total) * ROUNDING);
+  const charged = isNear ? (Math.sign(total) || 1) * sum.net : total / (1 + share);
   return { ...document, subtotal: charged, vatAmount: charged * share, isGuess: !isNear };
 }
 

@@ -213,7 +213,17 @@ test.each([
   ['Customs clearance fee', 'tax'],
   ['Customs House Hotel, two nights', 'accommodation'],
   ['Zollamt', 'tax'],
+  ['Transport of yacht crew', null],
   ['Berth, M/Y Carina', 'berth'],
+  ['Schlauch 1 1/2 Zoll', null],
+  ['2 Zollanmeldungen', 'tax'],
+  ['Astilleros Cala Blava S.L.', 'repair'],
+  ['Yachtwerft Kiel GmbH', 'repair'],
+  ['Porto und Verpackung', 'goods_transport'],
+  ['Crew uniform laundry', 'service'],
+  ['Pressing uniformes', null],
+  ['Crew uniforms', 'goods'],
+  ['Sosta in porto, 3 notti', null],
   ['Customer', null],
   ['Lučka pristojba', 'port_fee'],
   ['Hotel restaurant', 'accommodation'],
@@ -229,6 +239,7 @@ test.each([
   ['Repair of the company car', 'repair'],
   ['P & I cover', 'insurance'],
   ['Plaća za ožujak', 'wages'],
+  ['Obračun plaća za ožujak', 'professional'],
   ['Plaćanje po ponudi', null],
   ['Placemats', null],
   ['Crew placement fee', 'crew'],
@@ -244,6 +255,8 @@ test.each([
   ['Électricité', 'goods'],
   ['Čišćenje broda', 'service'],
   ['Épicerie du port', 'provisions'],
+  ['Provision of services', null],
+  ['Provision 15 %', null],
   ['Ticket to the museum', 'event'],
   [' ', null],
 ])('"%s" is %s', (text, nature) => {
@@ -281,6 +294,21 @@ describe('the nature of a line', () => {
     const document = { vendor: { name: 'Maris' }, rawText: 'Berth' };
     expect(documentTextOf(document)).toBe('Maris Berth');
     expect(documentTextOf({ ...document, lineItems: [{}, {}] })).not.toContain('Berth');
+  });
+
+  test('is that of the work for a technician’s travel, but not for a flight', () => {
+    const natureBeside = (description: string, work: string) => {
+      const lineItems = [work, description].map((text) => ({
+        description: text,
+        total: 10,
+        category: 'Travel & transport',
+      }));
+      return withNatures(buildLines({ lineItems }), {})[1]?.nature;
+    };
+    expect(natureBeside('Reisekosten', 'Engine repair')).toBe('repair');
+    expect(natureBeside('Frais de déplacement', 'Legal advice')).toBe('professional');
+    expect(natureBeside('Flight to Palma', 'Engine repair')).toBe('passenger_transport');
+    expect(natureBeside('Reisekosten', 'Agency fee')).toBe('passenger_transport');
   });
 
   test('follows the goods for a delivery that no person set, and names a supplier rule', () => {

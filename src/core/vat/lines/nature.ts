@@ -1,4 +1,5 @@
 /** Gives each line of a document its nature. */
+import { isOneOf } from '#shared/values';
 import type { FiscalDocument, VatLineItem } from '../document';
 import { type Citation, cite, DIR } from '../law/citations';
 import { GOODS_NATURES, type KnownNature, type Nature, natureByCategory, natureByWords } from '../natures';
@@ -33,8 +34,9 @@ export function documentTextOf({ vendor, lineItems, rawText }: FiscalDocument): 
 export function lineNature(line: VatLineItem, context: LineNatureContext): FoundNature {
   const worded = natureByWords(line.description);
   const filed = natureByCategory(line.category);
-  // Among the provisions, "café" is coffee and "cleaning" a product. "Garbage" may be a marina's.
-  const isVague = filed === 'provisions' || (filed !== null && worded === 'service');
+  // Among the provisions, "café" is coffee and "cleaning" a product. "Garbage" may be a marina's. Insurance may pay for a repair.
+  const isPaidByInsurance = worded === 'insurance' && isOneOf(filed, ['repair', 'professional']);
+  const isVague = filed === 'provisions' || (filed !== null && worded === 'service') || isPaidByInsurance;
   return (
     found(context.override, 'override') ??
     found(isVague ? null : worded, 'words') ??
@@ -85,7 +87,7 @@ export interface NaturedLine extends BuiltLine, FoundNature {
 
 /**
  * The natures of a document's lines. Delivery charged beside goods takes the nature of the goods. Power and water beside a berth
- * are taxed with it, and filed with the phones.
+ * are taxed with it, and filed with the phones. A technician's or surveyor's travel is part of their work.
  */
 export function withNatures(lines: readonly BuiltLine[], context: DocumentNatureContext): NaturedLine[] {
   const { overrides, supplierRule, documentText, paymentCategory } = context;
@@ -101,10 +103,13 @@ export function withNatures(lines: readonly BuiltLine[], context: DocumentNature
   });
   const goods = natured.find(({ nature }) => GOODS_NATURES.has(nature))?.nature;
   const hasBerth = natured.some(({ nature }) => nature === 'berth');
+  const work = natured.find(({ nature }) => nature === 'repair' || nature === 'professional');
   return natured.map((line) => {
     if (line.from === 'override') return line;
     if (hasBerth && natureByCategory(line.line.category) === 'telecom')
       return { ...line, nature: 'berth', from: 'document' };
+    if (work && line.nature === 'passenger_transport' && line.byCategory)
+      return { ...line, nature: work.nature, from: 'document', byCategory: work.byCategory };
     return goods && line.nature === 'goods_transport' ? asPartOfGoods(line, goods) : line;
   });
 }

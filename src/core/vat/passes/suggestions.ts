@@ -35,6 +35,8 @@ export interface VatSuggestion {
   profileNeeded: boolean;
   rule: SupplierRule | null;
   proposal: VatProposal | null;
+  /** Without a proposal: the lines of which a person has to say what they are, or that the rule told. */
+  toSay: number[];
 }
 
 const WEAK_SOURCES: NatureSource[] = ['reader-category', 'document', 'none'];
@@ -115,6 +117,9 @@ export function suggestVat(invoiceId: number): VatSuggestion | null {
   const inDoubt =
     status === 'review' || lines.some((line) => line.nature === 'unknown' && (line.vat !== 0 || line.net !== 0));
   const untreated = lines.some((line) => line.nature !== 'unknown' && line.vat !== 0 && line.treatment === 'unknown');
+  const proposal = inDoubt && direction === 'purchase' ? proposalFor(input, lines, name) : null;
+  const isToSay = ({ treatment, placeOfSupply, vat, natureFrom }: DeterminationLine) =>
+    natureFrom === 'supplier' || (treatment === 'unknown' && placeOfSupply !== null && vat !== 0);
   return {
     invoiceId,
     supplier: { name, vat: supplierVat },
@@ -122,6 +127,7 @@ export function suggestVat(invoiceId: number): VatSuggestion | null {
     inDoubt,
     profileNeeded: untreated && !profileConfirmed(input.profile),
     rule: input.supplierRule,
-    proposal: inDoubt && direction === 'purchase' ? proposalFor(input, lines, name) : null,
+    proposal,
+    toSay: proposal ? [] : lines.filter(isToSay).map(({ index }) => index),
   };
 }

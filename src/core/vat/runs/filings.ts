@@ -3,7 +3,7 @@ import { groupsOf, sumBy, unique } from '#shared/collections';
 import { addMonths, endOfMonth, startOfMonth } from '#shared/days';
 import { roundMoney } from '#shared/money';
 import { compareText } from '#shared/text';
-import { isOneOf } from '#shared/values';
+import { isKeyOf, isOneOf } from '#shared/values';
 import { type DeterminationLine, REFUND_ROUTES, type VatDetermination } from '../determinations';
 import { refundRoute } from '../law/refund-routes';
 import { isEuVatArea, vatCountryOf } from '../law/territories';
@@ -94,8 +94,9 @@ function purchasePostings(line: DeterminationLine): Posting[] {
   if (recovery !== 'return' || !country) return [];
   const posting = (code: ReturnLineCode, vat: number) => ({ country, code, rate: line.rate ?? 0, net, vat });
   if (selfAssessed !== 0) {
-    const owed = posting(treatment === 'intra_eu_acquisition' ? 'OUT_ICA' : 'OUT_RC', selfAssessed);
-    return [owed, posting('IN_SELF', recoverable)];
+    const ofGoods = { intra_eu_acquisition: 'OUT_ICA', import: 'OUT_IMPORT' } as const;
+    const code = isKeyOf(treatment, ofGoods) ? ofGoods[treatment] : 'OUT_RC';
+    return [posting(code, selfAssessed), posting('IN_SELF', recoverable)];
   }
   return recoverable === 0 ? [] : [posting(treatment === 'import' ? 'IN_IMPORT' : 'IN_DOMESTIC', recoverable)];
 }

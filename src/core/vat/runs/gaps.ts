@@ -1,23 +1,28 @@
 /** The sentences that say why a run is not ready to be filed. */
 import { countImprovable } from '#core/ai-jobs/reread/documents';
+import { atOnce } from '#core/base/steps';
 import { unique } from '#shared/collections';
+import { addDays, addMonths } from '#shared/days';
 import { joinWords, plural } from '#shared/text';
 import { isOneOf, text } from '#shared/values';
-import { longMonthText } from '#shared/written-days';
+import { longDayText, longMonthText } from '#shared/written-days';
 import { moneyWord } from '#shared/written-money';
 import type { TxnVatClassification } from '../bank-rows/record';
+import { APA } from '../bank-rows/words';
 import { registrationsOnCard } from '../company-identity';
 import { REFUND_ROUTES } from '../determinations';
 import { activeRegistrations } from '../determine';
 import { EU, isAmongRates, lookupVatCountry } from '../law/countries';
 import { isRateValidOn, ratesOn } from '../law/rates';
 import { isEuVatArea, vatCountryOf } from '../law/territories';
+import type { VatProfile } from '../profile/record';
 import { baseDeduction, isByOwnShare } from '../recovery';
 import { checkTaxId } from '../tax-numbers';
 import { freshlyCheckedNumbers } from '../vies/answers';
+import { datedAnswers } from './answers';
 import type { RunInput } from './build';
 import { filedByOtherRuns } from './filings';
-import { keptRuns } from './kept';
+import { keptRuns, lacksRegistration } from './kept';
 import {
   countedIn,
   type Movements,
@@ -94,18 +99,12 @@ function lateGaps(late: readonly RunDocument[]): string[] {
   });
 }
 
-const namesOf = (documents: readonly RunDocument[]) => documents.map(({ number, date }) => number || date).join(', ');
-
-function documentGaps(byStatus: VatRunSummary['byStatus'], input: RunInput): string[] {
-  const { documents } = input;
+/** What is in no figure of this run. */
+function openGaps(byStatus: VatRunSummary['byStatus'], input: RunInput): string[] {
+  const { documents, profile } = input;
   const undated = documents.filter(({ date, direction }) => !date && direction !== 'none');
-  const inRun = countedIn(documents, input);
-  const deducted = inRun.filter(({ status }) => isOneOf(status, ['claimable', 'refund']));
-  const likeOthers = inRun.filter(({ mayRepeat }) => mayRepeat);
-  const afterDeposits = inRun.filter(({ depositInvoice, totals }) => depositInvoice && totals.outputVat !== 0);
   const late = documents.filter((document) => document.late);
-  const ofOtherRuns = filedByOtherRuns(late, input.profile, input);
-  const toTell = late.filter(({ invoiceId }) => !ofOtherRuns.has(invoiceId));
+  const ofOtherRuns = filedByOtherRuns(late, profile, input);
   return [
     ...counted(
       byStatus['not-read'],
@@ -119,33 +118,104 @@ function documentGaps(byStatus: VatRunSummary['byStatus'], input: RunInput): str
       'documents need',
       'a decision (listed under “To check”) — their VAT is not counted until then.',
     ),
-    ...lateGaps(toTell),
-    ...counted(
-      deducted.filter(({ inNextRun }) => inNextRun).length,
-      'purchase',
-      'purchases',
-      'came after this period’s run was first kept — deducted here only if this run is kept too, and else in the next.',
-    ),
-    ...counted(
-      inRun.filter(({ hasOtherShare }) => hasOtherShare).length,
-      'purchase deducts',
-      'purchases deduct',
-      'another share of the VAT than in the kept run — if the company’s right to deduct has changed since, set the one of that time in its VAT profile before this run is kept.',
-    ),
-    ...counted(
-      likeOthers.length,
-      'sale looks',
-      'sales look',
-      `like a copy or the correction of another (${namesOf(likeOthers)}) — each is declared, so delete the invoice that does not stand.`,
-    ),
-    ...counted(
-      afterDeposits.length,
-      'sale lists',
-      'sales list',
-      `as paid what another invoice had asked for with VAT (${namesOf(afterDeposits)}) — where VAT is charged on the whole, correct the total and VAT in Documents to what was left. One issued in Tolvik keeps its figures: take the deposit’s VAT off the return by hand.`,
-    ),
     ...counted(undated.length, 'document has', 'documents have', 'no date — they cannot be placed in a period.'),
+    ...lateGaps(late.filter(({ invoiceId }) => !ofOtherRuns.has(invoiceId))),
   ];
+}
+
+const namesOf = (documents: readonly RunDocument[]) => documents.map(({ number, date }) => number || date).join(', ');
+
+/**
+ * Services to clients outside the EU have no VAT, but a short charter is none of those, and neither is the yacht herself. What a
+ * manager sells under other names is.
+ */
+function isUntaxedAbroad({ direction, status, lines }: RunDocument, { activity, registrations }: VatProfile): boolean {
+  const mayBeTaxed = isOneOf(activity, ['management_services', 'payroll_services'])
+    ? ['vessel_hire']
+    : ['vessel_hire', 'unknown'];
+  return (
+    direction === 'sale' &&
+    status === 'output' &&
+    registrations.some(({ country }) => isEuVatArea(country)) &&
+    lines.some(({ treatment, nature }) => treatment === 'outside_scope' && mayBeTaxed.includes(nature))
+  );
+}
+
+/** An invoice may name its client without a VAT number, as those issued in Tolvik do. */
+function lacksEcSale(document: RunDocument, { establishment }: VatProfile): boolean {
+  const { status, ecSale, customerCountry, lines } = document;
+  const home = vatCountryOf(establishment);
+  return (
+    status === 'output' &&
+    !ecSale &&
+    isEuVatArea(home) &&
+    customerCountry !== home &&
+    lines.some(({ treatment, placeRule }) => treatment === 'reverse_charge' || placeRule === 'art. 138')
+  );
+}
+
+/** What a run asks about documents that it counts. */
+interface Question {
+  isAsked(document: RunDocument, profile: VatProfile): boolean | undefined;
+  one: string;
+  many: string;
+  /** The rest of the sentence, in which "{}" stands for the documents. */
+  rest: string;
+}
+
+const QUESTIONS: readonly Question[] = [
+  {
+    isAsked: ({ mayRepeat }) => mayRepeat,
+    one: 'sale looks',
+    many: 'sales look',
+    rest: 'like a copy or the correction of another ({}) — each is declared, so delete the invoice that does not stand.',
+  },
+  {
+    isAsked: ({ depositInvoice, totals }) => totals.outputVat !== 0 && Boolean(depositInvoice),
+    one: 'sale lists',
+    many: 'sales list',
+    rest: 'as paid what another invoice had asked for with VAT ({}) — where VAT is charged on the whole, correct the total and VAT in Documents to what was left. One issued in Tolvik keeps its figures: take the deposit’s VAT off the return by hand.',
+  },
+  {
+    isAsked: isUntaxedAbroad,
+    one: 'sale has',
+    many: 'sales have',
+    rest: 'no VAT, as the client is outside the EU ({}) — a charter is taxed where it begins, and a yacht where she is sold: if that was in the EU, VAT may be due.',
+  },
+  {
+    isAsked: lacksEcSale,
+    one: 'sale is',
+    many: 'sales are',
+    rest: 'declared as made to a business in another member state, whose VAT number is not known ({}) — add it to the EC sales list by hand.',
+  },
+  {
+    isAsked: ({ status, inNextRun }) => inNextRun && isOneOf(status, ['claimable', 'refund']),
+    one: 'purchase',
+    many: 'purchases',
+    rest: 'came after this period’s run was first kept — deducted here only if this run is kept too, and else in the next.',
+  },
+  {
+    isAsked: ({ hasOtherShare }) => hasOtherShare,
+    one: 'purchase deducts',
+    many: 'purchases deduct',
+    rest: 'another share of the VAT than in the kept run — if the company’s right to deduct has changed since, set the one of that time in its VAT profile before this run is kept.',
+  },
+  {
+    // A business mostly deducts what it accounts for itself, so "none" may only have been said to settle a question.
+    isAsked: ({ isSettled, status, totals }, profile) =>
+      isSettled && status === 'claimable' && totals.deductibleInReturn === 0 && baseDeduction(profile).pct !== 0,
+    one: 'purchase owes',
+    many: 'purchases owe',
+    rest: 'VAT under reverse charge, none of which is deducted, as somebody has set ({}) — of what was bought for the business, set that all can be deducted.',
+  },
+];
+
+function documentGaps(documents: RunDocument[], { profile }: RunInput): string[] {
+  return QUESTIONS.flatMap(({ isAsked, one, many, rest }) => {
+    const asked = documents.filter((document) => isAsked(document, profile));
+    const named = rest.replace('{}', () => namesOf(asked));
+    return counted(asked.length, one, many, named);
+  });
 }
 
 /** A state abroad in whose return a charter that is declared at home may belong, as both have its rate. */
@@ -179,27 +249,43 @@ function placeGaps(documents: RunDocument[], input: RunInput): string[] {
 
 function mixedUseGaps(documents: RunDocument[], { profile }: RunInput): string[] {
   const states = documents.flatMap(({ lines }) =>
-    lines.flatMap(({ nature, recoverable, recoveryCountry: state }) =>
-      state && recoverable !== 0 && isByOwnShare(nature, state, profile) ? [state] : [],
-    ),
+    lines.flatMap((line) => {
+      const { recoverable, recoveryCountry: state } = line;
+      return state && recoverable !== 0 && isByOwnShare(line, state, profile) ? [state] : [];
+    }),
   );
   if (states.length === 0) return [];
   return [
-    `${profile.proRataPct}% of the VAT on the yacht’s berths, fuel and repairs is deducted, the company’s usual share — confirm that this is allowed in ${joinWords(unique(states))} for a yacht that is also used privately.`,
+    `${profile.proRataPct}% of the VAT on the yacht, her berths, fuel and repairs is deducted, the company’s usual share — confirm that this is allowed in ${joinWords(unique(states))} for a yacht that is also used privately.`,
   ];
 }
 
-/** A business mostly deducts what it accounts for itself, so "none" may only have been said to settle a question. */
-function undeductedGaps(documents: RunDocument[], { profile }: RunInput): string[] {
-  if (baseDeduction(profile).pct === 0) return [];
+/** Who is repaid what something cost, and charges no VAT on that, deducts none of it either. */
+function advanceGap(documents: RunDocument[], { transactions }: RunInput): string[] {
+  const isUntaxedAdvance = ({ direction, lines }: RunDocument) =>
+    direction === 'sale' && lines.some(({ vat, description }) => vat === 0 && APA.test(description ?? ''));
+  const hasAdvance = transactions.some(({ type }) => type === 'apa') || documents.some(isUntaxedAdvance);
+  if (!hasAdvance || !documents.some(({ status }) => isOneOf(status, ['claimable', 'refund']))) return [];
+  return [
+    'Charterers’ advances (APA) bear no VAT — so none can be deducted of what they paid for, such as the guests’ fuel, berths and food: set that on those purchases.',
+  ];
+}
+
+/** A company that sells mostly deducts, but one called "… Holdings" is first taken for a mere holding, and "private" is soon said. */
+function noDeductionGap(documents: RunDocument[], { profile, transactions }: RunInput): string[] {
+  const sells =
+    documents.some(({ direction }) => direction === 'sale') || transactions.some(({ type }) => type === 'sale');
+  const isExplained = !sells && isOneOf(profile.activity, ['private_use', 'holding']);
+  if (baseDeduction(profile).pct !== 0 || profile.registrations.length === 0 || isExplained) return [];
   const undeducted = documents.filter(
-    ({ isSettled, status, totals }) => isSettled && status === 'claimable' && totals.deductibleInReturn === 0,
+    ({ status, totals }) =>
+      status === 'not-recoverable' || (totals.selfAssessedOutput !== 0 && totals.deductibleInReturn === 0),
   );
   return counted(
     undeducted.length,
-    'purchase owes',
-    'purchases owe',
-    `VAT under reverse charge, none of which is deducted, as somebody has set (${namesOf(undeducted)}) — of what was bought for the business, set that all can be deducted.`,
+    'purchase has',
+    'purchases have',
+    'VAT, none of which the company deducts — if it charters or trades, correct “A taxable business”, “What it does” and “Right to deduct” in its VAT profile. If not, say there what it does.',
   );
 }
 
@@ -251,12 +337,15 @@ function conversionGap({ country, currency }: ReturnDraft): string[] {
 }
 
 export function gapsOf(input: RunInput, run: Pick<VatRunSummary, 'byStatus' | 'returns' | 'transactions'>): string[] {
+  const counting = countedIn(input.documents, input);
   return [
     ...profileGaps(input),
-    ...documentGaps(run.byStatus, input),
-    ...placeGaps(countedIn(input.documents, input), input),
-    ...mixedUseGaps(countedIn(input.documents, input), input),
-    ...undeductedGaps(countedIn(input.documents, input), input),
+    ...noDeductionGap(counting, input),
+    ...openGaps(run.byStatus, input),
+    ...documentGaps(counting, input),
+    ...placeGaps(counting, input),
+    ...mixedUseGaps(counting, input),
+    ...advanceGap(counting, input),
     ...run.transactions.undocumentedSupplies.flatMap(undocumentedGap),
     ...typingGaps(input.transactions),
     ...run.returns.flatMap(conversionGap),
@@ -299,6 +388,24 @@ function registrationGap({ mcId, profile }: RunInput, documents: RunDocument[]):
   ];
 }
 
+/** Most states let a new company deduct what it bought for its business before its VAT number held. No period's own run would. */
+function firstReturnGap({ mcId, profile, from, to }: RunInput): string[] {
+  const home = vatCountryOf(profile.establishment) ?? '';
+  const [first = ''] = profile.registrations
+    .flatMap(({ country, validFrom }) => (vatCountryOf(country) === home ? [validFrom ?? ''] : []))
+    .sort();
+  if (first < from || first > to || baseDeduction(profile).pct === 0) return [];
+  const isOfHome = (document: RunDocument) =>
+    lacksRegistration(document) && document.lines.some(({ placeOfSupply }) => placeOfSupply === home);
+  const before = { from: addMonths(first, -12), to: addDays(first, -1) };
+  return counted(
+    atOnce(datedAnswers(mcId, before, isOfHome)).length,
+    'purchase has',
+    'purchases have',
+    `VAT from before the company’s ${home} VAT number held (${longDayText(first)}), which no return deducts — of what was bought for the business, most states allow it in the first return: add it there by hand.`,
+  );
+}
+
 /** What should be brought up to date before a run is relied on. */
 export function preconditions(input: RunInput): string[] {
   const { mcId, from, to } = input;
@@ -307,6 +414,7 @@ export function preconditions(input: RunInput): string[] {
   const inRun = countedIn(input.documents, input);
   return [
     ...registrationGap(input, inRun),
+    ...firstReturnGap(input),
     ...counted(
       keptRuns(mcId).filter(sharesDays).length,
       'kept run shares',

@@ -1,11 +1,11 @@
 /** The returns that were kept, and which of today's documents they hold. */
 import { perRun } from '#core/base/lifecycle';
 import { normVendor } from '#core/documents/consolidate/keys';
-import { normInvoiceNo } from '#core/documents/invoice-numbers';
+import { firstInvoiceNo } from '#core/documents/invoice-numbers';
 import { CORRECTED_WITHIN } from '#core/documents/repeated-papers';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
-import { getOrCreate, minBy, sumBy, unique, uniqueBy } from '#shared/collections';
+import { getOrCreate, minBy, sumBy, uniqueBy } from '#shared/collections';
 import { daysBetween } from '#shared/days';
 import { round2 } from '#shared/money';
 import { isOneOf } from '#shared/values';
@@ -55,12 +55,15 @@ const unlike = (one: Period, other: Period) => Math.abs(lengthOf(one) - lengthOf
 /** The year so far is kept as a look, though it may be nearly as long as a quarter. */
 const isLook = (run: Period) => !FILINGS.some((filing) => isReturnPeriod(filing, run));
 
-/** A run of the whole year sums up its quarters, unless the year is the return and they were looks. */
+/**
+ * A run of the whole year sums up its quarters, unless the year is the return and they were looks. A quarter is no sum of the
+ * one month that its accountant got by itself.
+ */
 function isSum(run: KeptRun, runs: readonly KeptRun[]): boolean {
   const parts = runs.filter((part) => part !== run && run.from <= part.from && part.to <= run.to);
   const filed = parts.filter(({ isNoReturn }) => isNoReturn !== null);
   const isReturn = !run.isNoReturn && filed.length > 0 && filed.every(({ isNoReturn }) => isNoReturn);
-  return parts.length > 0 && !isReturn;
+  return sumBy(parts, (part) => lengthOf(part) + 1) > lengthOf(run) && !isReturn;
 }
 
 /**
@@ -71,11 +74,14 @@ export function otherReturns(period: Period, runs: readonly KeptRun[]): KeptRun[
   const beside = runs.filter(
     (run) => run.from <= period.to && run.to >= period.from && !isLook(run) && unlike(run, period) > ALIKE_WITHIN,
   );
+  const isOfOtherKind = (run: KeptRun) => beside.some((other) => unlike(run, other) <= ALIKE_WITHIN);
   const isSide = (run: KeptRun) => isLook(run) || (beside.length === 0 && isSum(run, runs));
   const likeliest = runs.toSorted(
-    (one, other) => Number(isSide(one)) - Number(isSide(other)) || unlike(one, period) - unlike(other, period),
+    (one, other) =>
+      Number(isOfOtherKind(one)) - Number(isOfOtherKind(other)) ||
+      Number(isSide(one)) - Number(isSide(other)) ||
+      unlike(one, period) - unlike(other, period),
   );
-  const ofItsKind = likeliest.filter((run) => !beside.some((other) => unlike(run, other) <= ALIKE_WITHIN));
   /** Of those as near, the likeliest. */
   const nearest = (among: readonly KeptRun[], daysTo: (run: KeptRun) => number) =>
     minBy(
@@ -83,8 +89,9 @@ export function otherReturns(period: Period, runs: readonly KeptRun[]): KeptRun[
       daysTo,
     );
   // The first month that is filed by itself follows a quarter.
-  const before = (day: string) => nearest(unique([...ofItsKind, ...likeliest]), ({ to }) => daysBetween(to, day));
+  const before = (day: string) => nearest(likeliest, ({ to }) => daysBetween(to, day));
   // So does the first year that is filed at once.
+  const ofItsKind = likeliest.filter((run) => !isOfOtherKind(run));
   const longer = likeliest.filter((run) => !isLook(run) && lengthOf(run) > lengthOf(period));
   const after = (day: string) => {
     const daysTo = ({ from }: KeptRun) => daysBetween(day, from);
@@ -118,7 +125,7 @@ type Traits = (string | null)[];
 function traitsOf({ vendor, number, date, sign, totals, lines }: RunDocument): Traits {
   const facts: Facts = {
     seller: normVendor(vendor),
-    invoiceNo: normInvoiceNo(number),
+    invoiceNo: firstInvoiceNo(number),
     date,
     amounts: `${totals.vat} ${round2(sumBy(lines, ({ net }) => net))}`,
   };

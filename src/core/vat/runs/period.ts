@@ -74,15 +74,15 @@ const CORRECTION = 1;
 
 const isIn = (run: KeptRun | undefined, held: KeptDocument | undefined) => run?.runId === held?.run.runId;
 
-const taxOf = ({ totals }: RunDocument) => totals.vat + totals.selfAssessedOutput;
 const claimOf = ({ totals }: RunDocument) => totals.deductibleInReturn + totals.refundable;
 
 /** What is deducted may change with the company's profile, and not for the past. What a person says of one document holds for it. */
 function isCorrected(document: RunDocument, filed: KeptDocument): boolean {
-  const differs = (amountOf: typeof taxOf) => Math.abs(amountOf(document) - amountOf(filed)) >= CORRECTION;
+  const differs = (amountOf: typeof claimOf) => Math.abs(amountOf(document) - amountOf(filed)) >= CORRECTION;
   const isDueElsewhere =
     document.direction === 'sale' && document.registration?.country !== filed.registration?.country;
-  if (document.currency !== filed.currency || isDueElsewhere || differs(taxOf)) return true;
+  const isTaxedOtherwise = differs(({ totals }) => totals.vat) || differs(({ totals }) => totals.selfAssessedOutput);
+  if (document.currency !== filed.currency || isDueElsewhere || isTaxedOtherwise) return true;
   const [now, then] = [saidOf(document), filed.said];
   if (now.shares !== then.shares) return differs(claimOf);
   return now.natures !== then.natures && Math.abs(now.lost - then.lost) >= CORRECTION;
@@ -96,13 +96,13 @@ function hasOtherShare(document: RunDocument, kept: KeptDocument): boolean {
 
 /** What a document of an earlier return's days is to this run, if anything. `filed` is what another return has of it. */
 function latenessOf(document: RunDocument, filed: ReplacedDocument | undefined): RunDocument['late'] {
-  if (filed?.isUnsure) return 'counted';
   const isOpen = isOneOf(document.status, UNDECIDED);
-  if (!filed && isOwed(document)) return isOpen ? 'to-decide' : 'to-correct';
   if (!filed) {
+    if (isOwed(document)) return isOpen ? 'to-decide' : 'to-correct';
     const isNothing = document.isPutAside || document.direction === 'none' || lacksRegistration(document);
     return isNothing ? undefined : 'counted';
   }
+  if (filed.isUnsure) return 'counted';
   const isFiled = [document, filed].some(({ status }) => isOneOf(status, FILED));
   // What had no VAT when it was filed may have some to deduct.
   const isNews = isCorrected(document, filed) ? isFiled || isOpen : isFiled && isOpen;
@@ -136,18 +136,27 @@ function* lateDocuments(
   return late;
 }
 
-/** What these returns have filed of papers that are gone, and whose place no other took. */
-function missingFrom(
-  returns: readonly KeptRun[],
-  removed: readonly KeptDocument[],
-  replaced: ReadonlyMap<number, ReplacedDocument>,
-): RunDocument[] {
+/**
+ * `heldOf` tells what the kept runs have of one of these documents, or of the paper that it took the place of. `missing` is what
+ * they have of papers that are gone, and whose place no other took.
+ */
+function heldBy(primary: number, runs: readonly KeptRun[], documents: readonly RunDocument[]) {
+  const keptOf = keptIn(runs);
+  const newcomers = documents.filter((document) => document.direction !== 'none' && !keptOf(document));
+  const removed = removedFrom(primary, runs);
+  const replaced = replacedBy(newcomers, removed);
   const succeeded = new Set([...replaced.values()].map(({ name }) => name));
+  return {
+    heldOf: (document: RunDocument) => keptOf(document) ?? replaced.get(document.invoiceId),
+    missing: removed.filter(({ name }) => !succeeded.has(name)),
+  };
+}
+
+/** What these returns have filed of the missing papers. */
+function missingFrom(returns: readonly KeptRun[], missing: readonly KeptDocument[]): RunDocument[] {
   const runIds = returns.map(({ runId }) => runId);
-  const missing = removed.filter(
-    ({ ref, status, name, run }) => ref && isOneOf(status, FILED) && !succeeded.has(name) && runIds.includes(run.runId),
-  );
-  return uniqueBy(missing, ({ name }) => name).map((document) => ({ ...document, late: 'removed' }));
+  const filed = missing.filter(({ ref, status, run }) => ref && isOneOf(status, FILED) && runIds.includes(run.runId));
+  return uniqueBy(filed, ({ name }) => name).map((document) => ({ ...document, late: 'removed' }));
 }
 
 /**
@@ -184,13 +193,8 @@ export function* placeDocuments(primary: number, period: Period, stored: RunDocu
   const earlier = isNext ? others.filter(({ to }) => to < period.from) : [];
   const late = yield* lateDocuments(primary, earlier, keptIn(others));
 
-  const keptOf = keptIn(runs);
   const ofItsDays = dated.filter((document) => isWithin(document, period));
-  const newcomers = [...late, ...ofItsDays].filter((document) => document.direction !== 'none' && !keptOf(document));
-  const removed = removedFrom(primary, runs);
-  const replaced = replacedBy(newcomers, removed);
-  const heldOf = (document: RunDocument) => keptOf(document) ?? replaced.get(document.invoiceId);
-
+  const { heldOf, missing } = heldBy(primary, runs, [...late, ...ofItsDays]);
   const lateIds = new Set(late.map(({ invoiceId }) => invoiceId));
   return [
     // A run looks at more documents than those of its days.
@@ -198,7 +202,7 @@ export function* placeDocuments(primary: number, period: Period, stored: RunDocu
       .filter(({ invoiceId }) => !lateIds.has(invoiceId))
       .map((document) => (isWithin(document, period) ? placeDated(document, heldOf(document), period, own) : document)),
     ...late.flatMap((document) => placeLate(document, heldOf(document), own) ?? []),
-    ...missingFrom(earlier, removed, replaced),
+    ...missingFrom(earlier, missing),
   ];
 }
 

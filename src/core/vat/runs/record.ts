@@ -22,6 +22,7 @@ export const RETURN_LINES = [
   returnLine('OUT_SALES', 'output', 'Output VAT on the company’s taxable supplies', '2(1)(a),(c), 193'),
   returnLine('OUT_RC', 'output', 'VAT self-assessed on services received under reverse charge', '44, 196'),
   returnLine('OUT_ICA', 'output', 'VAT self-assessed on intra-EU acquisitions of goods', '2(1)(b), 20, 40, 200'),
+  returnLine('OUT_IMPORT', 'output', 'Import VAT that is declared here and not paid to customs', '2(1)(d), 211'),
   returnLine('IN_DOMESTIC', 'input', 'Deductible input VAT charged by suppliers', '168(a), 178(a)'),
   returnLine('IN_SELF', 'input', 'Deduction of the reverse-charge and acquisition VAT', '168(c)–(d), 178(b)–(f)'),
   returnLine('IN_IMPORT', 'input', 'Deductible import VAT', '168(e), 178(e)'),

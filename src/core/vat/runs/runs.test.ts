@@ -19,6 +19,7 @@ import { addBank, addLocalBank, COMPANY_UID, column } from '#testing/fixtures/st
 import { addReadInvoice, CHARTER_COMPANY, LAW_FIRM, LEGAL_FEES, MALTESE_CHARTER } from '#testing/fixtures/vat';
 import { freezeVatRun, verifyVatRun } from '../frozen-runs';
 import { vatRunFiles } from '../frozen-runs/files';
+import type { VatProfileInput } from '../profile/record';
 import { vatSummary } from '../summary';
 import { glanceFilings, prepareVatRun } from '.';
 
@@ -173,8 +174,21 @@ test('what was bought before the company had its VAT number is deducted, once th
   expect(await keep(first)).toMatchObject({ returns: [], notRecoverable: [{ vat: 180 }] });
   expect((await prepareVatRun(mcId, ...second)).summary).toMatchObject({ returns: [], notRecoverable: [] });
 
-  const registrations = (MALTESE_CHARTER.registrations ?? []).map((each) => ({ ...each, validFrom: '2026-01-15' }));
-  await core.bridge.vatProfileSave(mcId, { ...MALTESE_CHARTER, registrations });
+  const registerFrom = (validFrom: string) => {
+    const registrations = (MALTESE_CHARTER.registrations ?? []).map((each) => ({ ...each, validFrom }));
+    return core.bridge.vatProfileSave(mcId, { ...MALTESE_CHARTER, registrations });
+  };
+  // Of this nothing comes back at any time.
+  addReadInvoice(mcId, { vendor, buyer, line: 'Dinner', rate: 18, issueDate: '2026-02-11', invoiceNumber: 'D-1' });
+  await registerFrom('2026-04-10');
+  await prepareVatRun(mcId, ...first);
+  const { returns, gaps } = (await prepareVatRun(mcId, ...second)).summary;
+  expect([returns, gaps.filter((gap) => gap.includes('before the company’s MT VAT number held'))]).toEqual([
+    [],
+    [expect.stringMatching(/^1 purchase has .*\(10 April 2026\)/)],
+  ]);
+
+  await registerFrom('2026-01-15');
   expect(await keep(second)).toMatchObject({ returns: [{ netDue: -180 }] });
   expect((await prepareVatRun(mcId, '2026-07-01', '2026-09-30')).summary.returns).toEqual([]);
 });
@@ -220,7 +234,7 @@ test('a late bill counts though others bore its contract’s number, and a paper
   sql("DELETE FROM parsed_invoices WHERE vault_uid = 'may' OR vault_uid LIKE '%scan'").run();
   for (const [month, day] of Object.entries({ june: '2026-06-20', july: '2026-07-31' })) add(month, day, 'C-77');
   add('may again', '2026-05-31', 'C-77');
-  add('better scan', '2026-07-01', '2026-114');
+  add('correction', '2026-07-01', '2026-114-R');
   add('sharp scan', '2026-06-15', '2026-114/2');
   expect((await prepareVatRun(mcId, ...third)).summary).toMatchObject({
     returns: [{ netDue: -360 }],
@@ -292,6 +306,19 @@ test('a look at the year so far that is about as long as a quarter hides no retu
   const vendor = { name: 'Sliema Marine', countryCode: 'MT', vatId: 'MT15121333' };
   addReadInvoice(mcId, { vendor, line: 'Repairs', rate: 18, issueDate: '2025-12-20' });
   expect((await prepareVatRun(mcId, '2026-01-01', '2026-03-31')).summary.returns).toMatchObject([{ netDue: -180 }]);
+});
+
+test('a month that the accountant gets by itself hides no return of its quarter from the next one', async () => {
+  const keep = async (from: string, to: string) => {
+    await core.clock.jump(60 * SECOND_MS);
+    return freezeVatRun(mcId, await prepareVatRun(mcId, from, to), 'Ana');
+  };
+  await keep('2026-01-01', '2026-03-31');
+  const vendor = { name: 'Sliema Marine', countryCode: 'MT', vatId: 'MT15121333' };
+  for (const issueDate of ['2026-02-20', '2026-03-20'])
+    addReadInvoice(mcId, { vendor, line: 'Repairs', rate: 18, issueDate, invoiceNumber: issueDate });
+  await keep('2026-03-01', '2026-03-31');
+  expect((await keep('2026-04-01', '2026-06-30')).returns).toMatchObject([{ netDue: -360 }]);
 });
 
 test('what a month has deducted is not deducted again by the first quarter, though looks were kept beside it', async () => {
@@ -661,6 +688,48 @@ test('a run names what owes VAT under reverse charge and deducts none of it, bec
   expect(await costly()).toEqual([]);
 });
 
+test('a run asks whether a company with a VAT number is right to deduct none', async () => {
+  addReadInvoice(mcId);
+  addReadInvoice(mcId, LEGAL_FEES);
+  const askedOf = async (profile: VatProfileInput) => {
+    await core.bridge.vatProfileSave(mcId, { ...MALTESE_CHARTER, ...profile });
+    return (await summaryOfYear()).gaps.filter((gap) => gap.startsWith('2 purchases have VAT, none of which'));
+  };
+  const holding = { activity: 'holding', deduction: 'none' } as const;
+  for (const profile of [{ taxable: false }, { deduction: 'none' }] as const)
+    expect(await askedOf(profile)).toHaveLength(1);
+  for (const profile of [{}, { taxable: false, registrations: [] }, holding])
+    expect(await askedOf(profile)).toEqual([]);
+  addReadInvoice(mcId, { vendor: CHARTER_COMPANY, buyer: LAW_FIRM, line: 'Yacht charter', rate: 18 });
+  expect(await askedOf(holding)).toHaveLength(1);
+});
+
+test('a run asks about what a charterer’s advance paid for, as long as that advance bears no VAT', async () => {
+  const asked = async () => (await summaryOfYear()).gaps.filter((gap) => gap.startsWith('Charterers’ advances'));
+  const charter = (vatRate: number) => {
+    const fee = { description: 'Charter M/Y Aurora', total: 10_000, vatRate: 18 };
+    const lineItems = [fee, { description: 'APA 30%', total: 3000, vatRate }];
+    const vat = 1800 + 30 * vatRate;
+    const sums = { subtotal: 13_000, vatAmount: vat, total: 13_000 + vat };
+    return addReadInvoice(mcId, {
+      vendor: CHARTER_COMPANY,
+      buyer: { name: 'J. Sloane' },
+      rate: 18,
+      ...sums,
+      lineItems,
+    });
+  };
+  const untaxed = charter(0);
+  expect(await asked()).toEqual([]);
+  addReadInvoice(mcId);
+  expect(await asked()).toHaveLength(1);
+  deleteInvoice(untaxed);
+  charter(18);
+  expect(await asked()).toEqual([]);
+  addPayment(mcId, 'apa', -3000, { narrative: 'APA, charter in May', date: '2026-05-02' });
+  expect(await asked()).toHaveLength(1);
+});
+
 test('a run says that it has again what those of other quarters have claimed back', async () => {
   addReadInvoice(mcId);
   const told = expect.stringMatching(/^1 kept run shares days with this one/);
@@ -887,6 +956,49 @@ test('the VAT of a deposit that had its own invoice is not deducted again with t
   expect((await summaryOfYear()).gaps).not.toContainEqual(told);
 });
 
+test('a final invoice may take off in one sum what several had asked for, but phone bills and discounted ones are none', async () => {
+  const add = (name: string, invoiceNumber: string, net: number, others: Record<string, number> = {}) => {
+    const lineItems = [
+      { description: 'Refit', total: net, vatRate: 18 },
+      ...Object.entries(others).map(([description, total]) => ({ description, total })),
+    ];
+    const vendor = { name, countryCode: 'MT', vatId: 'MT15121333' };
+    const id = addReadInvoice(mcId, { vendor, invoiceNumber, net, rate: 18, lineItems });
+    sql("UPDATE parsed_invoices SET total = parsed_json ->> 'total', currency = 'EUR' WHERE id = ?").run(id);
+    return id;
+  };
+  for (const [index, net] of [1000, 2000, 700].entries()) add('Valletta Yards', `${index + 1}`, net);
+  const last = add('Valletta Yards', '4', 5000, { 'Payments received': -3540 });
+  add('Sliema Mobile', '5', 50);
+  add('Sliema Mobile', '6', 50, { 'Payments received': -59 });
+  add('Sliema Mobile', '7', 500, { Phone: 50, Cable: 9, Discount: -59 });
+  add('Mosta Sails', '8', 300);
+  const paidWhole = add('Mosta Sails', '9', 300, { Acompte: -354 });
+  expect((await summaryOfYear()).review).toMatchObject([
+    { invoiceId: last, reasons: [expect.stringContaining('what invoice 1 and 2 had asked for')] },
+    { invoiceId: paidWhole, reasons: [expect.stringContaining('what invoice 8 had asked for')] },
+  ]);
+});
+
+test('import VAT that no customs office is paid has a line of its own, and a return that has it as paid is named', async () => {
+  const registrations = [...(MALTESE_CHARTER.registrations ?? []), { country: 'FR' }];
+  await core.bridge.vatProfileSave(mcId, { ...MALTESE_CHARTER, registrations });
+  const vendor = { name: 'Douanes françaises', countryCode: 'FR' };
+  const id = addReadInvoice(mcId, { vendor, line: 'M/Y Aurora', rate: 20, documentType: 'receipt' });
+  const kept = await freezeVatRun(mcId, await prepareVatRun(mcId, '2026-04-01', '2026-06-30'), 'Ana');
+  expect(kept.returns).toMatchObject([{ netDue: -200 }]);
+
+  sql("UPDATE parsed_invoices SET document_type = 'invoice' WHERE id = ?").run(id);
+  const lines = [
+    { code: 'OUT_IMPORT', vat: 200 },
+    { code: 'IN_SELF', vat: 200 },
+  ];
+  expect(await summaryOfYear()).toMatchObject({ returns: [{ country: 'FR', lines, netDue: 0 }] });
+  expect((await prepareVatRun(mcId, '2026-07-01', '2026-09-30')).summary.gaps).toContainEqual(
+    expect.stringMatching(/^1 document has other VAT than in the kept run of an earlier period/),
+  );
+});
+
 test('once a person has corrected its total, a marina’s invoice still deducts no meal', async () => {
   const lineItems = [
     { description: 'Berth', total: 1000, vatRate: 18 },
@@ -1058,6 +1170,21 @@ test('EC sales in different currencies are not added together', async () => {
   expect(gaps).toContainEqual(expect.stringMatching(/^Documents in USD go to the MT return: convert them to EUR/));
 });
 
+test('a sale under reverse charge to a client abroad without a VAT number is missing from the EC sales list, and named', async () => {
+  const clients = { abroad: { name: 'Mare Chiaro' }, listed: LAW_FIRM, home: { name: 'Blue Wake', countryCode: 'MT' } };
+  for (const [invoiceNumber, buyer] of Object.entries(clients)) {
+    addReadInvoice(mcId, {
+      ...{ vendor: CHARTER_COMPANY, buyer, invoiceNumber },
+      ...{ line: 'Yacht management', rate: 0, exemptionNotes: ['Reverse charge'] },
+    });
+  }
+  const { ecSales, gaps } = await summaryOfYear();
+  expect([ecSales.length, gaps.filter((gap) => gap.includes('EC sales list'))]).toEqual([
+    1,
+    [expect.stringContaining('(abroad)')],
+  ]);
+});
+
 test('only the run that was shown is frozen, and only once', async () => {
   const { bridge } = core;
   const refusal = { ok: false, error: 'Prepare the run again — something changed since it was shown.' };
@@ -1109,6 +1236,17 @@ test('a kept run is exported as seven files, unless its days could lead out of t
 
   editStoredSummary('$.from', '/../../escaped');
   expect(await bridge.vatRunExport(runId)).toMatchObject({ ok: false, error: expect.stringContaining('damaged') });
+});
+
+test('a charter or a yacht without VAT for a client outside the EU is named, and a manager’s fee is not', async () => {
+  const sold = { vendor: CHARTER_COMPANY, buyer: { name: 'Wave Runner Ltd', countryCode: 'KY' }, rate: 0 };
+  const lines = ['Charter fee, 12 to 19 July', 'Sale of M/Y Aurora', 'Management fee'];
+  for (const [index, line] of lines.entries()) addReadInvoice(mcId, { ...sold, line, invoiceNumber: `2026-${index}` });
+  const named = async () => (await summaryOfYear()).gaps.filter((gap) => gap.includes('outside the EU'));
+  expect(await named()).toEqual([expect.stringMatching(/^2 sales have no VAT.*\(2026-0, 2026-1\)/)]);
+  // What a manager sells is a service, whatever it is called.
+  await core.bridge.vatProfileSave(mcId, { ...MALTESE_CHARTER, activity: 'management_services' });
+  expect(await named()).toEqual([expect.stringMatching(/^1 sale has no VAT.*\(2026-0\)/)]);
 });
 
 test('a charter at a rate that a state abroad has, too, is named unless its invoice bears the number there', async () => {

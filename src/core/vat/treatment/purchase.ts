@@ -1,9 +1,11 @@
 /** Where and how a line that the company buys is taxed, and so where its VAT may be deducted or must be self-assessed. */
+import { isOneOf } from '#shared/values';
 import { isBusiness } from '../law/activities';
 import { C, type Citation } from '../law/citations';
-import { lookupVatCountry } from '../law/countries';
-import { CUSTOMS, EXEMPT_138, EXEMPT_148, EXPORT, isCustomsOffice, REVERSE } from '../law/markers';
+import { IMPORTS_BY_RETURN, lookupVatCountry } from '../law/countries';
+import { CUSTOMS, EXEMPT_138, EXEMPT_148, EXPORT, isCustomsOffice, POSTPONED, REVERSE } from '../law/markers';
 import { isEuVatArea } from '../law/territories';
+import type { NaturedLine } from '../lines/nature';
 import {
   EXEMPT_NATURES,
   GENERAL_SERVICES,
@@ -107,11 +109,27 @@ function isImportVat({ line, hasVat, documentText, input }: LineCase): boolean {
   return isOfCustoms || (line.nature === 'tax' && CUSTOMS.test(`${line.description ?? ''} ${documentText}`));
 }
 
+/** A receipt is for what was paid, unless it says otherwise. */
+function isOwedInReturn(purchase: LineCase): boolean {
+  const { supplier, registrations, input } = purchase;
+  const { vendor, documentType } = input.doc;
+  if (!isCustomsOffice(vendor?.name) || !registrations.has(supplier.country ?? '')) return false;
+  const isRule = IMPORTS_BY_RETURN.has(supplier.country) && documentType !== 'receipt';
+  return isRule || isReverseCharge(purchase) || POSTPONED.test(notesOf(purchase));
+}
+
 function importVat(purchase: LineCase): void {
-  const { line, supplier } = purchase;
+  const { line, supplier, input } = purchase;
   rule(line, { placeOfSupply: supplier.country, placeRule: 'arts. 30, 60–61' }, C.art168e);
   rule(line, { treatment: 'import', liable: 'importer', vatCorrect: 'yes' });
-  purchase.deductIn = supplier.country;
+  if (!isOwedInReturn(purchase)) {
+    purchase.deductIn = supplier.country;
+    return;
+  }
+  line.vat = 0;
+  line.notes.push(`No import VAT is paid to customs: it is declared in the ${supplier.country} return.`);
+  // "None" is said of a paper beside which another one of its import is counted.
+  if (input.overrides?.deductiblePct !== 0) purchase.selfAssessIn = supplier.country;
 }
 
 function outsideScope(purchase: LineCase): void {
@@ -161,13 +179,17 @@ function isFreeFromAbroad({ lines, supplier, establishment }: LineCase): boolean
   return Boolean(isFromAbroad) && lines.every(({ vat }) => vat === 0);
 }
 
+/** A business in another member state says that its client owes the VAT on its invoice. */
+function isLeftToClient(purchase: LineCase): boolean {
+  return isFreeFromAbroad(purchase) && isReverseCharge(purchase);
+}
+
 /**
  * Under reverse charge, what a yard fits is part of its repairs, and so is the berth at which it works. An agent's invoice also lists
  * what others sold in the port.
  */
 function isPartOfRepair(purchase: LineCase): boolean {
-  const isBesideRepair = purchase.lines.some(({ nature }) => nature === 'repair');
-  return isBesideRepair && isFreeFromAbroad(purchase) && isReverseCharge(purchase);
+  return purchase.lines.some(({ nature }) => nature === 'repair') && isLeftToClient(purchase);
 }
 
 /**
@@ -282,6 +304,11 @@ function serviceFromAbroad(purchase: LineCase): void {
   }
 }
 
+/** Parts are filed with the repairs, and a chandler abroad rightly charges VAT on them. */
+function isUnclear({ line, built }: LineCase): boolean {
+  return line.nature === 'unknown' || (line.nature === 'repair' && Boolean(built.byCategory));
+}
+
 function generalService(purchase: LineCase): void {
   const { line, hasVat, supplier, establishment } = purchase;
   if (!buysAsBusiness(purchase)) {
@@ -294,10 +321,10 @@ function generalService(purchase: LineCase): void {
     if (hasVat) purchase.deductIn = supplier.country;
   } else if (!supplier.country || supplier.country === establishment) {
     domesticService(purchase);
-  } else if (line.nature === 'unknown' && hasVat) {
+  } else if (hasVat && isUnclear(purchase)) {
     line.placeOfSupply = supplier.country;
     line.review.push(
-      `What this line pays for is not known: ${supplier.country} VAT is due for property, restaurant or transport services, but most other services to a business are taxed under reverse charge where it is established (art. 44) — set the line’s nature.`,
+      `What this line pays for is not known: ${supplier.country} VAT is due for goods and for property, restaurant or transport services, but most other services to a business are taxed under reverse charge where it is established (art. 44) — set the line’s nature.`,
     );
   } else {
     serviceFromAbroad(purchase);
@@ -311,11 +338,38 @@ function isSentFromAbroad(purchase: LineCase): boolean {
   return isSaid && !purchase.hasVat && purchase.line.natureFrom !== 'override' && purchase.supplier.area === 'EU';
 }
 
+/** Something other than what a crew costs, of which a reverse charge may be. */
+function isFee({ nature, byCategory }: NaturedLine): boolean {
+  return nature === 'crew' ? !byCategory : nature === 'unknown' || GENERAL_SERVICES.has(nature);
+}
+
+/**
+ * Wages bear no VAT, so whoever charges it on them hires out its crew. So does a business abroad that leaves the VAT to its client,
+ * unless it lists a fee: then it may only have paid the wages for the company.
+ */
+function isHiredCrew(purchase: LineCase): boolean {
+  const { line, lines, hasVat } = purchase;
+  if (line.nature !== 'wages' || isOneOf(line.natureFrom, ['override', 'supplier'])) return false;
+  return hasVat || (!lines.some(isFee) && isLeftToClient(purchase));
+}
+
+/** Second-hand goods, and what travel agents sell. */
+function isTaxedOnMargin({ hasVat, input }: LineCase): boolean {
+  return !hasVat && input.doc.vatScheme === 'margin_scheme';
+}
+
+function taxedOnMargin({ line, supplier }: LineCase): void {
+  rule(line, { placeOfSupply: supplier.country, treatment: 'exempt', vatCorrect: 'yes' });
+  line.notes.push('Taxed on the seller’s margin: the VAT is not shown, none is deducted, and the company owes none.');
+}
+
 /** Gifts are taken as goods and entertainment as an event, so that the national blocks on both can apply. */
 export function treatPurchase(purchase: LineCase): void {
   const { nature } = purchase.line;
-  if (isAtCost(purchase)) rule(purchase.line, { treatment: 'outside_scope', vatCorrect: 'yes' }, C.art79);
+  if (isTaxedOnMargin(purchase)) taxedOnMargin(purchase);
+  else if (isAtCost(purchase)) rule(purchase.line, { treatment: 'outside_scope', vatCorrect: 'yes' }, C.art79);
   else if (isImportVat(purchase)) importVat(purchase);
+  else if (isHiredCrew(purchase)) generalService(purchase);
   else if (OUTSIDE_NATURES.has(nature)) outsideScope(purchase);
   else if (EXEMPT_NATURES.has(nature)) exemptService(purchase);
   else if (GOODS_NATURES.has(nature) || nature === 'gift' || isSentFromAbroad(purchase)) goods(purchase);

@@ -1,11 +1,11 @@
 /** Where and how a line that the company sells is taxed. */
 import { C } from '../law/citations';
 import { isAmongRates } from '../law/countries';
-import { EXEMPT_138, EXEMPT_148, EXPORT, REVERSE } from '../law/markers';
+import { AT_COST, DEPOSIT, EXEMPT_138, EXEMPT_148, EXPORT, REVERSE } from '../law/markers';
 import { isRateValidOn, ratesOn } from '../law/rates';
 import { vatCountryOf } from '../law/territories';
 import { EXEMPT_NATURES, GOODS_NATURES, type Nature, OUTSIDE_NATURES, WHERE_PERFORMED } from '../natures';
-import { checkRate, isAtCost, isReverseCharge, type LineCase, notesOf, rule } from './line';
+import { checkRate, isAtCost, isReverseCharge, type LineCase, notesOf, rule, wordingOf } from './line';
 
 const CHARTER_NOTE =
   'Charter: a short-term charter (up to 90 days) is taxed where the yacht is put at the charterer’s disposal (art. 56(1)); a long one to a business where it is established (art. 44); to a private person where they live (art. 56(2)).';
@@ -49,10 +49,23 @@ function taxedSale(sale: LineCase): void {
   line.recoveryCountry = place;
 }
 
+/**
+ * A person or the invoice says so, or it lists nothing else: the parts and fuel that a manager or a yard charges with its work are
+ * part of that. Services under reverse charge are often called an intra-Community supply, too.
+ */
+function isSaleOfGoods(sale: LineCase): boolean {
+  const { line, lines } = sale;
+  const wording = wordingOf(sale);
+  const isOfGoods = !REVERSE.test(wording) && (EXEMPT_138.test(wording) || EXPORT.test(wording));
+  const isTold = line.natureFrom === 'override' || isOfGoods;
+  if (isTold) return line.nature === 'unknown' || GOODS_NATURES.has(line.nature);
+  return lines.every(({ nature }) => GOODS_NATURES.has(nature));
+}
+
 function saleToEuBusiness(sale: LineCase): void {
   const { line, customer, input } = sale;
   line.placeOfSupply = customer.country;
-  if (GOODS_NATURES.has(line.nature)) {
+  if (isSaleOfGoods(sale)) {
     rule(line, { treatment: 'exempt_with_credit', placeRule: 'art. 138' }, C.art138, C.art262);
   } else {
     rule(line, { treatment: 'reverse_charge', liable: 'customer', placeRule: 'art. 44' }, C.art44, C.art262);
@@ -66,11 +79,15 @@ function saleToEuBusiness(sale: LineCase): void {
   if (line.review.length === 0) line.vatCorrect = 'yes';
 }
 
-function saleOutsideEu({ line, customer }: LineCase): void {
-  if (GOODS_NATURES.has(line.nature)) rule(line, { treatment: 'exempt_with_credit', placeRule: 'art. 146' }, C.art146);
+function saleOutsideEu(sale: LineCase): void {
+  const { line, customer } = sale;
+  if (isSaleOfGoods(sale)) rule(line, { treatment: 'exempt_with_credit', placeRule: 'art. 146' }, C.art146);
   else rule(line, { treatment: 'outside_scope', placeRule: 'art. 44' }, C.art44);
   rule(line, { placeOfSupply: customer.country, vatCorrect: 'yes' });
 }
+
+/** Such as a tourist tax, stamp duty, insurance or interest. Crew may also be hired out. */
+const UNTAXED_NATURES = new Set<Nature>(['port_fee', 'tax', ...EXEMPT_NATURES]);
 
 /**
  * The company has said why. A question here would keep the VAT of the other lines out of the return, and nobody could answer it:
@@ -89,6 +106,22 @@ function freeAsStated({ line }: LineCase, reason: string): void {
   line.vatCorrect = 'yes';
 }
 
+const isBesideTaxed = ({ lines }: LineCase) => lines.some(({ vat }) => vat > 0);
+
+/** Beside what is taxed, the charterer’s advance and a client’s costs may have longer names: "Provisión de fondos (APA)". */
+function isAtCostBesideTaxed(sale: LineCase): boolean {
+  const { line, built } = sale;
+  return isBesideTaxed(sale) && line.natureFrom !== 'override' && AT_COST.test(built.line.description);
+}
+
+/** Where nothing is taxed, a sentence on an advance or on a client’s costs does not say why the price has no VAT. */
+function reasonOf(sale: LineCase): string {
+  const { built, input } = sale;
+  const isOfPrice = (note: string) => !AT_COST.test(note) && !DEPOSIT.test(note);
+  const ofDocument = (input.doc.exemptionNotes ?? []).filter((note) => isBesideTaxed(sale) || isOfPrice(note));
+  return built.line.exemptionReason ?? ofDocument.join(' ');
+}
+
 /** A person has said that the line is something on which there is no VAT. */
 function isSetAsFree({ line: { nature, natureFrom } }: LineCase): boolean {
   return natureFrom === 'override' && (OUTSIDE_NATURES.has(nature) || EXEMPT_NATURES.has(nature));
@@ -98,19 +131,23 @@ export function treatSale(sale: LineCase): void {
   const { line, supplier, customer } = sale;
   const isToEuBusiness = customer.vatId && customer.area === 'EU' && customer.country !== sale.establishment;
   const isFromEu = !supplier.area || supplier.area === 'EU';
-  const reason = sale.built.line.exemptionReason;
+  const isOutsideEu = isToEuBusiness ? !isFromEu : customer.country && customer.area !== 'EU';
+  const reason = reasonOf(sale);
+  const isUntaxed = UNTAXED_NATURES.has(line.nature) && !REVERSE.test(reason);
   if (sale.hasVat) {
     taxedSale(sale);
-  } else if (isAtCost(sale)) {
+  } else if (isAtCost(sale) || isAtCostBesideTaxed(sale)) {
     rule(line, { treatment: 'exempt', placeRule: 'art. 79', vatCorrect: 'yes' }, C.art79);
   } else if (isSetAsFree(sale)) {
     rule(line, { treatment: 'exempt', vatCorrect: 'yes' });
   } else if (EXEMPT_148.test(notesOf(sale))) {
     rule(line, { treatment: 'exempt_with_credit', placeRule: 'art. 148', vatCorrect: 'yes' }, C.art148);
-  } else if (isToEuBusiness && isFromEu) {
-    saleToEuBusiness(sale);
-  } else if (isToEuBusiness || (customer.country && customer.area !== 'EU')) {
+  } else if (isOutsideEu) {
     saleOutsideEu(sale);
+  } else if (isUntaxed) {
+    rule(line, { treatment: 'exempt', vatCorrect: 'yes' });
+  } else if (isToEuBusiness) {
+    saleToEuBusiness(sale);
   } else if (reason) {
     freeAsStated(sale, reason);
   } else {

@@ -174,7 +174,8 @@ function drawerSection(title: string, content: Content): HTMLElement {
 
 /** Writes an element's words, and hides it while it has none. */
 export function showText(element: HTMLElement, words: string, title = ''): void {
-  Object.assign(element, { textContent: words, title, hidden: words === '' });
+  Object.assign(element, { title, hidden: words === '' });
+  fill(element, words);
 }
 
 export function showInBody(content: Content): void {

@@ -26,9 +26,26 @@ const MOST_SPELT = 5;
 
 export const NOTE_SAVED = 'Note saved — it goes in the owner report';
 
-export function noteArea(line: ReportLine, label: string, onInput?: () => void): HTMLTextAreaElement {
-  const placeholder = 'What happened, in a sentence or two the owner reads';
-  return textArea({ value: line.variance_note?.text ?? '', label, placeholder, maxLength: 2000, rows: 4, onInput });
+/** What was typed over a line's note as it stood, and neither saved nor called off. It outlives the screen. */
+const unsaved = new Map<string, string>();
+
+/** `forget` goes with a save and with "Cancel". */
+export function noteArea(
+  { qzid, variance_note }: ReportLine,
+  label: string,
+  onInput?: () => void,
+): { area: HTMLTextAreaElement; forget(): void } {
+  const written = variance_note?.text ?? '';
+  const key = `${qzid} ${written}`;
+  const area = textArea({
+    value: unsaved.get(key) ?? written,
+    ...{ label, placeholder: 'What happened, in a sentence or two the owner reads', maxLength: 2000, rows: 4 },
+    onInput(typed) {
+      unsaved.set(key, typed);
+      onInput?.();
+    },
+  });
+  return { area, forget: () => void unsaved.delete(key) };
 }
 
 function questionOf({ delta_minor, state }: ReportLine): string {
@@ -66,17 +83,21 @@ function standing(ctx: YearContext, line: ReportLine): HTMLElement {
 
 function noteForm(ctx: YearContext, line: ReportLine, close: () => void): Content {
   const { mcId, fy } = ctx;
-  const area = noteArea(line, `Why ${line.name} will be over`, check);
+  const { area, forget } = noteArea(line, `Why ${line.name} will be over`, check);
   const hint = el('p', { class: 'k-muted', role: 'status' });
   const saveButton = button('Save the note', { kind: 'primary', onClick: save });
   function check(): void {
     saveButton.disabled = area.value.trim() === '';
     hint.textContent = saveButton.disabled ? 'Write the note first' : 'It goes in the owner report.';
   }
+  function end(): void {
+    forget();
+    close();
+  }
   async function save(): Promise<void> {
     const answer = await orRefusal(bridge.budget2Note(mcId, fy, line.qzid, area.value, line.variance_note));
     if (!answer.ok) return fill(hint, toned('bad', answer.error || 'Not saved'));
-    close();
+    end();
     await sayAndReload(ctx, NOTE_SAVED);
   }
   check();
@@ -85,7 +106,7 @@ function noteForm(ctx: YearContext, line: ReportLine, close: () => void): Conten
     standing(ctx, line),
     field(questionOf(line), area),
     needing && banner({ text: [muted('2887'), ' ', needing] }),
-    row({ justify: 'end' }, button('Cancel', { onClick: close }), saveButton),
+    row({ justify: 'end' }, button('Cancel', { onClick: end }), saveButton),
     hint,
   ];
 }

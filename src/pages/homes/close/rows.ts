@@ -85,6 +85,7 @@ function vatCell(vat: VatGlance | null, done: Done, month: CloseMonth): CloseCel
   return { text: done.documents ? 'no VAT documents' : 'not started', tone: 'muted' };
 }
 
+/** An earlier quarter's run that isn't kept is warned of, but this month's own papers are complete without it. */
 function isVatInOrder(vat: VatGlance | null, done: Done, month: CloseMonth): boolean {
   return !vat || vat.to !== month.to || vat.kept || (done.bank && !vat.isBeingJudged && vat.toCheck === 0);
 }

@@ -214,12 +214,14 @@ test('the letter sums up the month before', () => {
     'In May, Aurelia received €9,000 and paid out €3,290. The crew cost €2,000. The largest costs were berthing & port (€730) and fuel & bunkering (€560). The largest receipt was €9,000 from Kestrel. 1 of 2 payments that need a document have one.',
     'Boreas: no bank movements are stored for May — its ledger starts later.',
   ]);
-  const others = [may(txn(92_000, { cat: null })), may(txn(160_000, { cat: 'Owner funding' }))];
+  const others = ([null, 'Charter & revenue', 'Owner funding'] as const).map((cat, index) =>
+    may(txn(92_000 + index * 34_000, { cat })),
+  );
   expect(
     monthLetter([company('Aurelia', [...others, ...txns])], monthBefore(WEDNESDAY), null, WEDNESDAY).paragraphs,
   ).toEqual([
     expect.stringContaining(
-      'fuel & bunkering (€560). Another €160,000 was owner funding and €92,000 is in no particular category.',
+      'fuel & bunkering (€560). Another €160,000 was owner funding, €126,000 went back to charterers and €92,000 is in no particular category.',
     ),
   ]);
   expect(monthLetter([], monthBefore(WEDNESDAY), null, WEDNESDAY)).toMatchObject({

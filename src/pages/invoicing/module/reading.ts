@@ -4,7 +4,52 @@ import { bridge } from '#pages/kit/bridge';
 import { toast } from '#pages/kit/toast';
 import { utcDay } from '#shared/days';
 import type { Frame } from './screen';
-import { screenOf, type ViewOf } from './state';
+import { type InvoicesState, listView, screenOf, type View } from './state';
+
+type Read = { ok: true; part: Partial<InvoicesState> } | { ok: false; error: string };
+
+/** The part of the view that the list does not hold. */
+async function readPart(mcId: number, view: View, force: boolean): Promise<Read> {
+  if (view.v === 'detail') {
+    const answer = await orRefusal(bridge.invShow(mcId, view.id, force));
+    if (!answer.ok) return answer;
+    const { invoice, to_record_minor: toRecord, readAt, offline, facts } = answer;
+    return { ok: true, part: { facts, detail: { invoice, toRecord, readAt, offline } } };
+  }
+  if (view.v === 'topup') {
+    const answer = await orRefusal(bridge.invTopupData(mcId, view.period));
+    return answer.ok ? { ok: true, part: { facts: answer.facts, topup: answer.data } } : answer;
+  }
+  if (view.v === 'new') {
+    const { type } = view.form;
+    const answer = await orRefusal(bridge.invNewData(mcId, type));
+    return answer.ok ? { ok: true, part: { facts: answer.facts, newData: { type, data: answer.data } } } : answer;
+  }
+  return { ok: true, part: {} };
+}
+
+function takePart(state: InvoicesState, view: View, part: Partial<InvoicesState>): void {
+  Object.assign(state, part);
+  const today = part.facts?.today;
+  // The company may already have, or still have, another day.
+  if (view.v === 'new' && today && (!view.form.issue || view.form.issue === utcDay())) view.form.issue = today;
+}
+
+/** The yacht may have cancelled the order since the list was read, or the orders could never be read. */
+function missingOrder({ view, read: list }: InvoicesState): string | null {
+  if (!list || (view.v !== 'orders' && view.v !== 'from-order')) return null;
+  if (!list.orders) return list.error ?? 'The orders could not be read. Refresh to try again.';
+  const isGone = view.v === 'from-order' && list.orders.every(({ order }) => order !== view.order);
+  return isGone ? 'This order is no longer to be invoiced.' : null;
+}
+
+/** A draft may have been deleted at the service, and a view that could not be read has nothing to show. */
+function isKept({ view, detail, newData, topup, read: list }: InvoicesState): boolean {
+  if (view.v === 'new') return newData?.type === view.form.type;
+  if (view.v === 'topup') return topup?.period === view.period;
+  if (view.v !== 'detail' || detail?.invoice.id !== view.id) return false;
+  return list?.list?.items.some(({ id }) => id === view.id) ?? false;
+}
 
 export function reader(frame: Frame) {
   const { mcId, state, signal } = frame;
@@ -41,44 +86,16 @@ export function reader(frame: Frame) {
   /** An answer that a newer read has overtaken is dropped. */
   async function read(isWanted: () => boolean, force: boolean): Promise<void> {
     const { view } = state;
-    const refused = await readView(isWanted, force);
+    const answer = await readPart(mcId, view, force);
     if (!isWanted()) return;
-    if (refused) toast(refused, { tone: 'error' });
+    if (answer.ok) takePart(state, view, answer.part);
+    else toast(answer.error, { tone: 'error' });
     const isOfTheList = view.v === 'list' || view.v === 'orders' || view.v === 'from-order';
-    if (isOfTheList || !state.read || refused) await readList(isWanted, force);
+    if (isOfTheList || !state.read || !answer.ok) await readList(isWanted, force);
     if (!isWanted()) return;
-    const missing = missingOrder();
+    const missing = missingOrder(state);
     if (missing) toast(missing, { tone: 'error' });
-    if (refused || missing) leaveUnlessKept();
-  }
-
-  /** The part of the view that the list does not hold. Answers the sentence of a refusal. */
-  async function readView(isWanted: () => boolean, force: boolean): Promise<string | null> {
-    const { view } = state;
-    if (view.v === 'detail') {
-      const answer = await orRefusal(bridge.invShow(mcId, view.id, force));
-      if (!answer.ok) return answer.error;
-      const { invoice, to_record_minor: toRecord, readAt, offline, facts } = answer;
-      if (isWanted()) Object.assign(state, { facts, detail: { invoice, toRecord, readAt, offline } });
-    } else if (view.v === 'topup') {
-      const answer = await orRefusal(bridge.invTopupData(mcId, view.period));
-      if (!answer.ok) return answer.error;
-      if (isWanted()) Object.assign(state, { facts: answer.facts, topup: answer.data });
-    } else if (view.v === 'new') {
-      return readForm(view, isWanted);
-    }
-    return null;
-  }
-
-  async function readForm({ form }: ViewOf<'new'>, isWanted: () => boolean): Promise<string | null> {
-    const answer = await orRefusal(bridge.invNewData(mcId, form.type));
-    if (!answer.ok) return answer.error;
-    const { data, facts } = answer;
-    if (!isWanted()) return null;
-    Object.assign(state, { facts, newData: { type: form.type, data } });
-    // The company may already have, or still have, another day.
-    if (!form.issue || form.issue === utcDay()) form.issue = facts.today;
-    return null;
+    if ((missing || !answer.ok) && !isKept(state)) state.view = state.back.pop() ?? listView();
   }
 
   async function readList(isWanted: () => boolean, force: boolean): Promise<void> {
@@ -93,25 +110,6 @@ export function reader(frame: Frame) {
       const isDeleted = draft && !answer.offline && answer.list?.items.every(({ id }) => id !== draft.id);
       if (isDeleted) ofOrder.draft = null;
     } else if (state.read && state.view.v === 'list') toast(answer.error, { tone: 'error' });
-  }
-
-  /** The yacht may have cancelled the order since the list was read, or the orders could never be read. */
-  function missingOrder(): string | null {
-    const { view, read: list } = state;
-    if (!list || (view.v !== 'orders' && view.v !== 'from-order')) return null;
-    if (!list.orders) return list.error ?? 'The orders could not be read. Refresh to try again.';
-    const isGone = view.v === 'from-order' && list.orders.every(({ order }) => order !== view.order);
-    return isGone ? 'This order is no longer to be invoiced.' : null;
-  }
-
-  /** A draft may have been deleted at the service, and a view that could not be read has nothing to show. */
-  function leaveUnlessKept(): void {
-    const { view, detail, newData, topup, read: list } = state;
-    const isKept =
-      (view.v === 'detail' && detail?.invoice.id === view.id && list?.list?.items.some(({ id }) => id === view.id)) ||
-      (view.v === 'new' && newData?.type === view.form.type) ||
-      (view.v === 'topup' && topup?.period === view.period);
-    if (!isKept) state.view = state.back.pop() ?? { v: 'list', filter: 'all', selected: null };
   }
 
   return {

@@ -1,4 +1,4 @@
-import { type Child, type Content, el } from '../el';
+import { type Child, type Content, el, fill } from '../el';
 import { eyebrow } from '../text';
 
 export interface SheetCardOptions {
@@ -46,7 +46,7 @@ export function sheetNote(...content: Content[]): HTMLElement {
 export function errorLine(): HTMLElement & { show(sentence: string | null): void } {
   const line = el('div', { class: 'sheet-error', role: 'alert', hidden: '' });
   const show = (sentence: string | null) => {
-    line.textContent = sentence;
+    fill(line, sentence);
     line.hidden = !sentence;
     if (sentence) line.scrollIntoView({ block: 'nearest' });
   };

@@ -1,6 +1,7 @@
 /** Under a document whose VAT is in doubt: what its lines probably are, and the ways to settle it. */
 import type { KnownNature } from '#core/vat/natures';
 import type { VatProposal, VatSuggestion } from '#core/vat/passes/suggestions';
+import type { SupplierRule } from '#core/vat/profile/record';
 import { bridge } from '#pages/kit/bridge';
 import { button, linkButton } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';
@@ -57,8 +58,9 @@ function decisionsOn(
 function chooser(decide: Decisions, lines: readonly number[]): HTMLElement {
   let nature: KnownNature | null = null;
   const look = { size: 'small', disabled: true } as const;
+  const forInvoice = () => nature && decide.forInvoice(nature, lines);
   const buttons = [
-    button('For this invoice', { ...look, onClick: () => nature && decide.forInvoice(nature, lines) }),
+    ...(lines.length > 0 ? [button('For this invoice', { ...look, onClick: forInvoice })] : []),
     button(`Always for ${decide.supplier}`, { ...look, onClick: () => nature && decide.forSupplier(nature) }),
   ];
   const natures = select<KnownNature | ''>([{ value: '', label: 'They are…' }, ...CHOICES], {
@@ -104,20 +106,25 @@ function proposalLines(proposal: VatProposal, decide: Decisions): Child[] {
   ];
 }
 
-function contentOf({ inDoubt, rule, current, proposal }: VatSuggestion, decide: Decisions): Content {
+/** What was said of a supplier may also be what leaves a document in doubt. */
+function ruleLines(rule: SupplierRule, lines: readonly number[], decide: Decisions): Child[] {
+  const forget = linkButton('Forget', () => decide.forSupplier(null));
+  return [
+    keyed('VAT', 'neutral', ruleWords(decide.supplier, rule)),
+    row({ wrap: true, gap: 3 }, chooserLink('Change', decide, lines), forget),
+  ];
+}
+
+function contentOf({ inDoubt, rule, current, proposal, toSay }: VatSuggestion, decide: Decisions): Content {
   if (inDoubt) {
     const doubt = keyed('VAT · to check', 'warn', current.review[0] ?? current.summary);
     if (proposal) return [doubt, ...proposalLines(proposal, decide)];
+    if (rule) return [doubt, ...ruleLines(rule, toSay, decide)];
+    if (toSay.length > 0) return [doubt, chooser(decide, toSay)];
     const noProposal = 'This is about the document itself — a person decides; Tolvik has no treatment to suggest.';
     return [doubt, current.review.length > 0 && muted(noProposal)];
   }
-  if (rule) {
-    const forget = linkButton('Forget', () => decide.forSupplier(null));
-    return [
-      keyed('VAT', 'neutral', ruleWords(decide.supplier, rule)),
-      row({ wrap: true, gap: 3 }, chooserLink('Change', decide, [0]), forget),
-    ];
-  }
+  if (rule) return ruleLines(rule, toSay, decide);
   return keyed(
     'VAT',
     'warn',

@@ -34,7 +34,7 @@ const TREATMENT: Record<Treatment, string> = {
   taxable: 'VAT charged by the supplier',
   reverse_charge: 'reverse charge — the company accounts for the VAT',
   intra_eu_acquisition: 'an intra-EU acquisition — the company accounts for the VAT',
-  import: 'import VAT, paid at customs',
+  import: 'import VAT',
   exempt: 'exempt',
   exempt_with_credit: 'exempt, with the right to deduct',
   outside_scope: 'outside the scope of VAT — no VAT',
@@ -42,8 +42,8 @@ const TREATMENT: Record<Treatment, string> = {
 };
 
 export function isWorthShowing(suggestion: VatSuggestion, onlyWithProposal: boolean): boolean {
-  const { inDoubt, rule, profileNeeded, proposal } = suggestion;
-  if (onlyWithProposal && !proposal && !rule) return false;
+  const { inDoubt, rule, profileNeeded, proposal, toSay } = suggestion;
+  if (onlyWithProposal && !proposal && !rule && toSay.length === 0) return false;
   return inDoubt || profileNeeded || rule !== null;
 }
 

@@ -5,7 +5,7 @@
 import type { OutgoingPayment, PaidBefore, PaymentOutcome } from '#core/payments/records';
 import { bridge } from '#pages/kit/bridge';
 import { markBusy, setButtonLabel } from '#pages/kit/button';
-import { el } from '#pages/kit/el';
+import { el, fill } from '#pages/kit/el';
 import { ipcErrorText } from '#pages/kit/format';
 import { raisePageEvent } from '#pages/kit/page-events';
 import { toast } from '#pages/kit/toast';
@@ -325,7 +325,7 @@ export class Sending {
   }
 
   #showProblem(sentence: string): void {
-    this.#view.problems.textContent = sentence;
+    fill(this.#view.problems, sentence);
   }
 
   /** Often only the person can remove it, such as a missing document or too little money. */

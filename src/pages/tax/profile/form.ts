@@ -30,6 +30,10 @@ function companyFields(profile: VatProfile) {
     label: 'Pro-rata percentage',
     value: String(profile.proRataPct ?? ''),
     attributes: { min: 0, max: 100, step: 1 },
+    onInput(typed) {
+      // Beside "Full" it would count for nothing.
+      if (typed) deduction.value = 'pro_rata';
+    },
   });
   const vessel = select(choicesOf(ARTICLE_148), { value: qualifies === null ? '' : qualifies ? 'yes' : 'no' });
   const element = el(
@@ -96,6 +100,9 @@ export function profileForm(
       { gap: 1 },
       subhead('What Tolvik read from the records'),
       bullets(derived.derivedFrom.map((fact) => muted(fact))),
+    ),
+    muted(
+      'Runs that were kept stay as they are. If the profile was wrong for their time, prepare those periods again and keep them.',
     ),
     row({ justify: 'end' }, button('Confirm the profile', { kind: 'primary', onClick: save })),
   );

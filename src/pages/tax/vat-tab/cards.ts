@@ -53,7 +53,7 @@ function readinessCard({ items, actions }: RunView): HTMLElement {
       title: text,
       subtitle: detail,
       wrap: true,
-      key: action,
+      key: action && text,
       onOpen: action && (() => void actions[action]()),
     }),
   );

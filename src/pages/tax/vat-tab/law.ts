@@ -4,7 +4,7 @@ import type { KnownNature } from '#core/vat/natures';
 import { dayWord } from '#pages/kit/format';
 import { sumBy } from '#shared/collections';
 import { round2 } from '#shared/money';
-import { joinPresent } from '#shared/text';
+import { joinPresent, oneFullStop } from '#shared/text';
 import { countryName, money } from '../words';
 
 /** What a person may say that a line is. */
@@ -117,7 +117,9 @@ export function correctionRequest(
   return [
     `Dear ${names.vendor || 'Sir or Madam'},`,
     `Your invoice ${names.number ?? ''} of ${dayWord(answer.date)} charges ${countryName(answer.supplierCountry)} VAT of ${money(charged, answer.currency)}. The supply is taxed in ${countryName(line?.placeOfSupply)}${rule} and the VAT is due from us under the reverse charge${references}.`,
-    `Please send us a corrected invoice without ${charged === answer.totals.vat ? 'VAT' : 'this VAT'}, stating “Reverse charge”, addressed to ${names.addressee}.`,
+    oneFullStop(
+      `Please send us a corrected invoice without ${charged === answer.totals.vat ? 'VAT' : 'this VAT'}, stating “Reverse charge”, addressed to ${names.addressee}.`,
+    ),
     'Thank you.',
   ].join('\n\n');
 }

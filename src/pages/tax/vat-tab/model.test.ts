@@ -47,6 +47,17 @@ test('all that a run names is listed with what to do about it, and nothing twice
   ]);
 });
 
+test('what is to be set in the VAT profile leads there', () => {
+  const points = { byStatus: { 'not-read': 0, review: 0 }, transactions: { toType: 0 } };
+  const gaps = [
+    'Where the company is established is not set — it matters.',
+    'None — set it in the VAT profile.',
+    'Another',
+  ];
+  const items = readiness({ ...points, gaps }, { profileConfirmed: true, viesAsked: true });
+  expect(items.map(({ action }) => action)).toEqual(['profile', 'profile', undefined, undefined]);
+});
+
 test('a run isn’t ready while it deducts another share than its kept one, though the advice names the profile', () => {
   expect(
     listed(['1 purchase deducts another share than in the kept run — set that of the time in its profile.']),

@@ -87,7 +87,8 @@ interface OpenPoints {
 /** "3 purchases … — prepare that period again." */
 function itemOf(gap: string): ReadinessItem {
   const [text = gap, detail = ''] = gap.split(/(?: — |: )(.*)$/s);
-  return { text, tone: 'warn', detail: capitalize(detail) };
+  const isOfProfile = /company is established|VAT profile/.test(gap);
+  return { text, tone: 'warn', detail: capitalize(detail), action: isOfProfile ? 'profile' : undefined };
 }
 
 /** "Before it goes". */

@@ -1,4 +1,5 @@
 /** The template language that the wording tables share. What is missing is a defect, so nothing here falls back. */
+import { oneFullStop } from '#shared/text';
 import { record } from '#shared/values';
 
 /** Named facts: money in minor units, quantities in thousandths, shares in basis points. */
@@ -37,7 +38,7 @@ export function lookupIn<Table extends object>(table: Table, name: string) {
   return { at, word };
 }
 
-const PLACEHOLDER = /\{([a-z0-9_]+)(?::([a-z0-9_]+))?\}(\.?)/g;
+const PLACEHOLDER = /\{([a-z0-9_]+)(?::([a-z0-9_]+))?\}/g;
 
 /** Puts each fact in the place of `{name}` or `{name:format}`. `owner` stands in the error for a missing one. */
 export function fillTemplate(
@@ -46,10 +47,9 @@ export function fillTemplate(
   facts: Facts,
   render: (format: string, value: unknown) => string,
 ): string {
-  return template.replace(PLACEHOLDER, (_placeholder, name: string, format: string | undefined, stop: string) => {
+  const filled = template.replace(PLACEHOLDER, (_placeholder, name: string, format: string | undefined) => {
     if (!Object.hasOwn(facts, name)) throw new Error(`${owner}: "${template}" needs ${name}`);
-    const written = render(format ?? '', record(facts)[name]);
-    // An abbreviation's full stop also ends the sentence.
-    return written.endsWith('.') ? written : written + stop;
+    return render(format ?? '', record(facts)[name]);
   });
+  return oneFullStop(filled);
 }

@@ -1,5 +1,5 @@
 /** The budget line that a bill lands on, and what the bill does to it. */
-import { billBudget } from '#core/budget/bill-check';
+import { type BillBudget, billBudget } from '#core/budget/bill-check';
 import { mayStillRead } from '#core/identity/access';
 import type { BillDetail } from '#shared/bills/detail';
 import { UNDECIDED_BILLS } from '#shared/bills/vocabulary';
@@ -16,6 +16,13 @@ function servedCheck({ ai, budget }: BillDetail) {
 function checkAtDecision({ budget }: BillDetail): BudgetFacts['check'] {
   const { level, pctAfter = null, overByMinor } = budget?.check ?? {};
   return level ? { level, pctAfter, overByMinor: overByMinor ?? 0, addsMinor: 0 } : null;
+}
+
+/** This Mac's own, as the budget stands now. */
+function checkNow({ check }: BillBudget): BudgetFacts['check'] {
+  if (!check) return null;
+  const { level, pct_after, over_by_minor, adds_minor } = check;
+  return { level, pctAfter: pct_after, overByMinor: over_by_minor, addsMinor: adds_minor };
 }
 
 async function factsOf(
@@ -45,18 +52,9 @@ async function factsOf(
     return { line, check: { level, pctAfter, overByMinor, addsMinor, currency } };
   }
   if (!answer) return null;
-  if (!isUnderReview) {
-    const decided = checkAtDecision(bill);
-    return { line, check: decided && { ...decided, currency }, isCharterers: answer.why === 'apa' };
-  }
-  const { check } = answer;
-  const { level, pct_after, over_by_minor, adds_minor } = check ?? {};
-  return {
-    line,
-    check: level
-      ? { level, pctAfter: pct_after ?? null, overByMinor: over_by_minor ?? 0, addsMinor: adds_minor ?? 0 }
-      : null,
-  };
+  if (isUnderReview) return { line, check: checkNow(answer) };
+  const decided = checkAtDecision(bill);
+  return { line, check: decided && { ...decided, currency }, isCharterers: answer.why === 'apa' };
 }
 
 /**

@@ -46,12 +46,6 @@ export const NO_ORDERS: OrderBook = { all: () => [], find: () => null, factsOf: 
 
 type OrderData = Awaited<ReturnType<typeof orderDataOf>>;
 
-/** In hundredths of its currency. */
-interface Priced {
-  minor: number;
-  currency: string;
-}
-
 function wordsOf({ check }: ReturnType<typeof summary>): string | null {
   return check?.line_name && isPresent(check.pct_after) ? check.note : null;
 }
@@ -85,10 +79,15 @@ function entryOf(data: OrderData, row: OrderRow): OrderEntry {
   };
 }
 
+type Asked = BillToMatch & { amountMinor: number };
+
 /** Of a bill in another currency than its order: what it asks above it at today's rates. Null when that is within bounds. */
-function aboveAcross(data: OrderData, bill: Priced, order: Priced): ToPayOrder['tolerance'] {
-  const [billed, ordered] = [bill, order].map(({ minor, currency }) => data.toEuros(minor, currency, data.today));
-  const compared = `The bill is in ${bill.currency} and its order in ${order.currency}`;
+function aboveAcross(data: OrderData, asked: Asked, order: BillOrder['linked']): ToPayOrder['tolerance'] {
+  const currency = asked.currency?.toUpperCase();
+  if (!order || !currency || currency === order.currency || asked.landed) return null;
+  const billed = data.toEuros(asked.amountMinor, currency, data.today);
+  const ordered = data.toEuros(order.est_minor, order.currency, data.today);
+  const compared = `The bill is in ${currency} and its order in ${order.currency}`;
   if (!isPresent(billed) || !isPresent(ordered)) {
     return { result: 'reapprove', words: `${compared}: without a rate, compare them yourself` };
   }
@@ -100,7 +99,7 @@ function aboveAcross(data: OrderData, bill: Priced, order: Priced): ToPayOrder['
 function besideOrder(
   data: OrderData,
   { state, vat }: BillDetail,
-  asked: BillToMatch & { amountMinor: number },
+  asked: Asked,
   found: BillOrder['tolerance'],
 ): ToPayOrder['tolerance'] {
   if (!found) return null;
@@ -132,16 +131,10 @@ function billFactsIn(data: OrderData, bill: BillDetail): BillOrderFacts {
     landed: budget?.landed,
   };
   const found = billOrderIn(data, asked);
-  const { linked } = found;
-  const currency = money.currency?.toUpperCase() ?? linked?.currency;
-  const isAcross = linked && currency && currency !== linked.currency && !budget?.landed;
-  const across =
-    isAcross &&
-    aboveAcross(data, { minor: amountMinor, currency }, { minor: linked.est_minor, currency: linked.currency });
   return {
     proposed: found.proposed?.row.order ?? null,
     mayBeFrom: bill.can.edit && !order && mayBeFromOrder(data, asked),
-    tolerance: besideOrder(data, bill, asked, found.tolerance) ?? (across || null),
+    tolerance: besideOrder(data, bill, asked, found.tolerance) ?? aboveAcross(data, asked, found.linked),
     credit: found.credit_words,
   };
 }

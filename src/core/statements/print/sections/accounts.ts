@@ -1,6 +1,6 @@
 /** The accounts that a document covers, and how to pay into them. */
 import { unique } from '#shared/collections';
-import { joinPresent, plural } from '#shared/text';
+import { joinPresent, oneFullStop, plural } from '#shared/text';
 import type { CashBookSection, StatementAccount, StatementRequest } from '../../records';
 import { isCompany } from '../../vocabulary';
 import { block, type Content, type Html, html } from '../html';
@@ -49,7 +49,7 @@ function accountsNote(request: StatementRequest, accounts: readonly StatementAcc
     return `Accounts held by ${holder || 'the company'} at ${banks}, as each bank reports them. ${balances} are ${balancesAsAt(request, 'each bank’s latest record')}.`;
   }
   const asAt = balancesAsAt(request, 'the issue date');
-  if (holder) return `Accounts registered to ${holder}. ${balances} are ${asAt}.`;
+  if (holder) return oneFullStop(`Accounts registered to ${holder}. ${balances} are ${asAt}.`);
   return `Accounts in this statement. Balances are ${asAt}.`;
 }
 

@@ -6,7 +6,13 @@ import { listLinksForTransfer } from '#core/documents/links/lists';
 import { balanceAtEndOf } from '#core/ledger/past-balances';
 import { countStored, getStoredOne } from '#core/ledger/transaction-lists';
 import { categoryOf, keyOf, upsertTransactions } from '#core/ledger/transactions';
-import { cardsWithBalances, loadWalletAccounts, onReadsBankHere, saveWalletAccounts } from '#core/ledger/wallets';
+import {
+  cardsWithBalances,
+  loadWalletAccounts,
+  onReadsBankHere,
+  readsBankHere,
+  saveWalletAccounts,
+} from '#core/ledger/wallets';
 import { listNotes } from '#core/reconcile/notes';
 import { listLost } from '#core/sharing/lost-changes';
 import { categoryQzid } from '#core/sharing/program-ids';
@@ -15,6 +21,7 @@ import { addBankConnection } from '#core/store/companies/connections';
 import { accountForConnection } from '#core/store/companies/placing';
 import { db, sql } from '#core/store/db';
 import { remove } from '#core/store/remove-client';
+import { jsonSetting } from '#core/store/settings';
 import { installBankHooks } from '#core/sync/bank-entries';
 import { bankTransaction, walletAccount, walletCard } from '#testing/fixtures/bank-records';
 import { CONNECTION_UID, startWithLog } from '#testing/fixtures/log';
@@ -94,6 +101,15 @@ test('what the new holder wrote before this Mac heard of the takeover is taken t
   expect(getStoredOne(mcId, 't-1')).toMatchObject({ amount: -7 });
   expect(loadWalletAccounts(mcId)).toHaveLength(1);
   expect(outboxRows()).toEqual([]);
+});
+
+test('a copied folder takes from the log what the first computer has read since', async () => {
+  const { core, mcId, receive } = await startWithLog();
+  recordLeaseState(mcId, { status: 'held', safeguard: 'network' });
+  receive('txn', 'qz:txn:1', txn());
+  jsonSetting(`bank-lease:${mcId}`).set({ lease_id: 'the first one’s', device_id: 'the first computer' });
+  await core.restart();
+  expect([countStored(mcId), readsBankHere(mcId)]).toEqual([1, false]);
 });
 
 test('an account that a colleague’s login lacked, and that was found again here, outlasts giving up the bank', async () => {

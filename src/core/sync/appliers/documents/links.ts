@@ -73,8 +73,7 @@ function writeDocLinks(invoiceId: number, links: NamedLink[], overwrite: boolean
 
 /**
  * A person has linked the document on one device while a pass on another, which had not heard of it, guessed a payment. Answers
- * such guesses, made here or there. What waits to be sent, or was refused as
- * stale just now, is all that others cannot have known.
+ * such guesses, made here or there. What waits to be sent, or was refused as stale just now, is all that others cannot have known.
  */
 function guessesBesidePersons(
   { primaryId, companyUid }: CompanyContext,

@@ -1,11 +1,13 @@
 import { bridge } from '#pages/kit/bridge';
-import { el } from '#pages/kit/el';
+import { el, fill } from '#pages/kit/el';
 import { field, textInput } from '#pages/kit/field';
+import { coalesced, until } from '#pages/kit/lifetime';
 import { cashMoney } from '#pages/kit/surfaces/money';
 import { toast } from '#pages/kit/toast';
 import { currencyDecimals, fromMinor } from '#shared/money';
 import { typedMinor } from '#shared/typed-amount';
 import { formatNumber } from '#shared/written-money';
+import { answerOf } from '../answers';
 import { countedWords, countTotal, denominations, denominationWords, differenceWords, filledNotes } from '../counting';
 import { type BoxDesk, cashSheet, liveLine, moneyInput, send } from './form';
 
@@ -25,7 +27,8 @@ function keypad(keys: readonly Key[], currency: string): HTMLElement {
 }
 
 export function countSheet(desk: BoxDesk): void {
-  const { mcId, book, box } = desk;
+  const { mcId, book } = desk;
+  let { box } = desk;
   const { currency } = box;
   const keys = denominations(currency).map((denomination): Key => {
     const label = `How many of ${denomination}`;
@@ -34,6 +37,7 @@ export function countSheet(desk: BoxDesk): void {
   const hasKeypad = keys.length > 0;
   const total = Object.assign(moneyInput(), { readOnly: hasKeypad });
   const difference = liveLine();
+  const inTheBook = el('span');
 
   const inputs = hasKeypad ? keys.map(({ input }) => input) : [total];
   const isUntouched = () => inputs.every(({ value }) => !value.trim());
@@ -46,6 +50,7 @@ export function countSheet(desk: BoxDesk): void {
     );
 
   function follow(): void {
+    fill(inTheBook, `The book says ${cashMoney(box.balanceMinor, currency)}.`);
     const minor = isUntouched() ? null : counted();
     if (hasKeypad)
       total.value = minor === null ? '' : formatNumber(fromMinor(minor, currency), currencyDecimals(currency));
@@ -53,16 +58,21 @@ export function countSheet(desk: BoxDesk): void {
   }
   for (const input of inputs) input.addEventListener('input', follow);
 
-  cashSheet({
+  follow();
+
+  /** Colleagues may book cash while the box is counted. */
+  const readAgain = coalesced(async () => {
+    const read = await answerOf(bridge.cashBook(mcId));
+    box = (read.ok && read.book.boxes.find(({ id }) => id === box.id)) || box;
+    follow();
+  });
+
+  const { signal } = cashSheet({
     title: `Count ${box.name}`,
     note: box.pendingApprovals > 0 ? STILL_WAITS : undefined,
     confirmLabel: 'Save the count',
     why: () => (isUntouched() ? 'Type the count, 0 if empty' : null),
-    body: [
-      hasKeypad && keypad(keys, currency),
-      field(`Counted · ${currency}`, total, { hint: `The book says ${cashMoney(box.balanceMinor, currency)}.` }),
-      difference,
-    ],
+    body: [hasKeypad && keypad(keys, currency), field(`Counted · ${currency}`, total, { hint: inTheBook }), difference],
     onSubmit(id) {
       const countedMinor = counted();
       if (countedMinor === null) return { error: 'Type what the box holds', field: unreadable()?.input ?? total };
@@ -70,4 +80,11 @@ export function countSheet(desk: BoxDesk): void {
       return send(desk, write, ({ adjust }) => toast(countedWords(adjust)));
     },
   });
+  void readAgain();
+  until(
+    signal,
+    bridge.onCashChanged((company) => {
+      if (company === mcId) void readAgain();
+    }),
+  );
 }

@@ -25,9 +25,9 @@ type FormOptions = Parameters<typeof formSheet>[0];
 /** `onSubmit` gets the same id on every try, so that a try whose answer was lost is not booked again by the next. */
 export function cashSheet(
   options: Omit<FormOptions, 'onSubmit'> & { onSubmit(id: string): ReturnType<FormOptions['onSubmit']> },
-): void {
+): ReturnType<typeof formSheet> {
   const id = crypto.randomUUID();
-  formSheet({ width: 440, busyLabel: 'Sending…', ...options, onSubmit: () => options.onSubmit(id) });
+  return formSheet({ width: 440, busyLabel: 'Sending…', ...options, onSubmit: () => options.onSubmit(id) });
 }
 
 /** Answers the sentence that keeps a sheet open, or null once the write is done. */

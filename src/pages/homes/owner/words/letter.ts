@@ -18,6 +18,7 @@ const TOLD_COSTS = 3;
 const UNTOLD: { isOf(txn: HomeTxn): boolean; words: string }[] = [
   { isOf: ({ cat }) => cat === 'Owner funding', words: 'was owner funding' },
   { isOf: ({ cat }) => cat === 'Shareholder loan', words: 'was for a shareholder loan' },
+  { isOf: ({ cat }) => cat === 'Charter & revenue', words: 'went back to charterers' },
   { isOf: ({ cat }) => cat === null || cat === 'Other', words: 'is in no particular category' },
 ];
 

@@ -43,7 +43,7 @@ function question<Value extends string>(
   const values = Object.keys(labels) as Value[];
   return stack(
     { gap: 2, class: 'iw-question' },
-    el('div', {}, strong(words), ' ', why, '.'),
+    el('div', {}, strong(words), ` ${why}.`),
     row(
       { wrap: true },
       values.map((value) =>

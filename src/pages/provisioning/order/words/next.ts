@@ -125,33 +125,34 @@ const CHARTER_CANCELLED = {
   note: 'Record what was delivered, or cancel the order',
 };
 
+type Trip = Pick<CharterDetail, 'period' | 'apa' | 'figures'>;
+
+/** By the advance's figures or, where they aren't known, its payments. */
+function paidInFor({ apa, figures }: Trip): number | null {
+  if (figures) return figures.received_minor + figures.topups_minor;
+  const received = apa?.received ?? [];
+  return received.length > 0 ? sumBy([...received, ...(apa?.topups ?? [])], ({ minor }) => minor) : null;
+}
+
 /**
- * The charterer's advance, from which an order is paid. `trip` is the charter, where it is known. The order is checked
- * against it in `currency`, the budget's, and has one of its own. An order
- * that was cancelled takes nothing of it.
+ * The charterer's advance, from which an order is paid; null for one that takes nothing of it. `trip` is the charter, where that is
+ * known, and `currency` the budget's, in which the order is checked.
  */
-export function apaWords(
-  { answer }: OrderDetail,
-  trip: Pick<CharterDetail, 'period' | 'apa' | 'figures'> | null,
-  currency: string,
-): AdvanceCard | null {
+export function apaWords({ answer }: OrderDetail, trip: Trip | null, currency: string): AdvanceCard | null {
   const { order, check, receipts, received } = answer;
   if (order.funding !== 'apa' || isOneOf(order.state, ORDER_ENDS)) return null;
   const shownCheck =
     trip?.period.status === 'cancelled' ? CHARTER_CANCELLED : check && { ...check, note: shortNote(check) };
   const money = (minor: number) => money0(minor, currency);
-  const paidIn = trip?.apa?.received ?? [];
-  const known = trip?.figures;
-  const ofPayments = paidIn.length > 0 ? sumBy([...paidIn, ...(trip?.apa?.topups ?? [])], ({ minor }) => minor) : null;
-  const paidInMinor = known ? known.received_minor + known.topups_minor : ofPayments;
-  const on = paidIn[0]?.on;
+  const paidIn = trip && paidInFor(trip);
+  const on = trip?.apa?.received?.[0]?.on;
   const allowance = trip?.figures?.allowance_bp ?? trip?.period.charter?.allowance_bp;
   const after = check?.kind === 'apa' ? check : null;
   const name = trip?.period.name || (order.for?.label || 'the trip').replace(/^.*·\s*/s, '');
   const rows: (AdvanceCard['rows'][number] | null)[] = [
-    paidInMinor === null
+    paidIn === null
       ? null
-      : ['APA received', joinPresent([money0(paidInMinor, trip?.apa?.currency || currency), on && dayLong(on)], ' ')],
+      : ['APA received', joinPresent([money0(paidIn, trip?.apa?.currency || currency), on && dayLong(on)], ' ')],
     ['Committed', `${money0(received?.committed_minor ?? order.est_minor, order.currency)} this order`],
     after && ['APA left', `${money(after.apa_left_after_minor)} after it`],
     after && [

@@ -29,18 +29,19 @@ function noteAsItStands(ctx: YearContext, { variance_note: written, delta_minor 
 }
 
 function noteForm(ctx: YearContext, line: ReportLine, close: () => void): Content {
-  const area = noteArea(line, `Why ${line.name} is off its plan`);
+  const { area, forget } = noteArea(line, `Why ${line.name} is off its plan`);
+  function end(): void {
+    forget();
+    close();
+  }
   async function save(): Promise<void> {
     const text = area.value;
-    if (!text.trim() && !line.variance_note) return close();
+    if (!text.trim() && !line.variance_note) return end();
     if (!(await saved(bridge.budget2Note(ctx.mcId, ctx.fy, line.qzid, text, line.variance_note)))) return;
-    close();
+    end();
     await sayAndReload(ctx, text.trim() ? NOTE_SAVED : 'Note removed');
   }
-  return [
-    area,
-    row({}, button('Save the note', { onClick: save }), button('Cancel', { kind: 'quiet', onClick: close })),
-  ];
+  return [area, row({}, button('Save the note', { onClick: save }), button('Cancel', { kind: 'quiet', onClick: end }))];
 }
 
 export function noteBox(ctx: YearContext, line: ReportLine): HTMLElement {

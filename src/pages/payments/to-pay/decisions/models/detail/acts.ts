@@ -85,16 +85,14 @@ function orderLack(bill: Bill): string | null {
 /** Whoever cannot approve sees the steps all the same, and whose they are. */
 function reviewActs(bill: Bill, lock: string | null, notTheirs: string | null): Act[] {
   const { can, canFillIn } = bill;
-  const reason = lock ?? notTheirs;
-  const acts = [
-    can.ask || notTheirs ? act('ask', 'Ask…', can.ask ? null : reason) : null,
-    can.deny || notTheirs ? act('reject', decideWord('reject'), can.deny ? lock : reason) : null,
+  const offer = (may: boolean, id: ActId, label: string, lack: string | null, primary = false) =>
+    may || notTheirs ? [act(id, label, may ? lack : (lock ?? notTheirs), primary)] : [];
+  return [
+    ...offer(can.ask, 'ask', 'Ask…', null),
+    ...offer(can.deny, 'reject', decideWord('reject'), lock),
     ...correctActs(bill),
-    can.approve || notTheirs
-      ? act('approve', 'Approve', can.approve ? (lock ?? lackIn(bill) ?? orderLack(bill)) : reason, !canFillIn)
-      : null,
+    ...offer(can.approve, 'approve', 'Approve', lock ?? lackIn(bill) ?? orderLack(bill), !canFillIn),
   ];
-  return acts.filter((each) => each !== null);
 }
 
 function mailActs({ can }: Bill): Act[] {

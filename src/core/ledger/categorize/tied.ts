@@ -1,0 +1,57 @@
+/** Payments that are tied to a paper which says what they are, whatever the model makes of their line. */
+import { sql, transaction } from '#core/store/db';
+import { companyUidOf } from '#core/store/managed-clients';
+import type { Category } from '#shared/categories';
+import { clearCategory, setCategory } from '../transactions';
+import { broadcast } from './notice';
+
+/** What a person has taken off its payslip is decided anew, since nothing else said that it was pay. */
+function clearFormerWages(mcId: number): void {
+  const former = sql<string>(`
+    SELECT DISTINCT txn.transfer_id FROM parsed_invoices AS document
+    JOIN document_decisions AS taken ON taken.invoice_id = document.id AND taken.decision = 'unlinked'
+    JOIN bank_transactions AS txn ON txn.managed_client_id = taken.managed_client_id AND txn.transfer_id = taken.transfer_id
+    WHERE document.document_type = 'payslip' AND txn.managed_client_id = ?
+      AND txn.category = 'Payroll & crew' AND txn.category_source = 'structural' AND NOT EXISTS (
+        SELECT 1 FROM document_links AS link JOIN parsed_invoices AS other ON other.id = link.invoice_id
+        WHERE link.managed_client_id = txn.managed_client_id AND link.transfer_id = txn.transfer_id
+          AND link.status = 'active' AND other.document_type = 'payslip')
+  `);
+  for (const key of former.pluck().all(mcId)) clearCategory(mcId, key);
+}
+
+/** The plus keeps SQLite from walking through the whole bank for a line that has its own index. */
+const IS_GUESSED = `+txn.managed_client_id = @mcId AND txn.direction = 'out' AND txn.category IS NOT @category
+  AND (txn.category ISNULL OR txn.category_source IN ('ai', 'cache'))`;
+
+const OF_PAYSLIPS = `
+  SELECT DISTINCT txn.transfer_id FROM parsed_invoices AS document
+  CROSS JOIN document_links AS link ON link.invoice_id = document.id AND link.status = 'active'
+  CROSS JOIN bank_transactions AS txn ON txn.managed_client_id = link.managed_client_id AND txn.transfer_id = link.transfer_id
+  WHERE document.document_type = 'payslip' AND ${IS_GUESSED}`;
+
+const OF_REFUNDED_ADVANCES = `
+  SELECT txn.transfer_id FROM sync_objects AS bill
+  CROSS JOIN bank_transactions AS txn ON txn.qzid = bill.state ->> '$.payment.txn'
+  WHERE bill.company_uid = @company AND bill.type = 'bill' AND instr(bill.state, '"apa_refund"') AND ${IS_GUESSED}`;
+
+/**
+ * What a payslip is tied to is pay, and what To Pay gave back of a charterer's advance was never the company's. Their lines name a
+ * person, or a broker who is also paid commissions, so the model could only guess. The tie may come after the line, so each pass
+ * looks for it, from the few papers on.
+ */
+export function fileTied(mcId: number): number {
+  clearFormerWages(mcId);
+  const fileAs = (category: Category, query: string) => {
+    const found = sql<string>(query)
+      .pluck()
+      .all({ mcId, category, company: companyUidOf(mcId) });
+    for (const key of found) setCategory(mcId, key, category, 'structural');
+    return found.length;
+  };
+  const filed = transaction(
+    () => fileAs('Payroll & crew', OF_PAYSLIPS) + fileAs('Charter & revenue', OF_REFUNDED_ADVANCES),
+  );
+  if (filed > 0) broadcast(mcId);
+  return filed;
+}
