@@ -140,7 +140,7 @@ test('the tax packs get a home country and an accountant, and prepare the accoun
 
   await app.bridge.companyCardEdit(mcIdOf('boreas'), [{ kind: 'set', path: 'tax.tax_country', value: null }]);
   await openTab(app, { company: 'boreas', tab: 'tax', params: { view: 'tax' } });
-  await page.getByLabel('VAT country (ISO-2)').fill('mt');
+  await page.getByLabel('VAT country (ISO-2)').fill('Malta');
   await page.keyboard.press('Enter');
   await expect(page.locator('.tax-country-head').first()).toContainText(/Malta.*Home jurisdiction/);
   expect(await seriousAxeFindings(page)).toEqual([]);

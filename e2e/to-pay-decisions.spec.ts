@@ -135,6 +135,7 @@ test('after a deposit on a pro forma only the rest of the bill is paid, and To P
   await press(aside, 'Pay €27,830.00…');
   await press(sheet(page), 'Pay €27,830.00 with Touch ID');
   await expect(page.getByText(/^€9,680\.00 was paid from Tolvik on a pro forma/)).toBeVisible();
+  await expect(sheet(page).last().getByRole('button', { name: 'Cancel' })).toBeFocused();
   await press(page, 'Pay only the rest…');
   await expect(page.getByLabel('Amount', { exact: true })).toHaveValue('18150.00');
   await press(page, 'Sign & pay');

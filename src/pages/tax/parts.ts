@@ -5,6 +5,7 @@ import { textInput } from '#pages/kit/field';
 import { stack } from '#pages/kit/layout';
 import { type Column, table } from '#pages/kit/table';
 import { muted } from '#pages/kit/text';
+import { countryTyped } from './words';
 
 export function subhead(...content: Content[]): HTMLElement {
   return el('h4', { class: 'tax-subhead' }, ...content);
@@ -32,12 +33,12 @@ export function noted(words: Content, note: string | null | undefined | false): 
   return el('span', { class: 'tax-noted' }, el('span', {}, words), note ? muted(note) : null);
 }
 
-/** A field for a two-letter country code, which turns into capitals as it is typed. */
+/** A field for a country's two-letter code, or its name. What is typed turns into capitals. */
 export function countryInput(options: Parameters<typeof textInput>[0] = {}): HTMLInputElement {
   const attributes = { class: 'tax-country', spellcheck: 'false' };
-  return textInput({ ...options, maxLength: 2, attributes });
+  return textInput({ ...options, attributes });
 }
 
 export function typedCountry(input: HTMLInputElement): string {
-  return input.value.trim().toUpperCase();
+  return countryTyped(input.value);
 }

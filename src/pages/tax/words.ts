@@ -50,6 +50,12 @@ export function countryName(code: string | null | undefined): string {
   return code ? (COUNTRY[code.toUpperCase()] ?? code) : DASH;
 }
 
+/** From a country's code or its name: the first two letters of "Malta" are Morocco's. What is neither stays as it is. */
+export function countryTyped(typed: string): string {
+  const written = typed.trim().toUpperCase();
+  return Object.entries(COUNTRY).find(([, name]) => name.toUpperCase() === written)?.[0] ?? written;
+}
+
 /** A run writes a currency that it does not know as a dash; like a missing one, that is shown as euros. */
 export function money(amount: number, currency?: string | null): string {
   return moneyWord(amount, !currency || currency === DASH ? 'EUR' : currency);

@@ -70,6 +70,11 @@ test('a sloppy answer becomes a dependable reading', () => {
 test.each([
   ['invoice', { total: -125, subtotal: -100, vatAmount: -25 }, 'credit_note'],
   ['receipt', { total: -12 }, 'credit_note'],
+  [
+    'invoice',
+    { total: -110, vatLines: [50, -150].map((taxable) => ({ rate: 10, taxable, tax: taxable / 10 })) },
+    'credit_note',
+  ],
   // Only what is left to pay is below zero.
   ['invoice', { total: -30, subtotal: 100, vatAmount: 25 }, 'invoice'],
   ['invoice', { total: -30, vatLines: [{ rate: 25, taxable: 100, tax: 25 }] }, 'invoice'],

@@ -1,5 +1,6 @@
 /** Turns whatever a model, the cache or another device says into a reading that the rest can rely on. */
 import { CLAUDE_CATEGORIES } from '#shared/categories';
+import { sumBy } from '#shared/collections';
 import { compactIban, hasIbanChecksum, hasIbanShape } from '#shared/iban';
 import { clamp, isOneOf, isPresent, type JsonRecord, list, numberOrNull, oneOf, record, text } from '#shared/values';
 import { nullableIsoDate } from './dates';
@@ -125,9 +126,9 @@ function lineItem(value: unknown): LineItem {
 }
 
 /** Many suppliers take an invoice back by another "invoice", whose amounts are below zero. */
-function documentType({ documentType, total, subtotal, vatAmount, vatLines }: JsonRecord): DocumentType {
+function documentType({ documentType, total, subtotal, vatAmount, vatLines: tiers }: JsonRecord): DocumentType {
   const type = oneOf(documentType, DOCUMENT_TYPES) ?? 'unknown';
-  const supplied = [subtotal, vatAmount, ...list(vatLines).map((tier) => record(tier).tax)];
+  const supplied = [subtotal, vatAmount, sumBy(vatLines(tiers), ({ tax }) => tax)];
   const takesBack = (figure(total) ?? 0) < 0 && supplied.every((amount) => (figure(amount) ?? 0) <= 0);
   return takesBack && isOneOf(type, ['invoice', 'receipt']) ? 'credit_note' : type;
 }

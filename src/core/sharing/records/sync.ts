@@ -3,6 +3,7 @@
 import { syncLogEnabled } from '#core/network/registry';
 import { transaction } from '#core/store/db';
 import { nowIso } from '#shared/clock';
+import { unique } from '#shared/collections';
 import { errorText } from '#shared/errors';
 import { integerOrNull, type JsonRecord, record, textOrNull } from '#shared/values';
 import { queueRecordRows, queueStagedEntries, sharedFields, stageRecords } from './index';
@@ -40,20 +41,22 @@ function noteResult(sent: RecordStateRow, result: JsonRecord | undefined): 'sent
   return 'stale';
 }
 
-function routeKinds(mcId: number): readonly string[] {
-  const kinds = SOURCES.map(({ kind }) => kind).filter((kind) => kind !== 'payment' || !syncLogEnabled());
-  return writableKinds(mcId, kinds);
+function routeKinds(): string[] {
+  return SOURCES.map(({ kind }) => kind).filter((kind) => kind !== 'payment' || !syncLogEnabled());
 }
 
 /** Those that the person may send. What a colleague typed here and left is counted with its tables. */
 export function recordsWaiting(mcId: number): number {
-  return pendingStates(mcId, routeKinds(mcId)).length;
+  const waiting = pendingStates(mcId, routeKinds()).map(({ kind }) => kind);
+  // This is asked often, and mostly nothing waits: to look up what the person may send takes longer than the rest.
+  const writable = writableKinds(mcId, unique(waiting));
+  return waiting.filter((kind) => writable.includes(kind)).length;
 }
 
 async function sendPending(mcId: number): Promise<Omit<RecordSyncResult, 'pending'>> {
   const counts = { sent: 0, stale: 0 };
   for (let calls = 0; calls < MAX_CALLS_PER_PASS && !routePaused('shared', mcId); calls++) {
-    const batch = pendingStates(mcId, routeKinds(mcId), MAX_PER_CALL);
+    const batch = pendingStates(mcId, writableKinds(mcId, routeKinds()), MAX_PER_CALL);
     if (batch.length === 0) break;
     const answer = await postRecords('shared', mcId, batch.map(wireRecord));
     if (!answer.ok) return { ...counts, error: answer.error };

@@ -98,6 +98,15 @@ test('the owner sees what a colleague did, and how an account is paid into, with
   });
 });
 
+test('a copy holds all that its view has kept of the bank’s answers, so the next one has nothing to send', async () => {
+  const core = await startSignedIn({ companies: ['aurelia'] });
+  const { clock, mcId } = core;
+  await connectBank(core, {});
+  await clock.run(pushVault(mcId));
+  await clock.advance(10 * MINUTE_MS);
+  expect(await clock.run(pushVault(mcId))).toMatchObject({ unchanged: true });
+});
+
 test('a view carries no signing keys, and its time does not count as content', async () => {
   const [first, second] = await Promise.all(
     ['10:00', '11:00'].map((generatedAt) =>

@@ -15,6 +15,8 @@ export interface SimplifiedInvoiceLimit {
   note?: string;
   /** The limit is for the amount without VAT. */
   withoutVat?: true;
+  /** Nothing can be deducted by one that lacks the customer's VAT number, as most till receipts do. */
+  namesCustomer?: true;
   /** A higher limit, for documents that hold nothing but this. */
   higher?: { amount: number; natures: readonly Nature[] };
   /** False for the EU default, which stands in where the national limit is not in the table. */
@@ -31,12 +33,18 @@ const SIMPLIFIED: Readonly<Record<string, Omit<SimplifiedInvoiceLimit, 'confirme
     note: 'The limit is €150 excluding VAT.',
     withoutVat: true,
   },
-  IT: { amount: 400, currency: 'EUR', citation: 'DPR 633/72 art. 21-bis (fattura semplificata)' },
+  IT: {
+    amount: 400,
+    currency: 'EUR',
+    citation: 'DPR 633/72 art. 21-bis (fattura semplificata)',
+    namesCustomer: true,
+  },
   ES: {
     amount: 400,
     currency: 'EUR',
     citation: 'RD 1619/2012 art. 4 (factura simplificada)',
     note: 'Up to €3,000 for restaurants, passenger transport and other listed activities.',
+    namesCustomer: true,
     higher: { amount: 3000, natures: ['restaurant', 'passenger_transport'] },
   },
   NL: { amount: 100, currency: 'EUR', citation: 'Wet OB art. 35a (vereenvoudigde factuur)' },
@@ -46,6 +54,7 @@ const SIMPLIFIED: Readonly<Record<string, Omit<SimplifiedInvoiceLimit, 'confirme
     currency: 'PLN',
     citation: 'art. 106e ust. 5 pkt 3 ustawa o VAT',
     note: 'A till receipt with the buyer’s NIP up to PLN 450 or €100.',
+    namesCustomer: true,
   },
   RO: { amount: 100, currency: 'EUR', citation: 'Codul fiscal art. 319(12)' },
   FI: { amount: 400, currency: 'EUR', citation: 'AVL 209 f § (yksinkertaistettu laskumerkintä)' },
@@ -56,6 +65,7 @@ const SIMPLIFIED: Readonly<Record<string, Omit<SimplifiedInvoiceLimit, 'confirme
     currency: 'EUR',
     citation: 'CIVA art. 40 (fatura simplificada)',
     note: 'Up to €1,000 for sales of goods to private persons by retailers.',
+    namesCustomer: true,
   },
   GB: { amount: 250, currency: 'GBP', citation: 'VAT Regulations 1995 reg. 16 (simplified invoice)' },
   CH: {

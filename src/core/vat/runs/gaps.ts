@@ -1,7 +1,8 @@
 /** The sentences that say why a run is not ready to be filed. */
 import { countImprovable } from '#core/ai-jobs/reread/documents';
 import { atOnce } from '#core/base/steps';
-import { unique } from '#shared/collections';
+import { apaOf, periodsOf } from '#core/budget/store';
+import { sumBy, unique } from '#shared/collections';
 import { addDays, addMonths } from '#shared/days';
 import { joinWords, plural } from '#shared/text';
 import { isOneOf, text } from '#shared/values';
@@ -14,6 +15,7 @@ import { REFUND_ROUTES } from '../determinations';
 import { activeRegistrations } from '../determine';
 import { EU, isAmongRates, lookupVatCountry } from '../law/countries';
 import { isRateValidOn, ratesOn } from '../law/rates';
+import { simplifiedInvoiceLimit } from '../law/simplified-invoices';
 import { isEuVatArea, vatCountryOf } from '../law/territories';
 import type { VatProfile } from '../profile/record';
 import { baseDeduction, isByOwnShare } from '../recovery';
@@ -247,6 +249,30 @@ function placeGaps(documents: RunDocument[], input: RunInput): string[] {
   );
 }
 
+/** Most till receipts don't name the customer, and some states allow no deduction by those. */
+function receiptGaps(documents: RunDocument[]): string[] {
+  const unnamed = documents.filter(
+    ({ documentValid, customerVat, isSettled, status, supplierCountry }) =>
+      documentValid === 'simplified' &&
+      !customerVat &&
+      !isSettled &&
+      isOneOf(status, ['claimable', 'refund']) &&
+      simplifiedInvoiceLimit(supplierCountry)?.namesCustomer,
+  );
+  const byState = Map.groupBy(unnamed, ({ supplierCountry, currency }) => `${supplierCountry} ${currency}`);
+  return [...byState.values()].flatMap((receipts) => {
+    const { supplierCountry, currency = null } = receipts[0] ?? {};
+    const state = lookupVatCountry(supplierCountry)?.name;
+    const vat = sumBy(receipts, ({ totals }) => totals.deductibleInReturn + totals.refundable);
+    return counted(
+      receipts.length,
+      `receipt from ${state} lacks`,
+      `receipts from ${state} lack`,
+      `the company’s VAT number — ${state} allows no deduction without it: ask the shops for invoices and match them to the same payments, or take this VAT off by hand (${moneyWord(vat, currency)}).`,
+    );
+  });
+}
+
 function mixedUseGaps(documents: RunDocument[], { profile }: RunInput): string[] {
   const states = documents.flatMap(({ lines }) =>
     lines.flatMap((line) => {
@@ -260,14 +286,26 @@ function mixedUseGaps(documents: RunDocument[], { profile }: RunInput): string[]
   ];
 }
 
+/** The advance itself may have come before these days, together with the fee, or to the captain’s card. */
+function hasCharterWithAdvance({ mcId, from, to }: RunInput): boolean {
+  const paidAhead = new Set(apaOf(mcId).flatMap(({ body }) => (body.received?.length ? body.period : [])));
+  return periodsOf(mcId).some(
+    ({ qzid, body: { status, starts_on, ends_on } }) =>
+      status !== 'cancelled' && starts_on <= to && from <= ends_on && paidAhead.has(qzid),
+  );
+}
+
 /** Who is repaid what something cost, and charges no VAT on that, deducts none of it either. */
-function advanceGap(documents: RunDocument[], { transactions }: RunInput): string[] {
+function advanceGap(documents: RunDocument[], input: RunInput): string[] {
   const isUntaxedAdvance = ({ direction, lines }: RunDocument) =>
     direction === 'sale' && lines.some(({ vat, description }) => vat === 0 && APA.test(description ?? ''));
-  const hasAdvance = transactions.some(({ type }) => type === 'apa') || documents.some(isUntaxedAdvance);
+  const hasAdvance =
+    input.transactions.some(({ type }) => type === 'apa') ||
+    documents.some(isUntaxedAdvance) ||
+    hasCharterWithAdvance(input);
   if (!hasAdvance || !documents.some(({ status }) => isOneOf(status, ['claimable', 'refund']))) return [];
   return [
-    'Charterers’ advances (APA) bear no VAT — so none can be deducted of what they paid for, such as the guests’ fuel, berths and food: set that on those purchases.',
+    'Charterers’ advances (APA) usually bear no VAT — then none can be deducted of what they paid for, such as the guests’ fuel, berths and food: set that on those purchases.',
   ];
 }
 
@@ -301,12 +339,22 @@ function undocumentedGap({ count, amount, currency }: Movements['undocumentedSup
 
 function typingGaps(rows: TxnVatClassification[]): string[] {
   const unknown = rows.filter(({ type }) => type === 'unknown');
+  // Whoever pays half of a charter ahead calls it a deposit, too. Only a person can tell that from a security.
+  const mayBeSale = ({ type, source }: TxnVatClassification) =>
+    type === 'sale' || (type === 'deposit' && source !== 'override');
+  const unbilled = rows.filter((row) => row.direction === 'in' && !row.documented && mayBeSale(row));
   const untyped = rows.filter(({ type, scope }) => scope === 'review' && type !== 'unknown');
   const presumed = rows.filter(
     ({ scope, confidence, amount }) =>
       scope === 'outside' && confidence === 'probable' && Math.abs(amount) >= LARGE_MOVEMENT,
   );
   return [
+    ...counted(
+      unbilled.length,
+      'payment received for a sale or as a deposit has',
+      'payments received for sales or as deposits have',
+      'no invoice — match each to the company’s own. A sale whose invoice is not here is in no return, though VAT may be due.',
+    ),
     ...counted(
       unknown.length,
       'incoming payment is',
@@ -344,8 +392,8 @@ export function gapsOf(input: RunInput, run: Pick<VatRunSummary, 'byStatus' | 'r
     ...openGaps(run.byStatus, input),
     ...documentGaps(counting, input),
     ...placeGaps(counting, input),
+    ...receiptGaps(counting),
     ...mixedUseGaps(counting, input),
-    ...advanceGap(counting, input),
     ...run.transactions.undocumentedSupplies.flatMap(undocumentedGap),
     ...typingGaps(input.transactions),
     ...run.returns.flatMap(conversionGap),
@@ -414,6 +462,7 @@ export function preconditions(input: RunInput): string[] {
   const inRun = countedIn(input.documents, input);
   return [
     ...registrationGap(input, inRun),
+    ...advanceGap(inRun, input),
     ...firstReturnGap(input),
     ...counted(
       keptRuns(mcId).filter(sharesDays).length,

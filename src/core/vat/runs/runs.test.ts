@@ -4,12 +4,14 @@ import { beforeEach, expect, test } from 'vitest';
 import { TYPED_VERSION } from '#core/ai/reading/version';
 import { backgroundIdle } from '#core/base/background';
 import { atOnce } from '#core/base/steps';
+import { upsertApa, upsertPeriod } from '#core/budget/store/tables';
 import { overviewNeeds } from '#core/company/overview/needs';
 import { mergeDocumentInto } from '#core/documents/consolidate/fold';
 import { deleteInvoice } from '#core/documents/ingest';
 import { setFigures } from '#core/documents/ingest/by-hand';
 import { linkDocument } from '#core/documents/links';
 import { updateDocument } from '#core/documents/rows';
+import { setCategory } from '#core/ledger/transactions';
 import { noteSentObject } from '#core/sharing/objects';
 import { sql } from '#core/store/db';
 import { SECOND_MS } from '#shared/days';
@@ -728,6 +730,53 @@ test('a run asks about what a charterer’s advance paid for, as long as that ad
   expect(await asked()).toEqual([]);
   addPayment(mcId, 'apa', -3000, { narrative: 'APA, charter in May', date: '2026-05-02' });
   expect(await asked()).toHaveLength(1);
+});
+
+test('a run asks about an advance on the days of its charter, also where no bank of the company’s received it then', async () => {
+  const charter = { kind: 'charter', name: 'Sloane', starts_on: '2026-07-04', ends_on: '2026-07-11' };
+  upsertPeriod(mcId, 'qz:period:july', 1, charter);
+  for (const issueDate of ['2026-05-12', '2026-07-05']) addReadInvoice(mcId, { issueDate, invoiceNumber: issueDate });
+  const asked = async (from: string, to: string) =>
+    (await prepareVatRun(mcId, from, to)).summary.gaps.filter((gap) => gap.startsWith('Charterers’ advances')).length;
+  expect(await asked('2026-07-01', '2026-09-30')).toBe(0);
+  const received = [{ minor: 3_000_000, on: '2026-06-20' }];
+  upsertApa(mcId, 'qz:apa:july', 1, { period: 'qz:period:july', currency: 'EUR', received });
+  expect(await asked('2026-07-01', '2026-09-30')).toBe(1);
+  expect(await asked('2026-04-01', '2026-06-30')).toBe(0);
+  upsertPeriod(mcId, 'qz:period:july', 2, { ...charter, status: 'cancelled' });
+  expect(await asked('2026-07-01', '2026-09-30')).toBe(0);
+});
+
+test('a run says that a sale of which only the bank knows is in no return', async () => {
+  const received = { date: '2026-09-02', direction: 'in' } as const;
+  const fee = addPayment(mcId, 'fee', -45_000, { ...received, narrative: 'M/Y Aurora 5-12 September' });
+  setCategory(mcId, fee, 'Charter & revenue', 'ai');
+  addPayment(mcId, 'half', -30_000, { ...received, narrative: 'Charter deposit 50%' });
+  const told = async () => (await summaryOfYear()).gaps.filter((gap) => gap.includes('is in no return'));
+  expect(await told()).toEqual([
+    expect.stringMatching(/^2 payments received for sales or as deposits have no invoice/),
+  ]);
+  await core.bridge.vatTxnTypeSet(mcId, 'half', 'deposit');
+  expect(await told()).toEqual([expect.stringMatching(/^1 payment/)]);
+  const sale = { vendor: CHARTER_COMPANY, buyer: LAW_FIRM, line: 'Yacht charter' };
+  for (const id of [fee, 'half']) linkDocument(addReadInvoice(mcId, { ...sale, invoiceNumber: id }), id);
+  expect(await told()).toEqual([]);
+});
+
+test('a run names the VAT of receipts that lack the company’s VAT number, where a state wants it', async () => {
+  const shop = { name: 'Alimentari Levante', countryCode: 'IT', vatId: 'IT00743110157' };
+  const atHome = { name: 'Sliema Stores', countryCode: 'MT', vatId: 'MT15121333' };
+  const receipt = { documentType: 'receipt', vendor: shop, buyer: null, line: 'Detergent', net: 100, rate: 22 };
+  const asked = async () => (await summaryOfYear()).gaps.filter((gap) => /receipts? from/.test(gap));
+  addReadInvoice(mcId, { ...receipt, buyer: CHARTER_COMPANY, invoiceNumber: '1' });
+  addReadInvoice(mcId, { ...receipt, vendor: atHome, rate: 18, net: 50, invoiceNumber: '2' });
+  expect(await asked()).toEqual([]);
+  const unnamed = ['3', '4'].map((invoiceNumber) => addReadInvoice(mcId, { ...receipt, invoiceNumber }));
+  expect(await asked()).toEqual([
+    expect.stringMatching(/^2 receipts from Italy lack the company’s VAT number — .*\(€44\.00\)/),
+  ]);
+  for (const id of unnamed) await core.bridge.vatDocOverrideSet(id, { deductiblePct: 0 });
+  expect(await asked()).toEqual([]);
 });
 
 test('a run says that it has again what those of other quarters have claimed back', async () => {

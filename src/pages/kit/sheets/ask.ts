@@ -53,11 +53,14 @@ export function leavingAsks(form: HTMLElement, isFilled = false): () => Promise<
   return async () => !isTouched || confirmLeaving();
 }
 
-/** Asks for one of several answers, of which the last is the likeliest; null when the person gave none. */
+/**
+ * Asks for one of several answers; null when the person gave none. The last is the likeliest, but a dangerous question starts on
+ * Cancel.
+ */
 export function chooseSheet<Answer extends string>(
-  options: Omit<Question, 'confirmLabel'> & { answers: readonly { value: Answer; label: string }[] },
+  options: Omit<Question, 'confirmLabel'> & { answers: readonly { value: Answer; label: string }[]; danger?: boolean },
 ): Promise<Answer | null> {
-  const { title, message, answers } = options;
+  const { title, message, answers, danger } = options;
   return new Promise((resolve) => {
     const answer = (chosen: Answer | null) => {
       sheet.close();
@@ -65,11 +68,14 @@ export function chooseSheet<Answer extends string>(
     };
     const cancel = button('Cancel', { onClick: () => answer(null) });
     const choices = answers.map(({ value, label }, place) =>
-      button(label, { kind: place === answers.length - 1 ? 'primary' : undefined, onClick: () => answer(value) }),
+      button(label, {
+        kind: !danger && place === answers.length - 1 ? 'primary' : undefined,
+        onClick: () => answer(value),
+      }),
     );
     const sheet = openSheet({
       card: sheetCard({ title, note: message, footer: [cancel, ...choices], width: 440 }),
-      focus: choices.at(-1),
+      focus: danger ? cancel : choices.at(-1),
       onDismiss: () => answer(null),
     });
   });

@@ -126,7 +126,8 @@ async function decideOnPaid(
     { value: 'whole', label: whole },
     { value: 'part', label: 'Pay only the rest…' },
   ] as const;
-  const answer = await chooseSheet({ ...question, answers });
+  // The rest is a guess as long as nothing ties the payment to this bill.
+  const answer = await chooseSheet({ ...question, answers, danger: true });
   if (answer === 'whole') return { told };
   if (answer === 'part') openPaymentModal(mcId, { draft: part, heading: OWED.part[2], cautions, told });
   return answer === 'part' ? 'rest' : 'left';

@@ -12,7 +12,7 @@ import {
   savedPurpose,
   tripOption,
 } from './draft';
-import { type BuilderLine, estimateOf, freeLine, headFor, headOfLine, savedLines } from './lines';
+import { type BuilderLine, estimateOf, freeLine, headOfLine, savedLines } from './lines';
 
 const CHARTER = {
   qzid: 'charter',
@@ -63,13 +63,20 @@ function saved(changes: Parameters<typeof orderBody>[1]): OrderDetail {
 const priced = (minor: number, currency = 'EUR') => ({ ...freeLine('Rice'), price: { minor, currency } });
 
 test.each([
-  ['O03|P12', 'crew_mess', false, 'P12'],
-  ['O03|P12', 'guest', false, 'O03'],
-  ['P09|O08', 'technical', true, 'P09'],
-  ['P09|O08', 'yacht', false, 'O08'],
-  ['O06', 'yacht', false, 'O06'],
-  [null, 'yacht', false, null],
-] as const)('an item of %s for %s', (head, use, forJob, expected) => expect(headFor(head, use, forJob)).toBe(expected));
+  ['O03|P12', 'galley', 'crew_mess', 'P12'],
+  ['O03|P12', 'galley', 'guest', 'O03'],
+  ['P09|O08', 'engineering', 'technical', 'P09'],
+  ['P09|O08', 'engineering', 'yacht', 'O08'],
+  ['O06', 'galley', 'yacht', 'O06'],
+  [null, 'galley', 'crew_mess', 'P12'],
+  [null, 'galley', 'guest', 'O03'],
+  [null, 'galley', 'owner', 'O03'],
+  [null, 'galley', 'yacht', 'O03'],
+  [null, 'engineering', 'technical', 'P09'],
+  [null, 'engineering', 'yacht', 'O08'],
+] as const)('an item of %s that the %s orders for %s counts on %s', (head, dept, use, expected) => {
+  expect(headOfLine(freeLine('Rice'), head, { dept, use }, undefined)).toBe(expected);
+});
 
 test('a line is worth its quantity at its price, in the currency of the order alone', () => {
   expect(estimateOf({ ...priced(199), qty_milli: 3000 }, 'EUR')).toBe(597);

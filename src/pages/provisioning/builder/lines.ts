@@ -2,9 +2,9 @@
 import type { OrderDetail } from '#core/provisioning/orders/reads';
 import type { ItemView } from '#core/provisioning/stock/items';
 import type { Department } from '#shared/budget/heads';
+import { headOf } from '#shared/provisioning/order/budget-money';
 import { currencyOf, lineValue } from '#shared/provisioning/order/rules';
 import { isOneOf } from '#shared/values';
-import { DEPT_HEAD } from '../words/tables';
 
 export interface BuilderLine {
   /** Null for free text. */
@@ -90,23 +90,15 @@ export function estimateOf(line: BuilderLine, currency: string): number {
   return lineValue({ qty_milli: line.qty_milli, price_minor: priceIn(line, currency) });
 }
 
-/** Of the two heads that an item may name, the one for this use. */
-export function headFor(itemHead: string | null | undefined, use: LineUse, forJob: boolean): string | null {
-  if (!itemHead) return null;
-  if (itemHead === 'O03|P12') return use === 'crew_mess' ? 'P12' : 'O03';
-  if (itemHead === 'P09|O08') return forJob ? 'P09' : 'O08';
-  return itemHead.split('|')[0] ?? null;
-}
-
 /** The budget head on which a line counts. That of a saved line holds while the order is for the same thing as then. */
 export function headOfLine(
   line: BuilderLine,
   itemHead: string | null | undefined,
   { dept, use }: { dept: Department; use: LineUse },
   saved: OrderDetail['answer']['order'] | undefined,
-): string {
+): string | null {
   const isAsSaved = saved?.dept === dept && saved.lines.some((each) => (each.use ?? use) === use);
-  return (isAsSaved ? line.head : null) ?? headFor(itemHead, use, use === 'technical') ?? DEPT_HEAD[dept];
+  return (isAsSaved ? line.head : null) ?? headOf({ dept }, { use }, itemHead);
 }
 
 /** Food is provisions whichever department orders it. */

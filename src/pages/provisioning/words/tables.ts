@@ -1,5 +1,5 @@
-/** Provisioning's fixed words, and the figures that stand for a department. */
-import { DEPARTMENTS, type Department, type HeadCode } from '#shared/budget/heads';
+/** Provisioning's fixed words. */
+import { DEPARTMENTS, type Department } from '#shared/budget/heads';
 import { isKeyOf } from '#shared/values';
 
 export const DEPT_WORDS: Readonly<Record<Department, string>> = {
@@ -16,15 +16,6 @@ export const DEPT_CHOICES = DEPARTMENTS.map((value) => ({ value, label: DEPT_WOR
 export function deptWord(dept: string | null | undefined): string {
   return isKeyOf(dept, DEPT_WORDS) ? DEPT_WORDS[dept] : (dept ?? '');
 }
-
-/** The head that an order's line counts on when nothing more precise is known. */
-export const DEPT_HEAD: Readonly<Record<Department, HeadCode>> = {
-  galley: 'O03',
-  interior: 'O06',
-  deck: 'O07',
-  engineering: 'O08',
-  bridge: 'P07',
-};
 
 /** Who is told when money leaves a department's line. */
 export const TOLD: Readonly<Record<Department, string>> = {

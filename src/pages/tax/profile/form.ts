@@ -79,7 +79,8 @@ export function profileForm(
 
   async function save(): Promise<void> {
     if (!company.isShare()) return toastError('A pro-rata percentage lies between 0 and 100');
-    if (company.read().establishment?.length === 1)
+    const { establishment } = company.read();
+    if (establishment && establishment.length !== 2)
       return toastError('Give the seat’s country in two letters, for example MT');
     if (registrations.lacksCountry()) return toastError('Each VAT registration needs its country, in two letters');
     try {

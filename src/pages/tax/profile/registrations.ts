@@ -9,7 +9,7 @@ import { muted } from '#pages/kit/text';
 import { toastError } from '#pages/kit/toast';
 import { trimmedOrNull } from '#shared/values';
 import { countryInput } from '../parts';
-import { choicesOf } from '../words';
+import { choicesOf, countryTyped } from '../words';
 import { FILING, freshViesLine, REGISTRATION_KIND, storedViesLine } from './words';
 
 const NEVER_CHECKED = { viesValid: null, viesCheckedAt: null, viesConsultation: null };
@@ -65,7 +65,7 @@ function registrationRow(companyId: number, entry: VatRegistration, onRemove: ()
       countryInput({
         label: 'Country',
         value: entry.country,
-        onInput: (typed) => set({ country: typed.trim().toUpperCase() }),
+        onInput: (typed) => set({ country: countryTyped(typed) }),
       }),
       number,
     ),
@@ -113,6 +113,6 @@ export function registrationsEditor(
     element,
     read: () => [...entries].filter(({ country }) => country.length === 2),
     /** Without its country a registration is not saved, and one that names a number must not be lost so. */
-    lacksCountry: () => [...entries].some(({ country, vatNumber }) => country.length === 1 || (!country && vatNumber)),
+    lacksCountry: () => [...entries].some(({ country, vatNumber }) => (country ? country.length !== 2 : vatNumber)),
   };
 }

@@ -97,7 +97,7 @@ function toDateOf(months: readonly number[], { plan, input }: View) {
   return toDate(months, plan.fiscal_year, plan.start_month, input.as_of);
 }
 
-function projectLine(view: View, { qzid, body }: LineRow, months: number[], sums: Figures) {
+function projectLine(view: View, { qzid, body }: LineRow, months: number[], sums: Figures, money: LineMoney) {
   const { input, plan } = view;
   const inBudget = isOneOf(body.bucket, ['planned', 'operational', 'single']);
   const baseMonths = inBudget && input.base ? masked(input.base[qzid] ?? twelve(0), view) : months;
@@ -116,6 +116,8 @@ function projectLine(view: View, { qzid, body }: LineRow, months: number[], sums
       monthNow: baseMonths[monthIndex(plan, input.as_of)] ?? 0,
     },
     figures: sums,
+    monthsShown: view.mask.filter(Boolean).length,
+    mostInMonth: Math.max(...money.monthlyPaid),
     useDone: view.useDone,
     plan,
     useView: view.season === 'all' && !isOver,
@@ -129,7 +131,7 @@ function workLine(view: View, row: LineRow, money: LineMoney): WorkedLine {
   const sums = figures(money.objects, view.basis, input.as_of);
   const months = masked(body.monthly_minor, view);
   const planToDate = toDateOf(months, view).plan_to_date_minor;
-  const { projection, working, components } = projectLine(view, row, months, sums);
+  const { projection, working, components } = projectLine(view, row, months, sums, money);
   const standing = lineState(
     sum(months),
     sums.spent,

@@ -9,13 +9,14 @@ import { isWhole } from '../engine/checks';
 import { big, rhu } from '../engine/exact';
 import { componentToCome, type EngineComponent, type Figures, type Projection, project } from '../engine/figures';
 import { useKeyOf } from '../engine/phasing';
+import { headShapeOf } from '../plan/patterns';
 import type { Keyed, LineBody, PeriodBody, PlanBody, VersionBody } from '../plan/records';
 import type { ProjectionWorking, SpendBase, WorkedComponent } from './records';
 
 /** How much of each use has happened, how that is known, and the most that the rest of the year has room for. */
 export type UseDone = Record<string, [count: number, from: 'periods' | 'logs', room?: number]>;
 
-type ProjectedLine = Pick<LineBody, 'method' | 'driver'>;
+type ProjectedLine = Pick<LineBody, 'head' | 'method' | 'driver'>;
 type PlanWithUse = Pick<PlanBody, 'use'>;
 
 /** Their spending follows the calendar, not the use. */
@@ -124,6 +125,9 @@ export type ProjectionFacts = {
   /** The line in the approved version: its year, the parts behind and ahead of the day, and the running month. */
   base: { budget: number; toDate: number; rest: number; monthNow: number };
   figures: Figures;
+  /** How many months the report shows, and the most that was paid in one of them. */
+  monthsShown: number;
+  mostInMonth: number;
   useDone: UseDone;
   plan: PlanWithUse;
   /** Use is counted for the whole year, so it says nothing about one season. */
@@ -142,7 +146,7 @@ export function projectionOf(facts: ProjectionFacts): {
       ? driverToCome(line, base.budget, base.toDate, figures.paid, facts.useDone, facts.plan)
       : null;
   const onPlan = facts.inBudget && isOneOf(line.method, FIXED_METHODS) ? toComeOnPlan(facts) : null;
-  const toCome = byUse?.to_come ?? onPlan ?? base.rest;
+  const toCome = byUse?.to_come ?? onPlan ?? restOfPlan(facts);
 
   const working: ProjectionWorking = {
     rule: onPlan === null ? 'months' : 'on_plan',
@@ -162,8 +166,27 @@ function projectWith({ budget, figures }: ProjectionFacts, toCome: number): Proj
   return project(budget, figures.paid, figures.committed_past, figures.committed_future, toCome);
 }
 
+/** What the plan still expects. A premium or a yard period may have been paid ahead of it. */
+function restOfPlan(facts: ProjectionFacts): number {
+  const { line, base, figures } = facts;
+  const isPaidOnDays = headShapeOf(line.head)?.class === 'D';
+  if (!isPaidOnDays || !isPaidAhead(facts)) return base.rest;
+  return clamp(base.budget - figures.paid - figures.committed_past, 0, base.rest);
+}
+
 /**
- * A fixed cost that is within a month of its plan, or would end a trifle short of it, is expected to end on it.
+ * Whether a large sum was due later by the plan: one of a line that is spread over the year, or the deposit on a dated amount.
+ * Small sums above the plan, or a dated amount that cost more, leave the rest still to come.
+ */
+function isPaidAhead({ line, base, figures, monthsShown, mostInMonth }: ProjectionFacts): boolean {
+  const twoMonths = (2 * base.budget) / monthsShown;
+  if (Math.max(mostInMonth, figures.committed_past) <= twoMonths) return false;
+  const isDeposit = base.toDate === 0 && figures.paid + figures.committed_past <= base.budget / 2;
+  return line.method === 'annual_spread' || (line.method === 'dated' && isDeposit);
+}
+
+/**
+ * A fixed cost that is within a month of its plan, or would end on it but for a trifle, is expected to end on it.
  * Null for one that has left its plan.
  */
 function toComeOnPlan(facts: ProjectionFacts): number | null {
@@ -172,6 +195,7 @@ function toComeOnPlan(facts: ProjectionFacts): number | null {
   if (drift <= Math.max(base.monthNow, ROUNDING_ALLOWANCE_MINOR)) {
     return Math.max(0, base.budget - figures.paid - figures.committed_past);
   }
-  const shortfall = base.budget - projectWith(facts, base.rest).projected_minor;
-  return shortfall > 0 && shortfall < ROUNDING_ALLOWANCE_MINOR ? base.rest + shortfall : null;
+  const rest = restOfPlan(facts);
+  const shortfall = base.budget - projectWith(facts, rest).projected_minor;
+  return shortfall >= 0 && shortfall < ROUNDING_ALLOWANCE_MINOR ? rest + shortfall : null;
 }

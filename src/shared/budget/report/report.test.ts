@@ -310,6 +310,40 @@ describe('projections', () => {
     expect(project(paid)).toMatchObject({ projection: { rule }, projected_minor, needs_note });
   });
 
+  test.each([
+    ['P03', 'Insurance', 700_001, 1_200_000, 'on_plan'],
+    ['P03', 'Insurance', 1_300_000, 1_300_000, 'months'],
+    ['P03', 'Insurance', 100_000, 700_000, 'months'],
+    ['P04', 'Agency & management', 700_001, 1_300_001, 'months'],
+  ])('%s, spread over the year, with %s of %i by midyear costs %i: %s', (head, category, paid, minor, rule) => {
+    const lines = [lineRow(head, { method: 'annual_spread' })];
+    const [line] = buildReport(inputOf([txn('paid', paid, { category })], { lines })).lines;
+    expect(line).toMatchObject({ projected_minor: minor, projection: { rule } });
+  });
+
+  test.each([
+    ['a deposit comes off what is planned for later', [0, 1_200_000], 400_000, 1_200_000],
+    ['a dearer first half leaves the second to come', [600_000, 600_000], 720_000, 1_320_000],
+    ['last year’s, paid late, leaves this year’s to come', [0, 1_200_000], 1_200_000, 2_400_000],
+  ])('of dated amounts, %s', (_, [first = 0, second = 0], paid, projected_minor) => {
+    const lines = [lineRow('P10', { method: 'dated', monthly_minor: twelve(0).with(1, first).with(10, second) })];
+    const money = [txn('paid', paid, { link: { line: 'P10', funding: 'owner' } })];
+    expect(buildReport(inputOf(money, { lines })).lines[0]?.projected_minor).toBe(projected_minor);
+  });
+
+  test.each([
+    ['all', 1_380_000],
+    ['off', 720_000],
+  ])('dearer monthly instalments of a yearly cost leave the later months to come: %s', (season, projected_minor) => {
+    const money = ['01', '02', '03', '04', '05', '06'].map((month) =>
+      txn(month, 130_000, { category: 'Insurance', date: `2026-${month}-10` }),
+    );
+    const lines = [lineRow('P03', { method: 'annual_spread' })];
+    const plan = planOf({ season: { from: '05-01', to: '10-31' } });
+    const [line] = buildReport(inputOf(money, { lines, plan, season })).lines;
+    expect(line).toMatchObject({ projected_minor, state: 'will_be_over' });
+  });
+
   test('a line that would end a trifle short ends on its plan', () => {
     const monthly_minor = [50_000, ...twelve(0).slice(1)];
     const money = (amount: number) => [

@@ -64,12 +64,17 @@ export function planLookups(
   return { inPlan: (line) => ids.has(line), headLine: (head) => firsts.get(head) ?? null, itemHead, lineHead };
 }
 
-/** An item may name two heads, of which the line's use chooses one. */
-export function headOf(body: OrderBody, line: OrderLine, itemHead?: string | null): string | null {
+/** An item or a department may name two heads, of which the line's use chooses one. */
+export function headOf(
+  body: Pick<OrderBody, 'dept' | 'for'>,
+  line: Pick<OrderLine, 'use' | 'maint'>,
+  itemHead?: string | null,
+): string | null {
   const head = itemHead || DEPARTMENT_HEADS.get(body.dept);
   if (!head) return null;
   if (head === GUEST_OR_CREW_FOOD) return line.use === 'crew_mess' ? 'P12' : 'O03';
-  if (head === JOB_OR_REPAIR) return isPresent(body.for?.maint ?? line.maint) ? 'P09' : 'O08';
+  const isJob = line.use === 'technical' || isPresent(body.for?.maint ?? line.maint);
+  if (head === JOB_OR_REPAIR) return isJob ? 'P09' : 'O08';
   const [first = head, ...others] = head.split('|');
   return others.length === 1 ? first : head;
 }

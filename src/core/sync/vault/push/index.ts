@@ -99,9 +99,11 @@ async function viewPartIfAny(ctx: VaultContext, latest: Latest): Promise<PartRec
 async function draftVersion(ctx: VaultContext, latest: Latest, options: PushOptions): Promise<Draft> {
   const tables = tablesToBuild(ctx, options);
   assignCompanyDocAddresses(ctx);
+  // It comes first, since what it keeps of the bank's answers lies in the tables.
+  const view = options.vaultAreasOnly ? null : await viewPartIfAny(ctx, latest);
   const ofTables = await buildVersion(ctx, { tables });
   const retired = retiredBanks(ctx);
-  const further = [aliasPart(ctx), options.vaultAreasOnly ? null : await viewPartIfAny(ctx, latest)];
+  const further = [aliasPart(ctx), view];
   const fileLimit = numberOr(latest.limits.file_bytes, 0);
   const built = withoutFilesAbove(fileLimit > 0 ? fileLimit : Infinity, {
     ...ofTables,
