@@ -4,7 +4,8 @@ import { backgroundIdle } from '#core/base/background';
 import { type OfflineCore, startOfflineCore } from '#testing/core';
 import { addDocument } from '#testing/fixtures/documents';
 import { addBank, column } from '#testing/fixtures/store';
-import { closeDb, db, fromSnapshot, sql, transaction } from './db';
+import { closeDb, dataVersion, db, fromSnapshot, sql, transaction } from './db';
+import { hashFile } from './file-hash';
 import { hasFired, recordFired } from './notifications-log';
 import { untilWritten } from './until-written';
 
@@ -46,6 +47,12 @@ test('what was worked out within a transaction that failed is not kept', () => {
   };
   expect(() => transaction(failing)).toThrow('refused');
   expect(counted(1)).toEqual([0]);
+});
+
+test('what was worked out is kept while files are hashed', () => {
+  const version = dataVersion();
+  expect(hashFile(import.meta.filename)).not.toBeNull();
+  expect([column('SELECT path FROM vault_file_hash'), dataVersion()]).toEqual([[import.meta.filename], version]);
 });
 
 test('a failed inner transaction takes back only its own writes', () => {

@@ -1,6 +1,6 @@
 import { readFileSync, statSync } from 'node:fs';
 import { sha256Hex } from '#core/base/hash';
-import { sql } from './db';
+import { sql, uncounted } from './db';
 
 export interface FileHash {
   sha256: string;
@@ -18,10 +18,8 @@ export function hashFile(path: string): FileHash | null {
       .get(...key);
     if (cached) return { sha256: cached, bytes: stats.size };
     const sha256 = sha256Hex(readFileSync(path));
-    sql('INSERT OR REPLACE INTO vault_file_hash (path, size, mtime_ms, sha256) VALUES (?, ?, ?, ?)').run(
-      ...key,
-      sha256,
-    );
+    const keep = sql('INSERT OR REPLACE INTO vault_file_hash (path, size, mtime_ms, sha256) VALUES (?, ?, ?, ?)');
+    uncounted(() => keep.run(...key, sha256));
     return { sha256, bytes: stats.size };
   } catch {
     return null;
