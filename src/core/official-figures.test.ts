@@ -76,6 +76,12 @@ test.each<[what: string, source: string, actual: () => unknown, expected: unknow
     'none',
   ],
   [
+    'tolls and parking are halved like their car',
+    'Spain, Ley 37/1992, art. 95.Cuatro',
+    () => deductionRule('ES', 'road_use'),
+    { deductible: 'partial', pct: 50, citation: 'Ley 37/1992 art. 95.Cuatro' },
+  ],
+  [
     'claims of non-EU companies end on 30 September',
     'Italy, DPR 633/72, art. 38-ter',
     () => refundRoute('IT', 'GB').deadlineFor('2026-03-10'),

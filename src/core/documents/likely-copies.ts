@@ -2,16 +2,18 @@
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { addDays } from '#shared/days';
-import { isOneOf } from '#shared/values';
+import { isOneOf, text } from '#shared/values';
 import { areOfOneSupplier, type InvoiceFacts, normTaxId } from './consolidate/keys';
 import { firstInvoiceNo, mayBeOneNumber, TELLING_NUMBER } from './invoice-numbers';
 import { SEPARATE_DOCUMENTS } from './links/decisions';
 import type { DocumentRow } from './rows';
 
-type Paper = InvoiceFacts & Pick<DocumentRow, 'id'>;
+type Paper = InvoiceFacts & Pick<DocumentRow, 'id' | 'subtotal'>;
 
 /** A document, or a bill that has none yet. */
-type PayablePaper = InvoiceFacts & Pick<DocumentRow, 'managed_client_id'> & { id: number | null };
+type PayablePaper = InvoiceFacts &
+  Pick<DocumentRow, 'managed_client_id'> &
+  Partial<Pick<DocumentRow, 'subtotal'>> & { id: number | null };
 
 /** Days. Less than a year, after which many suppliers number anew. */
 export const NUMBERED_WITHIN = 300;
@@ -34,7 +36,23 @@ function hasFinal({ id, document_type: type }: Paper): boolean {
   return type === 'proforma' && find.get(id) !== undefined;
 }
 
-function isLikelyCopy(other: Paper, paper: PayablePaper): boolean {
+const netOf = ({ subtotal, total }: Pick<PayablePaper, 'subtotal' | 'total'>) => subtotal ?? total;
+
+/**
+ * Suppliers who charged the wrong VAT, or any by mistake, often send the corrected invoice under another number. They do so before
+ * they ask for the corrected sum again, as with the next month's fee.
+ */
+function isOfOtherVat(other: Paper, paper: PayablePaper, others: readonly Paper[]): boolean {
+  const isOfNet = Boolean(netOf(paper)) && netOf(other) === netOf(paper) && other.currency === paper.currency;
+  if (!isOfNet || other.total === paper.total) return false;
+  const [first, corrected] = text(other.issue_date) < text(paper.issue_date) ? [other, paper] : [paper, other];
+  const isBetween = (day: string) => text(first.issue_date) < day && day < text(corrected.issue_date);
+  return !others.some(
+    (next) => next.total === corrected.total && isBetween(text(next.issue_date)) && areOfOneSupplier(next, paper),
+  );
+}
+
+function isLikelyCopy(other: Paper, paper: PayablePaper, others: readonly Paper[]): boolean {
   const { total, currency, issue_date: date } = paper;
   const number = firstInvoiceNo(paper.invoice_number);
   const isOfSum = Boolean(total) && other.total === total && other.currency === currency;
@@ -46,7 +64,7 @@ function isLikelyCopy(other: Paper, paper: PayablePaper): boolean {
     return isOfDay && isOfNumber && number.length >= TELLING_NUMBER && !areTwo;
   }
   // A deposit on it is of less.
-  if (isOfNumber || isProformaOf(other, paper)) return true;
+  if (isOfNumber || isProformaOf(other, paper) || isOfOtherVat(other, paper, others)) return true;
   return (
     (isOfDay && mayBeOneNumber(number, firstInvoiceNo(other.invoice_number))) || (isOfSum && isProformaOf(paper, other))
   );
@@ -65,12 +83,12 @@ export function likelyCopies(paper: PayablePaper): { id: number; isProforma: boo
   // A number may have other marks between its letters.
   const likeNumber = number ? `%${[...number].join('%')}%` : null;
   const others = sql<Paper>(`
-    SELECT id, document_type, invoice_number, issue_date, currency, total, supplier_vat_id, vendor_name
+    SELECT id, document_type, invoice_number, issue_date, currency, total, subtotal, supplier_vat_id, vendor_name
     FROM parsed_invoices
     WHERE ${scope.sql} AND id IS NOT ? AND document_type IN (SELECT value FROM json_each(?))
       AND (issue_date BETWEEN ? AND ? OR issue_date IS NULL) AND id NOT IN (${SEPARATE_DOCUMENTS})
-      AND (total = ? OR document_type = 'proforma' OR invoice_number LIKE ?)
-  `).all(...scope.args, id, JSON.stringify(PAYABLE_TYPES), ...near, total, likeNumber);
-  const copies = others.filter((other) => isLikelyCopy(other, paper) && !hasFinal(other));
+      AND (total = ? OR coalesce(subtotal, total) = ? OR document_type = 'proforma' OR invoice_number LIKE ?)
+  `).all(...scope.args, id, JSON.stringify(PAYABLE_TYPES), ...near, total, netOf(paper), likeNumber);
+  const copies = others.filter((other) => isLikelyCopy(other, paper, others) && !hasFinal(other));
   return copies.map((other) => ({ id: other.id, isProforma: other.document_type === 'proforma' }));
 }

@@ -12,6 +12,9 @@ const SLIP = { document_type: 'receipt', invoice_number: null } as const;
 
 const NUMBERED = { invoice_number: '88/1/1', supplier_vat_id: 'HR12345678901' };
 
+/** Only an export tells of it. */
+const BOOKED = { ...NUMBERED, issue_date: '2026-06-09', vision_parsed_at: null } as const;
+
 const REVISED = { ...NUMBERED, invoice_number: '88/1/1-R', total: 90 };
 const CREDIT = { ...NUMBERED, document_type: 'credit_note', invoice_number: 'CN-4', total: -100 } as const;
 
@@ -69,6 +72,8 @@ test.each<
   ['an invoice and its till receipt, which has a number of its own', [1], [LONG, TILL], [0, null]],
   ['an invoice and a till receipt with a payment each', [], [LONG, TILL], [0, 1]],
   ['slips of two days', [], [SLIP, { ...SLIP, issue_date: '2026-06-09' }], [0, null]],
+  ['an invoice whose line in an export has its day in the books', [], [BOOKED, NUMBERED], []],
+  ['the two on one payment', [], [BOOKED, NUMBERED], [0, 0]],
 ])('%s: %j is a repetition', async (_name, repeated, papers, payments, amount = 100, currency = 'EUR') => {
   await startOfflineCore();
   const mcId = addBank();

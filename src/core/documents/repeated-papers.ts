@@ -41,6 +41,9 @@ const AS_STORED = `ORDER BY doc.parsed_at, ${docKeySql('doc')}, doc.id`;
 
 const PAPERS = `id, document_type, invoice_number, issue_date, currency, total, supplier_vat_id, vendor_name`;
 
+/** An unread paper, such as the line of an export, claims no VAT, and so stands for none. */
+const IS_READ = 'doc.vision_parsed_at IS NOT NULL';
+
 /** Days. Less than a month, as some suppliers write a customer's number on each bill. */
 export const CORRECTED_WITHIN = 21;
 
@@ -100,7 +103,7 @@ function paymentsWith(ids: string): HeldPaper[][] {
       txn.amount AS paid, txn.currency AS paid_in, txn.date AS paid_on
     FROM document_links AS link JOIN parsed_invoices AS doc ON doc.id = link.invoice_id
     LEFT JOIN bank_transactions AS txn USING (managed_client_id, transfer_id)
-    WHERE link.status = 'active' AND link.allocated_amount IS NULL AND doc.total IS NOT NULL
+    WHERE link.status = 'active' AND link.allocated_amount IS NULL AND doc.total IS NOT NULL AND ${IS_READ}
       AND link.role IN ('invoice', 'receipt', 'payment_proof', 'other')
       AND (link.managed_client_id, link.transfer_id) IN (
         SELECT managed_client_id, transfer_id FROM document_links
@@ -224,7 +227,7 @@ function correctedNumbers(ids: string) {
 function repeatedAnywhere(ids: string): Found[] {
   const papers = sql<Unplaced>(`
     SELECT ${PAPERS}, linked_transfer_mc || '/' || linked_transfer_id AS payment FROM parsed_invoices AS doc
-    WHERE document_type IN ('invoice', 'receipt') AND total IS NOT NULL AND issue_date <> ''
+    WHERE document_type IN ('invoice', 'receipt') AND total IS NOT NULL AND issue_date <> '' AND ${IS_READ}
       AND id NOT IN (${SEPARATE_DOCUMENTS}) AND (
         id IN (SELECT value FROM json_each(@ids)) OR (managed_client_id, invoice_number) IN (
           SELECT managed_client_id, invoice_number FROM parsed_invoices

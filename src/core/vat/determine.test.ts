@@ -498,19 +498,21 @@ test('a person who deducts nothing settles what was asked about the VAT charged,
   expect(determine(parts, {}, { overrides }).status).toBe('none');
 });
 
-test('a person who has set a share of all its VAT settles a receipt that does not tell the rates of its items', () => {
+test('a receipt that does not tell the rates of its items is asked about only if some are deducted otherwise', () => {
   const vatLines = [
     { rate: 18, taxable: 540, tax: 97.2 },
     { rate: 5, taxable: 460, tax: 23 },
   ];
-  const lineItems = [540, 460].map((total) => ({ description: 'Spare parts', total }));
-  const receipt = { vendor: from('MT'), vatRate: null, vatAmount: 120.2, total: 1120.2, vatLines, lineItems };
-  expect(determine(receipt).review).toEqual([expect.stringContaining('12.02% of its amount')]);
+  const receiptOf = (...descriptions: string[]) => {
+    const lineItems = descriptions.map((description, index) => ({ description, total: [540, 460][index] ?? 0 }));
+    return { vendor: from('MT'), vatRate: null, vatAmount: 120.2, total: 1120.2, vatLines, lineItems };
+  };
+  const deducted = { status: 'claimable', totals: { deductibleInReturn: 120.2 } };
+  expect(determine(receiptOf('Spare parts', 'Diesel'))).toMatchObject(deducted);
+  const withWine = receiptOf('Spare parts', 'Wine');
+  expect(determine(withWine).review).toEqual([expect.stringContaining('12.02% of its amount')]);
   const overrides = { deductiblePct: 100, reason: null };
-  expect(determine(receipt, {}, { overrides })).toMatchObject({
-    status: 'claimable',
-    totals: { deductibleInReturn: 120.2 },
-  });
+  expect(determine(withWine, {}, { overrides })).toMatchObject(deducted);
 });
 
 test('a person who has set a share settles what was to be looked at, but makes no VAT invoice of a paper that is none', () => {
@@ -602,22 +604,72 @@ test('where no VAT would come back, nobody is asked whose name a paper bears, or
   expect([ofSmallBusiness('MT'), ofSmallBusiness('FR')]).toEqual(['none', 'review']);
 });
 
-test('a German receipt is too large to deduct on only above 250 euros', () => {
-  const receipt = (total: number) =>
-    determine({ documentType: 'receipt', vendor: LAW_FIRM, line: 'Diesel', net: 210.08, rate: 19, total });
-  expect(receipt(250).status).toBe('refund');
-  expect(receipt(250.01)).toMatchObject({
-    status: 'review',
+/** As tills print them. */
+const UNNAMED = { addressedToCompany: null };
+
+test('a German receipt is too large to deduct on only above 250 euros, unless it names the company', () => {
+  const facts = { documentType: 'receipt', vendor: LAW_FIRM, buyer: null, line: 'Diesel', net: 210.08, rate: 19 };
+  expect(determine({ ...facts, total: 250 }, {}, UNNAMED).status).toBe('refund');
+  const large = { ...facts, total: 250.01 };
+  expect(determine(large, {}, UNNAMED)).toMatchObject({
+    status: 'not-recoverable',
     summary: expect.stringContaining('above DE’s limit of 250 EUR'),
+    totals: { notRecoverable: 39.92 },
   });
+  expect(determine({ ...large, buyer: CHARTER_COMPANY }).status).toBe('refund');
+  // Of a large sum an invoice is worth asking for.
+  expect(determine({ ...large, total: 400.01 }, {}, UNNAMED).status).toBe('review');
+});
+
+test('where a state wants the company’s VAT number on a receipt, one without it deducts nothing until a person has seen it', () => {
+  const facts = { documentType: 'receipt', vendor: from('IT'), buyer: null, line: 'Spare parts', net: 100, rate: 22 };
+  expect(determine(facts, {}, UNNAMED)).toMatchObject({ status: 'not-recoverable', totals: { notRecoverable: 22 } });
+  expect(determine({ ...facts, buyer: CHARTER_COMPANY }).status).toBe('refund');
+  const overrides = { deductiblePct: 100, reason: null };
+  expect(determine(facts, {}, { ...UNNAMED, overrides }).totals.refundable).toBe(22);
+});
+
+test.each<[string, NonNullable<Facts>, Category, string, number]>([
+  ['a market without VAT', { vendor: from('MT'), line: 'Fruit', rate: 0 }, 'Provisions & supplies', 'none', 0],
+  ['a market abroad', { line: 'Fruit', rate: 0 }, 'Provisions & supplies', 'none', 0],
+  ['a card slip from abroad', { line: 'Card payment', rate: 0 }, 'Other', 'none', 0],
+  [
+    'a subscription that charges VAT',
+    { line: 'Premium Family', rate: 25 },
+    'Subscriptions & software',
+    'not-recoverable',
+    0,
+  ],
+  ['a chandler abroad', { line: 'Shackle 8 mm', rate: 25 }, 'Maintenance & repairs', 'refund', 10],
+  ['a toll', { line: 'Cestarina', rate: 25 }, 'Travel & transport', 'refund', 5],
+])('nobody is asked about a small receipt: %s', (_name, facts, category, status, refundable) => {
+  const lineItems = [{ description: facts.line, total: 40, vatRate: facts.rate, category }];
+  const fiscal: DeterminationInput['fiscal'] =
+    facts.rate === 0 ? { verdict: 'invalid', notRead: false, reasons: ['no VAT number'] } : inputOf({}).fiscal;
+  const receipt = { documentType: 'receipt', buyer: null, net: 40, ...facts, lineItems };
+  expect(determine(receipt, {}, { ...UNNAMED, fiscal })).toMatchObject({ status, review: [], totals: { refundable } });
+});
+
+test('what spares questions about small receipts decides nothing about large ones, nor about those without a total', () => {
+  const slip = { documentType: 'receipt', vendor: from('FR'), buyer: null, line: 'Card payment', net: 8000, rate: 0 };
+  const course = { vendor: from('FR'), buyer: null, line: 'Software', net: 8000, rate: 20, total: null };
+  for (const facts of [slip, course]) expect(determine(facts, {}, UNNAMED).status).toBe('review');
+  const named = { documentType: 'receipt', vendor: from('FR'), line: 'Diesel', net: 8000, rate: 20 };
+  expect(determine(named).review).toEqual([expect.stringContaining('a full VAT invoice is needed')]);
+});
+
+test('what a receipt leaves to the company to declare is deducted without an invoice, too', () => {
+  const buyer = { ...CHARTER_COMPANY, vatId: null };
+  const facts = { documentType: 'receipt', vendor: from('IT'), buyer, line: 'Software', net: 200, rate: 0 };
+  expect(determine(facts).totals).toMatchObject({ selfAssessedOutput: 36, selfAssessedInput: 36 });
 });
 
 test('where a state’s limit for receipts is not known, a person who has set a share settles it', () => {
-  const receipt = { documentType: 'receipt', vendor: from('MT'), line: 'Provisions', rate: 18 };
-  expect(determine(receipt).summary).toContain('check whether a full VAT invoice is needed');
-  const overrides = { deductiblePct: 100, reason: null };
-  expect(determine(receipt, {}, { overrides }).status).toBe('claimable');
-  expect(determine({ ...receipt, vendor: from('DE'), rate: 19 }, {}, { overrides }).status).toBe('review');
+  const receipt = { documentType: 'receipt', vendor: from('MT'), buyer: null, line: 'Provisions', rate: 18 };
+  expect(determine(receipt, {}, UNNAMED).summary).toContain('check whether a full VAT invoice is needed');
+  const settled = { ...UNNAMED, overrides: { deductiblePct: 100, reason: null } };
+  expect(determine(receipt, {}, settled).status).toBe('claimable');
+  expect(determine({ ...receipt, vendor: from('DE'), rate: 19 }, {}, settled).status).toBe('review');
 });
 
 test('an invalid invoice keeps its route but recovers nothing', () => {
@@ -864,15 +916,29 @@ test.each<[string, Facts, object]>([
     { lines: [{ treatment: 'outside_scope' }], ecSale: null },
   ],
   [
-    'the balance of a charter with its advance, whose average comes near another rate than the printed one',
+    'the balance of a charter with its advance, where only the totals print a rate',
     {
-      net: 40_000,
-      vatAmount: 3000,
-      vatRate: 12,
-      total: 43_000,
+      ...{ net: 40_000, vatAmount: 3000, vatRate: 12, total: 43_000 },
       lineItems: [
         { description: 'Charter fee, 50%', total: 25_000 },
         { description: 'APA', total: 15_000 },
+      ],
+    },
+    {
+      status: 'output',
+      lines: [
+        { net: 25_000, vat: 3000, rate: 12 },
+        { net: 15_000, vat: 0 },
+      ],
+    },
+  ],
+  [
+    'a charter and something untaxed that no word tells, whose average comes near another rate than the printed one',
+    {
+      ...{ net: 40_000, vatAmount: 3000, vatRate: 12, total: 43_000 },
+      lineItems: [
+        { description: 'Charter fee, 50%', total: 25_000 },
+        { description: 'Extras', total: 15_000 },
       ],
     },
     { status: 'review' },

@@ -23,7 +23,7 @@ import { C, type Citation } from './law/citations';
 import { VAT_KB_VERSION } from './law/countries';
 import { CUSTOMS, takesAllTaxes } from './law/markers';
 import { standardRateOn } from './law/rates';
-import { receiptAboveLimit, simplifiedInvoiceLimit } from './law/simplified-invoices';
+import { isSmallPaper, receiptAboveLimit, simplifiedInvoiceLimit } from './law/simplified-invoices';
 import { isEuVatArea, vatCountryOf } from './law/territories';
 import { buildLines } from './lines/build';
 import { documentTextOf, withNatures } from './lines/nature';
@@ -32,7 +32,7 @@ import { vatSystemOf } from './parties';
 import type { VatProfile, VatRegistration } from './profile/record';
 import { deduct } from './recovery';
 import { checkTaxId } from './tax-numbers';
-import { type ActiveRegistration, type LineContext, openLine } from './treatment/line';
+import { type ActiveRegistration, type LineCase, type LineContext, openLine } from './treatment/line';
 import { treatPurchase } from './treatment/purchase';
 import { treatSale } from './treatment/sale';
 import { VAT_ENGINE_VERSION, VAT_LAW_VERSION } from './versions';
@@ -47,6 +47,8 @@ type Validity = VatDetermination['documentValid'];
 interface Obstacle {
   reason: string;
   citation?: Citation;
+  /** Only another paper can help. Of small ones nobody is asked: the run names them together. */
+  isMinor?: boolean;
 }
 
 /** The registrations valid on a day, by country; of two in one country the first. Without a day, all count. */
@@ -126,6 +128,14 @@ function withoutClaim(line: DeterminationLine): DeterminationLine {
   return line.vat === 0 ? line : { ...line, notes: [...line.notes, ...line.review], review: [] };
 }
 
+/** A till prints its rates in one table for all items. How much VAT is on which matters only if they aren't all deducted alike. */
+function askWhereDeductedApart(purchases: LineCase[]): void {
+  const taxed = purchases.filter(({ hasVat }) => hasVat);
+  const ways = taxed.map(({ line }) => `${line.recovery} ${line.recoveryCountry} ${line.deductiblePct}`);
+  if (unique(ways).length < 2) return;
+  for (const { line, ifDeductedApart } of purchases) if (ifDeductedApart) line.review.push(ifDeductedApart);
+}
+
 function judgedLines(context: LineContext, direction: Direction): DeterminationLine[] {
   const { doc, fiscal, overrides, supplierRule, paymentCategory, profile } = context.input;
   if (direction === 'none' || fiscal.notRead) return [];
@@ -135,17 +145,19 @@ function judgedLines(context: LineContext, direction: Direction): DeterminationL
     documentText: context.documentText,
     paymentCategory,
   };
-  return withNatures(buildLines(doc), natures).map((built, _index, lines) => {
-    const judged = openLine(built, context, lines);
-    if (direction === 'sale') {
-      treatSale(judged);
-      return judged.line;
-    }
-    treatPurchase(judged);
-    deduct(judged);
-    const share = overrides?.deductiblePct ?? null;
-    return share === 0 || (share === null && !isBusiness(profile)) ? withoutClaim(judged.line) : judged.line;
-  });
+  const judged = withNatures(buildLines(doc), natures).map((built, _index, lines) => openLine(built, context, lines));
+  if (direction === 'sale') {
+    judged.forEach(treatSale);
+    return judged.map(({ line }) => line);
+  }
+  for (const purchase of judged) {
+    treatPurchase(purchase);
+    deduct(purchase);
+  }
+  askWhereDeductedApart(judged);
+  const share = overrides?.deductiblePct ?? null;
+  const isUnclaimed = share === 0 || (share === null && !isBusiness(profile));
+  return judged.map(({ line }) => (isUnclaimed ? withoutClaim(line) : line));
 }
 
 /** More VAT than the country's rate comes to was misread. Import VAT is of goods that the paper itself does not sell. */
@@ -171,23 +183,21 @@ const FREE_NATURES = new Set<Nature>(['passenger_transport', 'port_fee', ...OUTS
 
 /**
  * Whose name a flight or a hotel bears, or whether a registry's receipt is a VAT invoice, matters to no return if nothing of it
- * would come back. Of a private owner nothing does, nor of an invoice that is free of VAT as a whole, such as a small business's. Of
- * customs' paper the VAT may not have been read.
+ * would come back. Of a private owner nothing does, nor of a small till receipt without VAT, nor of an invoice that is free of VAT as
+ * a whole, such as a small business's. Of customs' paper the VAT may not have been read.
  */
 function hasNothingToClaim(lines: DeterminationLine[], { doc, profile }: DeterminationInput): boolean {
   if (lines.some((line) => line.recoverable !== 0 || line.selfAssessed !== 0)) return false;
   if (!isBusiness(profile)) return true;
   const isOfCustoms = lines.some(({ description }) => CUSTOMS.test(`${description ?? ''} ${doc.vendor?.name ?? ''}`));
-  const isWhollyFree = isOneOf(doc.vatScheme, ['exempt', 'not_subject']);
+  const isOfTill = SIMPLIFIED_TYPES.has(vatPaperType(doc)) && isSmallPaper(doc);
+  const isWhollyFree = isOfTill || isOneOf(doc.vatScheme, ['exempt', 'not_subject']);
   const isFree = ({ nature }: DeterminationLine) => isWhollyFree || FREE_NATURES.has(nature);
   return !isOfCustoms && lines.every((line) => (line.vat ? !line.review.length : isFree(line)));
 }
 
-function validityObstacles(
-  { input: { fiscal, doc, addressedToCompany }, supplier }: LineContext,
-  validity: Validity,
-  natures: Nature[],
-): Obstacle[] {
+function validityObstacles(context: LineContext, validity: Validity, natures: Nature[]): Obstacle[] {
+  const { fiscal, addressedToCompany } = context.input;
   if (validity === 'invalid') {
     const reasons = fiscal.reasons.length > 0 ? ` (${fiscal.reasons.join('; ')})` : '';
     const reason = `Not a valid VAT invoice${reasons}: its VAT cannot be deducted until a proper invoice is obtained.`;
@@ -199,8 +209,20 @@ function validityObstacles(
     const reasons = isTold ? fiscal.reasons : ['The invoice’s VAT checks need a look.'];
     return reasons.map((reason) => ({ reason }));
   }
-  const aboveLimit = validity === 'simplified' && supplier.country && receiptAboveLimit(supplier.country, doc, natures);
-  return aboveLimit ? [aboveLimit] : [];
+  const insufficient = validity === 'simplified' && needsInvoice(context, natures);
+  return insufficient ? [{ ...insufficient, isMinor: isSmallPaper(context.input.doc) }] : [];
+}
+
+/** Why only an invoice would deduct anything. A till's small slip that names the company is one. */
+function needsInvoice({ input, supplier: { country }, customer }: LineContext, natures: Nature[]): Obstacle | null {
+  if (!country) return null;
+  const { doc, addressedToCompany, overrides } = input;
+  const lacksNumber = simplifiedInvoiceLimit(country)?.namesCustomer && !customer.vatId;
+  const isInvoice = isSmallPaper(doc) && addressedToCompany && doc.invoiceNumber && !lacksNumber;
+  const aboveLimit = isInvoice ? null : receiptAboveLimit(country, doc, natures);
+  // Whoever sets a share has seen the number on it.
+  if (aboveLimit || !lacksNumber || typeof overrides?.deductiblePct === 'number') return aboveLimit;
+  return { reason: `${country} allows no deduction by a receipt that lacks the company’s VAT number.` };
 }
 
 function addresseeObstacles({ addressedToCompany, addressedToGroup }: DeterminationInput): Obstacle[] {
@@ -214,7 +236,7 @@ function addresseeObstacles({ addressedToCompany, addressedToGroup }: Determinat
 /** A final invoice may charge VAT on the whole, of which the invoice of its deposit has a part. */
 function depositObstacles({ depositInvoice }: DeterminationInput): Obstacle[] {
   if (!depositInvoice) return [];
-  const reason = `Lists as paid what invoice ${depositInvoice} had asked for, whose VAT is deducted by itself. If this one charges VAT on the whole, correct its total and VAT in Documents to what was left, or set that none can be deducted if nothing was. If not, set that all can be deducted here.`;
+  const reason = `Lists as paid what invoice ${depositInvoice} had asked for, whose VAT is deducted by itself. If this one charges VAT on the whole, correct its total and VAT in Documents to what was left, or set that none can be deducted if nothing was. If not, set what can be deducted here.`;
   return [{ reason }];
 }
 
@@ -333,12 +355,17 @@ export function determineVat(input: DeterminationInput, hash = inputsHash(input)
   const isAnswered = typeof input.overrides?.deductiblePct === 'number';
   const mayRepeat = !isAnswered && judged.some(({ recoverable }) => recoverable !== 0);
   const ofOthers = mayRepeat ? [...depositObstacles(input), ...customsObstacles(input, judged)] : [];
-  const obstacles = isClaimed ? [...ofValidity, ...addresseeObstacles(input), ...ofOthers] : [];
-  const blocked = obstacles.length > 0;
-  const lines = judged.map((line) => (blocked ? { ...line, recoverable: 0 } : line));
-  const review = unique(
-    [...obstacles.map(({ reason }) => reason), ...lines.flatMap((line) => line.review)].filter(Boolean),
-  );
+  // The first is what a person sees, and a deposit is why sums don't add up.
+  const obstacles = isClaimed ? [...ofOthers, ...ofValidity, ...addresseeObstacles(input)] : [];
+  const blocked = obstacles.some(({ isMinor }) => !isMinor);
+  const reasons = obstacles.map(({ reason }) => reason);
+  const lines = judged.map((line) => {
+    if (blocked) return { ...line, recoverable: 0 };
+    // What the company owes for it under reverse charge is deducted by its own return.
+    if (obstacles.length === 0 || line.vat === 0) return line;
+    return withoutClaim({ ...line, recoverable: 0, notes: [...reasons, ...line.notes] });
+  });
+  const review = unique([...(blocked ? reasons : []), ...lines.flatMap((line) => line.review)].filter(Boolean));
   const totals = totalsOf(lines, { direction, blocked, currency: input.doc.currency });
   const status = input.fiscal.notRead && type !== 'payslip' ? 'not-read' : statusOf(direction, review, totals);
   const findings: Findings = { registration: registrationOf(lines, context), lines, totals, status };

@@ -183,7 +183,7 @@ const WORDS = [
   entry(
     'service',
     `garbage, waste, otpad…, rifiuti, basura, d[eé]chets, cleaning, [cč]i[sš][cć]enj…, pulizi…, limpieza, laundry,
-    praonic…, lavanderia`,
+    praonic…, lavanderia, nettoyage…, pressing, blanchisserie, καθαριστ[ηή]ρι…, πλυντ[ηή]ρι…`,
   ),
   entry(
     'goods',

@@ -6,9 +6,10 @@ import type { DeterminationLine } from './determinations';
 import { isBusiness } from './law/activities';
 import { C, type Citation, cite } from './law/citations';
 import { type DeductionRule, deductionRule, type RestrictedCategory } from './law/deductions';
-import { ALCOHOL, YACHT } from './law/markers';
+import { ALCOHOL, ROAD, YACHT } from './law/markers';
 import { standardRateOn } from './law/rates';
 import { refundRoute } from './law/refund-routes';
+import { isSmallPaper } from './law/simplified-invoices';
 import { isEuVatArea } from './law/territories';
 import type { NaturedLine } from './lines/nature';
 import { natureByCategory } from './natures';
@@ -59,8 +60,9 @@ function isForYacht({ nature, description }: Pick<DeterminationLine, 'nature' | 
   return isOneOf(nature, RUNNING_A_YACHT) || (isOneOf(nature, ['goods', 'tax', 'unknown']) && YACHT.test(description));
 }
 
-function restrictedOf(line: DeterminationLine, profile: VatProfile): RestrictedCategory | null {
+function restrictedOf({ line, documentText, input: { profile } }: LineCase): RestrictedCategory | null {
   const { nature, description } = line;
+  if (nature === 'passenger_transport' && ROAD.test(`${description ?? ''} ${documentText}`)) return 'road_use';
   if (isOneOf(nature, ALWAYS_RESTRICTED)) return nature;
   if (nature === 'provisions') return ALCOHOL.test(description) ? 'tobacco_alcohol' : null;
   return isForYacht(line) && profile.activity === 'mixed' ? 'pleasure_craft' : null;
@@ -91,10 +93,18 @@ export function isByOwnShare(line: DeterminationLine, state: string, profile: Va
   return isOfMixedYacht && profile.deduction === 'pro_rata' && isUnknown;
 }
 
+/** Malta and Germany, for instance, allow nothing on a yacht unless chartering her is the company's business. */
+export function isBlockedYacht(line: DeterminationLine, profile: VatProfile): boolean {
+  const isOwed = line.vatCorrect !== 'no' && (line.vat !== 0 || line.selfAssessed !== 0);
+  return profile.activity === 'mixed' && isOwed && line.deductiblePct === 0 && isForYacht(line);
+}
+
 /** What national law leaves of a share. A refund between member states must also be allowed where the company is established. */
 function restrictedShare(purchase: LineCase, country: string, category: RestrictedCategory, fullShare: number): number {
   const { line, built, establishment, registrations, input } = purchase;
-  const isDoubtful = line.nature === category && (built.byCategory || isFiledAsDeductible(built));
+  // The reader files nothing but restaurants with the dining. Those who cater for guests send larger bills.
+  const isMeal = category === 'restaurant' && built.from === 'reader-category' && isSmallPaper(input.doc);
+  const isDoubtful = line.nature === category && !isMeal && (built.byCategory || isFiledAsDeductible(built));
   const needsBothStates =
     !registrations.has(country) && establishment && refundRoute(country, establishment).route === 'refund-8th';
   const expense = category.replace('_', ' ');
@@ -140,7 +150,7 @@ function deductibleShare(purchase: LineCase, country: string): number {
     return override;
   }
   if (base.pct === null) line.review.push(base.note);
-  const category = base.pct ? restrictedOf(line, input.profile) : null;
+  const category = base.pct ? restrictedOf(purchase) : null;
   const share = category ? restrictedShare(purchase, country, category, base.pct ?? 0) : (base.pct ?? 0);
   // The first note is given as the reason when nothing comes back, and then a national rule is the reason.
   if (base.note) line.notes.push(base.note);

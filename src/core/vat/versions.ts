@@ -1,10 +1,10 @@
 /** Results are stored with the tag of the rules that made them, so raising a tag has them all computed again. */
 
 /** The law tables: territories, rates, refund routes and deduction rules. */
-export const VAT_LAW_VERSION = 'tolvik-vat-law/3';
+export const VAT_LAW_VERSION = 'tolvik-vat-law/4';
 
 /** The engine, with its word lists. */
-export const VAT_ENGINE_VERSION = 'tolvik-vat-engine/14';
+export const VAT_ENGINE_VERSION = 'tolvik-vat-engine/15';
 
 /** The checks that decide whether a document is a valid VAT invoice. */
 export const FISCAL_RULES_VERSION = 'tolvik-fiscal-rules/10';

@@ -4,7 +4,8 @@ import { validate } from '#core/ai/reading/validate';
 import { TYPED_VERSION } from '#core/ai/reading/version';
 import { docSubject } from '#core/ai/results/jobs';
 import { recordSuccess } from '#core/ai/results/recording';
-import { buildLines, sharedOut } from '#core/vat/lines/build';
+import { type BuiltLine, buildLines, sharedOut } from '#core/vat/lines/build';
+import { sumBy } from '#shared/collections';
 import { isDay } from '#shared/days';
 import { roundMoney } from '#shared/money';
 import { type JsonRecord, numberOrNull, record, text, trimmedOrNull } from '#shared/values';
@@ -43,13 +44,31 @@ function typeOf(total: number, earlier: ParsedDocument): DocumentType {
   return earlier.documentType === 'unknown' || (hadMinus && total > 0) ? 'invoice' : earlier.documentType;
 }
 
+/** VAT is typed to the cent, of which a low rate makes more. */
+const ROUNDING = 0.5;
+
+/**
+ * What has a printed rate keeps it, and the other items have the rest: what was paid ahead of a charter lowers its fee, and not the
+ * advance beside it.
+ */
+function worthOf(sums: Record<'net' | 'vat', number>, lines: readonly BuiltLine[]): BuiltLine[] {
+  const [taxed, free] = [lines.filter(({ vat }) => vat > 0), lines.filter(({ vat }) => vat === 0)];
+  const areRatesPrinted = taxed.every(({ rate, derived }) => rate && !derived);
+  if (!sums.vat || !areRatesPrinted || taxed.length === 0 || free.length === 0) return sharedOut(sums, lines);
+  const charged = sharedOut(sums, taxed).map((line) => ({ ...line, net: (line.vat * 100) / (line.rate ?? 0) }));
+  const rest = sums.net - sumBy(charged, ({ net }) => net);
+  const left = Math.abs(rest) < ROUNDING ? 0 : rest;
+  if (left * sums.net < 0) return sharedOut(sums, lines);
+  return [...charged, ...sharedOut({ net: left, vat: 0 }, free)].sort((one, other) => one.index - other.index);
+}
+
 /** What was bought, each with its share of the typed sums. */
 function itemsWorth(sums: { net: number; vat: number }, currency: string, earlier: ParsedDocument) {
   const [only, ...others] = earlier.lineItems;
   // What a single item costs may stand only in the totals.
   const lineItems = only && others.length === 0 ? [{ ...only, total: only.total || 1 }] : earlier.lineItems;
   const lines = buildLines({ ...earlier, lineItems }).filter(({ line }) => line.description !== null);
-  return sharedOut(sums, lines).map(({ line: { description, category }, net, vat }) => {
+  return worthOf(sums, lines).map(({ line: { description, category }, net, vat }) => {
     return { description, category, total: roundMoney(net, currency), vatAmount: roundMoney(vat, currency) };
   });
 }

@@ -44,8 +44,9 @@ export function createScanIndexes(connection: Connection): void {
     CREATE INDEX IF NOT EXISTS idx_parsed_invoices_download
       ON parsed_invoices (download_status, capability_id, managed_client_id);
     CREATE INDEX IF NOT EXISTS idx_parsed_invoices_number ON parsed_invoices (managed_client_id, invoice_number);
-    CREATE INDEX IF NOT EXISTS idx_parsed_invoices_papers ON parsed_invoices (
-      managed_client_id, issue_date, document_type, invoice_number, currency, total, supplier_vat_id, vendor_name
+    DROP INDEX IF EXISTS idx_parsed_invoices_papers;
+    CREATE INDEX IF NOT EXISTS idx_parsed_invoices_facts ON parsed_invoices (
+      managed_client_id, issue_date, document_type, invoice_number, currency, total, subtotal, supplier_vat_id, vendor_name
     );
     CREATE INDEX IF NOT EXISTS idx_parsed_invoices_arrived ON parsed_invoices (parsed_at, managed_client_id, file_path);
     DROP INDEX IF EXISTS idx_parsed_invoices_newest;

@@ -5,11 +5,19 @@ import { sql } from '#core/store/db';
 import { sumBy, unique } from '#shared/collections';
 import { joinWords } from '#shared/text';
 import { cents } from '../amounts';
+import type { ownSaleFinder } from '../company-identity';
+import { nameTokens } from '../company-names';
 import { DEPOSIT } from '../law/markers';
 import { vatFactsOf } from '../stored-reading';
 
-type DepositRow = Pick<DocumentRow, 'id' | 'managed_client_id' | (typeof FIGURE_COLUMNS)[number]>;
-type EarlierInvoice = Pick<DocumentRow, 'invoice_number' | 'document_type'> & { asked: number };
+type DepositRow = Pick<
+  DocumentRow,
+  'id' | 'managed_client_id' | 'subtotal' | 'vat_amount' | (typeof FIGURE_COLUMNS)[number]
+> & { bank_direction: string | null };
+type EarlierInvoice = Pick<DocumentRow, 'invoice_number' | 'document_type'> & {
+  asked: number;
+  customer: string | null;
+};
 
 /** Of those that one line may take off together. */
 const MOST_TOGETHER = 12;
@@ -33,45 +41,72 @@ function standing(papers: readonly EarlierInvoice[]): EarlierInvoice[] {
   return invoices;
 }
 
-/**
- * In cents. What is called a deposit is one. Any other sum is not if it lowers what VAT is charged on, as a discount does, if it is
- * also put on, or if it is the whole: phone bills and subscriptions list what was paid, too.
- */
-function paidAhead(row: DepositRow): number[] {
-  // Few take anything off, and the others need not be parsed for it.
-  if (row.document_type === 'credit_note' || !row.parsed_json?.includes('"total":-')) return [];
-  const { lineItems, subtotal, vatAmount, total } = vatFactsOf(readingOfRow(row));
-  const items = (lineItems ?? []).map((item) => ({ ...item, total: cents(item.total) ?? 0 }));
-  const whole = cents(subtotal === null ? total : subtotal + (vatAmount ?? 0)) ?? 0;
-  const isDiscounted = [cents(subtotal), whole].includes(sumBy(items, (item) => item.total));
-  const isPayment = (sum: number) => !isDiscounted && sum < whole && !items.some((item) => item.total === sum);
-  return items.flatMap((item) => {
-    const sum = -item.total;
-    return sum > 0 && (DEPOSIT.test(item.description) || isPayment(sum)) ? [sum] : [];
-  });
+/** Most papers come to what they ask for, and need not be parsed. */
+function asksForAll({ subtotal, vat_amount, total, parsed_json }: DepositRow): boolean {
+  const isSum = subtotal === null || cents(subtotal + (vat_amount ?? 0)) === cents(total);
+  return isSum && !parsed_json?.includes('"total":-');
 }
 
-/** The numbers of the invoices that had asked for what this one lists as paid, one by one or in a single sum. */
-export function depositInvoiceOf(row: DepositRow): string | null {
+/**
+ * In cents, what an invoice takes off as paid: in its lines, or below its sums, where only the total lacks it. A line that is called
+ * a deposit is one. Any other is not if it lowers what VAT is charged on, as a discount does, if it is also put on, or if it is the
+ * whole: phone bills and subscriptions list what was paid, too.
+ */
+function paidAhead(row: DepositRow): number[] {
+  if (row.document_type === 'credit_note' || asksForAll(row)) return [];
+  const { lineItems, subtotal, vatAmount, total } = vatFactsOf(readingOfRow(row));
+  const items = (lineItems ?? []).map((item) => ({ ...item, total: cents(item.total) ?? 0 }));
+  const listed = sumBy(items, (item) => item.total);
+  const due = cents(total) ?? 0;
+  const net = cents(subtotal);
+  const whole = net === null ? due : net + (cents(vatAmount) ?? 0);
+  const isPart = (sum: number) => sum > 0 && sum < whole;
+
+  const isDiscounted = [net, whole].includes(listed);
+  const isPayment = (sum: number) => !isDiscounted && isPart(sum) && !items.some((item) => item.total === sum);
+  const inLines = items.filter((item) => item.total < 0 && (DEPOSIT.test(item.description) || isPayment(-item.total)));
+
+  // A subtotal may leave out what has no VAT, as the advance for a charter's costs.
+  const besideSubtotal = Math.max(0, listed - (net ?? listed));
+  const lacking = [whole - due, whole + besideSubtotal - due];
+  return unique([...inLines.map((item) => -item.total), ...(lacking.includes(0) ? [] : lacking.filter(isPart))]);
+}
+
+/** A customer may be written in two ways. */
+function areOfOneCustomer(one: string | null | undefined, other: string | null): boolean {
+  const [names, others] = [nameTokens(one), nameTokens(other)];
+  return names.length === 0 || others.length === 0 || names.some((name) => others.includes(name));
+}
+
+/**
+ * The numbers of the invoices that had asked for what this one lists as paid, one by one or in a single sum. The halves of two
+ * charters often come to the same, but other customers paid them, and an invoice that asks for less than its whole was a last one.
+ */
+export function depositInvoiceOf(row: DepositRow, isOwnSale: ReturnType<typeof ownSaleFinder>): string | null {
   const paid = paidAhead(row);
   if (paid.length === 0) return null;
   const scope = scopeSql(row.managed_client_id);
   const papers = sql<EarlierInvoice>(`
-    SELECT invoice_number, document_type, CAST(round(abs(total) * 100) AS INTEGER) AS asked
-    FROM parsed_invoices INDEXED BY idx_parsed_invoices_papers
+    SELECT invoice_number, document_type, CAST(round(abs(total) * 100) AS INTEGER) AS asked,
+      iif(json_valid(parsed_json), parsed_json ->> '$.buyer.name', NULL) AS customer
+    FROM parsed_invoices INDEXED BY idx_parsed_invoices_facts
     WHERE ${scope.sql} AND issue_date >= date(?, '-3 years') AND id <> ?
       AND (document_type = 'credit_note' OR (document_type = 'invoice' AND issue_date <= ?))
       AND currency IS ? AND abs(total) BETWEEN 0.01 AND ? AND (lower(vendor_name) = lower(?)
         OR supplier_vat_id = (SELECT supplier_vat_id FROM parsed_invoices WHERE id = ?))
+      AND coalesce(abs(subtotal + vat_amount) - abs(total), 0) < 0.01
       AND iif(json_valid(parsed_json), parsed_json ->> 'vatAmount' <> 0, 0)
     ORDER BY issue_date, invoice_number
   `).all(
     ...[...scope.args, row.issue_date, row.id, row.issue_date],
     ...[row.currency, Math.max(...paid) / 100, row.vendor_name, row.id],
   );
-  const invoices = standing(papers);
+  const isSale = papers.length > 0 && isOwnSale({ ...row, direction: row.bank_direction });
+  const buyer = vatFactsOf(readingOfRow(row)).buyer?.name;
+  const invoices = standing(papers.filter(({ customer }) => !isSale || areOfOneCustomer(buyer, customer)));
   const found = paid.flatMap((sum) => {
-    const one = invoices.find(({ asked }) => asked === sum);
+    // What is done each year often costs the same.
+    const one = invoices.findLast(({ asked }) => asked === sum);
     return one ? [one] : (comingTo(sum, invoices.slice(-MOST_TOGETHER)) ?? []);
   });
   const numbers = unique(found.flatMap(({ invoice_number }) => invoice_number ?? []));

@@ -10,6 +10,7 @@ import {
   isIssuedByCompany,
   type KnownParties,
   knownParties,
+  ownSaleFinder,
 } from '../company-identity';
 import type { DeterminationInput, DocOverrides, ViesProof } from '../determinations';
 import type { FiscalDocument, VatParty } from '../document';
@@ -33,6 +34,8 @@ export interface AssessedRow
     | 'id'
     | 'managed_client_id'
     | (typeof FIGURE_COLUMNS)[number]
+    | 'subtotal'
+    | 'vat_amount'
     | 'fiscal_verdict'
     | 'fiscal_checks'
     | 'vision_parsed_at'
@@ -59,9 +62,9 @@ export interface AssessmentContext extends KnownParties {
 /** The payment is the one in the document's own link columns, or else that of its first active link. */
 const ASSESSED_ROWS = `
   SELECT d.id, d.managed_client_id, ${FIGURE_COLUMNS.map((column) => `d.${column}`).join(', ')},
-    d.fiscal_verdict, d.fiscal_checks, d.vision_parsed_at, d.vat_claim_computed_at, d.vat_claim_reason,
-    d.source, t.direction AS bank_direction, t.category AS payment_category, o.invoice_id IS NOT NULL AS overridden,
-    o.line_natures, o.deductible_pct, o.reason AS override_reason
+    d.subtotal, d.vat_amount, d.fiscal_verdict, d.fiscal_checks, d.vision_parsed_at, d.vat_claim_computed_at,
+    d.vat_claim_reason, d.source, t.direction AS bank_direction, t.category AS payment_category,
+    o.invoice_id IS NOT NULL AS overridden, o.line_natures, o.deductible_pct, o.reason AS override_reason
   FROM parsed_invoices d
   LEFT JOIN document_links l ON coalesce(d.linked_transfer_id, '') = ''
     AND l.id = (SELECT min(id) FROM document_links WHERE invoice_id = d.id AND status = 'active')
@@ -69,15 +72,16 @@ const ASSESSED_ROWS = `
     AND t.transfer_id = coalesce(l.transfer_id, d.linked_transfer_id)
   LEFT JOIN vat_doc_overrides o ON o.invoice_id = d.id`;
 
-const withDeposit = (row: StoredRow): AssessedRow => ({ ...row, deposit_invoice: depositInvoiceOf(row) });
-
 export function assessedRow(invoiceId: number): AssessedRow | undefined {
   return assessedRows([invoiceId])[0];
 }
 
 export function assessedRows(invoiceIds: readonly number[]): AssessedRow[] {
   const query = `${ASSESSED_ROWS} WHERE d.id IN (SELECT value FROM json_each(?))`;
-  return sql<StoredRow>(query).all(JSON.stringify(invoiceIds)).map(withDeposit);
+  const isOwnSale = ownSaleFinder();
+  return sql<StoredRow>(query)
+    .all(JSON.stringify(invoiceIds))
+    .map((row) => ({ ...row, deposit_invoice: depositInvoiceOf(row, isOwnSale) }));
 }
 
 export function assessmentContext(mcId: number): AssessmentContext {

@@ -70,6 +70,14 @@ export const INVOICE_REF =
 
 export const APA = words('apa, advance provisioning, provisioning allowance');
 
+const TOGETHER = String.raw`(?:[+&]|\b(?:and|plus|incl\w*|et|und)\b)`;
+
+/** Says that more came than the advance, which is mostly the rest of the charter's fee. Many brokers are called "A & B". */
+export const BESIDE_APA = new RegExp(
+  String.raw`${TOGETHER}\W*${APA.source}|${APA.source}\W*${TOGETHER}|${words('instal…').source}|${VAT_WORD.source}`,
+  'i',
+);
+
 export const DEPOSIT = words('deposit, kaucij…, depozit…, caparra, cauzione, dep[óo]sito, fianza, kaution');
 
 export const CLAIM = words(`insurance claim, claim settlement, indemnit…, od[šs]tet…, schadensersatz, risarcimento,

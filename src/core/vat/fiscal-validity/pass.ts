@@ -17,7 +17,10 @@ import { DAY_HAS_COME, DUE, remainingToCheck } from './due';
 /** How the company was known when a managed client's documents were last judged. */
 const judgedFor = (managedClientId: number) => textSetting(`fiscal_company:${managedClientId}`);
 
-/** A row that comes out as before stays untouched, or every device would share it anew. */
+/**
+ * A row that comes out as before stays untouched, or every device would share it anew. Otherwise its VAT is marked as out of date:
+ * a run judges the papers of earlier returns again only where they are.
+ */
 function judge(row: DocumentRow, company: CompanyIdentity): void {
   const isRead = Boolean(row.vision_parsed_at) || row.document_type === 'photo';
   const context = { read: isRead, company, viesOf: viesAnswer };
@@ -26,7 +29,7 @@ function judge(row: DocumentRow, company: CompanyIdentity): void {
   if (row.fiscal_checked_at && row.fiscal_rules_version === rulesVersion && row.fiscal_checks === found) return;
   sql(`
     UPDATE parsed_invoices SET fiscal_valid = ?, fiscal_confidence = NULL, fiscal_flags = ?, fiscal_verdict = ?,
-      fiscal_checks = ?, fiscal_rules_version = ?, fiscal_checked_at = CURRENT_TIMESTAMP
+      fiscal_checks = ?, fiscal_rules_version = ?, fiscal_checked_at = CURRENT_TIMESTAMP, vat_claim_computed_at = NULL
     WHERE id = ?
   `).run(Number(verdict === 'valid'), JSON.stringify(flags), verdict, found, rulesVersion, row.id);
 }

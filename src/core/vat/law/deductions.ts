@@ -1,3 +1,4 @@
+import { isOneOf } from '#shared/values';
 import type { Activity } from './activities';
 import { C } from './citations';
 import type { CountryInput } from './countries';
@@ -12,6 +13,7 @@ export type RestrictedCategory =
   | 'passenger_car'
   | 'car_hire'
   | 'car_fuel'
+  | 'road_use'
   | 'pleasure_craft'
   | 'accommodation'
   | 'passenger_transport';
@@ -57,6 +59,9 @@ const MALTA_BLOCKED = 'VAT Act (Cap. 406) Tenth Schedule Part B';
 /** Of passenger cars alone: Council Implementing Decision (EU) 2018/1994. */
 const CROATIA_HALVED = 'Zakon o PDV-u čl. 61 st. 2 (50%)';
 
+const GREECE_BLOCKED = 'Κώδικας ΦΠΑ (ν. 5144/2024) art. 30';
+const STAFF_IN_GREECE = 'Food, lodging and travel of staff and representatives.';
+
 const DEDUCTION: Readonly<Record<string, Partial<Record<RestrictedCategory, TableEntry>>>> = {
   MT: {
     tobacco_alcohol: none(MALTA_BLOCKED, 'Unless bought for resale or used in supplying catering.'),
@@ -87,6 +92,7 @@ const DEDUCTION: Readonly<Record<string, Partial<Record<RestrictedCategory, Tabl
     passenger_car: partial(50, CROATIA_HALVED, 'Unless used for resale, hire or passenger transport.'),
     car_hire: partial(50, CROATIA_HALVED),
     car_fuel: partial(50, CROATIA_HALVED),
+    road_use: partial(50, CROATIA_HALVED),
     pleasure_craft: full('Zakon o PDV-u čl. 61 st. 2', 'The limit of 50% is for passenger cars only.'),
     tobacco_alcohol: unknown('Zakon o PDV-u čl. 61 st. 1', 'Not deductible when it is representation.'),
   },
@@ -98,6 +104,7 @@ const DEDUCTION: Readonly<Record<string, Partial<Record<RestrictedCategory, Tabl
     passenger_car: partial(40, 'DPR 633/72 art. 19-bis1(1)(c)', 'Unless used exclusively in the business (e.g. hire).'),
     car_hire: partial(40, 'DPR 633/72 art. 19-bis1(1)(c)'),
     car_fuel: partial(40, 'DPR 633/72 art. 19-bis1(1)(d)'),
+    road_use: partial(40, 'DPR 633/72 art. 19-bis1(1)(d)'),
     passenger_transport: none('DPR 633/72 art. 19-bis1(1)(e)', CARRIES_PASSENGERS),
   },
   FR: {
@@ -134,12 +141,16 @@ const DEDUCTION: Readonly<Record<string, Partial<Record<RestrictedCategory, Tabl
     passenger_car: partial(50, 'Ley 37/1992 art. 95.Tres.2ª', 'Presumed 50% business use, unless more is proven.'),
     car_hire: partial(50, 'Ley 37/1992 art. 95.Tres.2ª'),
     car_fuel: partial(50, 'Ley 37/1992 art. 95.Tres.2ª'),
+    road_use: partial(50, 'Ley 37/1992 art. 95.Cuatro'),
   },
   GR: {
-    tobacco_alcohol: none('Κώδικας ΦΠΑ (ν. 5144/2024) art. 30'),
-    entertainment: none('Κώδικας ΦΠΑ (ν. 5144/2024) art. 30', 'Hospitality and entertainment.'),
-    passenger_car: none('Κώδικας ΦΠΑ (ν. 5144/2024) art. 30', 'Passenger cars up to 9 seats — unless resale or hire.'),
-    passenger_transport: none('Κώδικας ΦΠΑ (ν. 5144/2024) art. 30', 'Travel of staff and representatives.'),
+    tobacco_alcohol: none(GREECE_BLOCKED),
+    entertainment: none(GREECE_BLOCKED, 'Hospitality and entertainment.'),
+    restaurant: none(GREECE_BLOCKED, STAFF_IN_GREECE),
+    accommodation: none(GREECE_BLOCKED, STAFF_IN_GREECE),
+    passenger_transport: none(GREECE_BLOCKED, STAFF_IN_GREECE),
+    passenger_car: none(GREECE_BLOCKED, 'Passenger cars up to 9 seats — unless resale or hire.'),
+    road_use: none(GREECE_BLOCKED, 'Running costs of passenger cars.'),
   },
   DE: {
     restaurant: full(
@@ -175,6 +186,7 @@ const DEDUCTION: Readonly<Record<string, Partial<Record<RestrictedCategory, Tabl
   },
   PT: {
     passenger_transport: none('CIVA art. 21(1)(c)', 'Travel of the business and its staff, tolls included.'),
+    road_use: none('CIVA art. 21(1)(c)', 'Travel of the business and its staff, tolls included.'),
   },
   CY: {
     entertainment: none('VAT Law 95(I)/2000 Fourth Schedule', 'Entertainment of persons other than employees.'),
@@ -205,9 +217,9 @@ const DEDUCTION: Readonly<Record<string, Partial<Record<RestrictedCategory, Tabl
   },
 };
 
-/** Only the countries in the table restrict passenger transport. On any other expense, no rule means no answer. */
+/** Only the countries in the table restrict travel. On any other expense, no rule means no answer. */
 function unlisted(category: RestrictedCategory): DeductionRule {
-  return category === 'passenger_transport' ? full(C.art168.ref) : unknown(C.art176.ref);
+  return isOneOf(category, ['passenger_transport', 'road_use']) ? full(C.art168.ref) : unknown(C.art176.ref);
 }
 
 /** What a country allows on a restricted expense. */

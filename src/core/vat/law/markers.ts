@@ -108,6 +108,13 @@ export const ALCOHOL = marker(
     alcohol…, tobacco, cigarett…, duhan, tabacco, tabaco`),
 );
 
+/** Tolls and parking, which are filed with the travel. */
+export const ROAD = marker(
+  wholeWords(`toll…, p[ée]ages?, pedagg…, peajes?, cestarin…, δι[οό]δι…, portage(?:m|ns), maut…, autorout…, autostrad…, autopist…,
+    autocest…, autobahn…, parking…, car~park…, stationnement, parchegg…, sosta, aparcamiento…, estacionam…, parkir…, parken, parkhaus,
+    parkgeb[üu]hr…, parkschein…, parkeer…, parkeren, στ[αά]θμευσ…`),
+);
+
 export const YACHT = marker(
   wholeWords(String.raw`yacht…, \p{L}*yachts?, boats?, vessel, hull, tender, catamaran…, [ms]/[yv], imbarcazion…, barca, scafo, bateaux?, navire,
     coque, embarcaci[oó]n…, barco, casco, plovil…, brod, jaht…, schiff, boot, rumpf, jacht…, schip, σκ[αά]φ…, θαλαμηγ…`),

@@ -1,6 +1,6 @@
 import { round2 } from '#shared/money';
 import { plainAmount } from '#shared/written-money';
-import { abs } from '../amounts';
+import { abs, isFigure } from '../amounts';
 import type { FiscalDocument } from '../document';
 import type { Nature } from '../natures';
 import { C, type Citation, cite } from './citations';
@@ -90,6 +90,14 @@ export function simplifiedInvoiceLimit(country: CountryInput): SimplifiedInvoice
   const national = SIMPLIFIED[territory.country];
   if (national) return { ...national, confirmed: true };
   return territory.area === 'EU' ? EU_DEFAULT : null;
+}
+
+/** The highest limit that the directive allows (art. 238). */
+const SMALL = 400;
+
+/** So small that what is lost on it is told, and not asked about. */
+export function isSmallPaper({ total }: Pick<FiscalDocument, 'total'>): boolean {
+  return isFigure(total) && Math.abs(total) <= SMALL;
 }
 
 function amountFor({ amount, higher }: SimplifiedInvoiceLimit, natures: readonly Nature[]): number {

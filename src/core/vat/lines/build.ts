@@ -7,6 +7,7 @@ import { currencyDecimals, round2 } from '#shared/money';
 import { abs, isFigure, rounderFor } from '../amounts';
 import type { FiscalDocument, VatLineItem } from '../document';
 import { tierProblems } from '../fiscal-validity/sums';
+import { ONLY_AT_COST } from '../law/markers';
 import { lessDiscounts, type PricedItem } from './discounts';
 
 /** Amounts are never negative, even on a credit note: the sign belongs to the whole document. */
@@ -174,6 +175,15 @@ function sumRounder(currency: string | null | undefined): (amount: number) => nu
   };
 }
 
+/** Where only the document prints a rate, its items have that one, but for what is repaid at cost. */
+function withRates({ vatRate }: FiscalDocument, items: readonly PricedItem[]): readonly PricedItem[] {
+  if (items.some((item) => printedRate(item) > 0)) return items;
+  return items.map((item) => ({
+    ...item,
+    vatRate: item.vatRate ?? (ONLY_AT_COST.test(item.description) ? 0 : vatRate),
+  }));
+}
+
 /**
  * The items with or without their VAT, if their rates come to the VAT that was charged. Then they tell the net, too: a subtotal may
  * leave out what has no VAT, such as a charter's provisions, and a total what was paid.
@@ -183,7 +193,7 @@ function pricedByRates(document: FiscalDocument, items: readonly PricedItem[]): 
   if (vat === 0) return null;
   const rounding = items.length * 10 ** -currencyDecimals(document.currency);
   const offBy = (own: Charged[]) => Math.abs(sumBy(own, ({ item, net }) => (net * printedRate(item)) / 100) - vat);
-  const readings = [false, true].map((gross) => pricedItems(items, gross));
+  const readings = [false, true].map((gross) => pricedItems(withRates(document, items), gross));
   return minBy(
     readings.filter((own) => offBy(own) <= rounding),
     offBy,

@@ -221,7 +221,7 @@ test.each([
   ['Yachtwerft Kiel GmbH', 'repair'],
   ['Porto und Verpackung', 'goods_transport'],
   ['Crew uniform laundry', 'service'],
-  ['Pressing uniformes', null],
+  ['Pressing uniformes', 'service'],
   ['Crew uniforms', 'goods'],
   ['Sosta in porto, 3 notti', null],
   ['Customer', null],

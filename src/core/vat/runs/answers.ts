@@ -88,6 +88,7 @@ export function* loadDeterminations(
   invoiceIds: readonly number[],
   isNeeded: (document: RunDocument) => boolean = isListed,
 ): Steps<RunDocument[]> {
+  yield;
   const settled = settledByPeople();
   const repeated = repeatedPapers(invoiceIds);
   yield;

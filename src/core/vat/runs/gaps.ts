@@ -9,16 +9,15 @@ import { isOneOf, text } from '#shared/values';
 import { longDayText, longMonthText } from '#shared/written-days';
 import { moneyWord } from '#shared/written-money';
 import type { TxnVatClassification } from '../bank-rows/record';
-import { APA } from '../bank-rows/words';
+import { APA, BESIDE_APA } from '../bank-rows/words';
 import { registrationsOnCard } from '../company-identity';
 import { REFUND_ROUTES } from '../determinations';
 import { activeRegistrations } from '../determine';
 import { EU, isAmongRates, lookupVatCountry } from '../law/countries';
 import { isRateValidOn, ratesOn } from '../law/rates';
-import { simplifiedInvoiceLimit } from '../law/simplified-invoices';
 import { isEuVatArea, vatCountryOf } from '../law/territories';
 import type { VatProfile } from '../profile/record';
-import { baseDeduction, isByOwnShare } from '../recovery';
+import { baseDeduction, isBlockedYacht, isByOwnShare } from '../recovery';
 import { checkTaxId } from '../tax-numbers';
 import { freshlyCheckedNumbers } from '../vies/answers';
 import { datedAnswers } from './answers';
@@ -208,7 +207,7 @@ const QUESTIONS: readonly Question[] = [
       isSettled && status === 'claimable' && totals.deductibleInReturn === 0 && baseDeduction(profile).pct !== 0,
     one: 'purchase owes',
     many: 'purchases owe',
-    rest: 'VAT under reverse charge, none of which is deducted, as somebody has set ({}) — of what was bought for the business, set that all can be deducted.',
+    rest: 'VAT under reverse charge, none of which is deducted, as somebody has set ({}) — of what was bought for the business, set what can be deducted.',
   },
 ];
 
@@ -249,26 +248,27 @@ function placeGaps(documents: RunDocument[], input: RunInput): string[] {
   );
 }
 
-/** Most till receipts don't name the customer, and some states allow no deduction by those. */
-function receiptGaps(documents: RunDocument[]): string[] {
-  const unnamed = documents.filter(
-    ({ documentValid, customerVat, isSettled, status, supplierCountry }) =>
-      documentValid === 'simplified' &&
-      !customerVat &&
-      !isSettled &&
-      isOneOf(status, ['claimable', 'refund']) &&
-      simplifiedInvoiceLimit(supplierCountry)?.namesCustomer,
+/**
+ * Most till receipts lack the company's VAT number, which some states want, and others are too large to deduct on. Who sells to
+ * other states charges VAT wherever that number isn't given.
+ */
+function invoiceGaps(documents: RunDocument[], { profile }: RunInput): string[] {
+  const isInsufficient = ({ documentValid, lines }: RunDocument) =>
+    documentValid === 'simplified' &&
+    lines.some(({ vat, deductiblePct, recovery }) => vat !== 0 && deductiblePct > 0 && recovery !== 'none');
+  const isWronglyTaxed = ({ isSettled, lines }: RunDocument) =>
+    !isSettled && lines.some(({ vat, vatCorrect }) => vat > 0 && vatCorrect === 'no');
+  const lost = documents.filter(
+    (document) => document.status === 'not-recoverable' && (isInsufficient(document) || isWronglyTaxed(document)),
   );
-  const byState = Map.groupBy(unnamed, ({ supplierCountry, currency }) => `${supplierCountry} ${currency}`);
-  return [...byState.values()].flatMap((receipts) => {
-    const { supplierCountry, currency = null } = receipts[0] ?? {};
-    const state = lookupVatCountry(supplierCountry)?.name;
-    const vat = sumBy(receipts, ({ totals }) => totals.deductibleInReturn + totals.refundable);
+  const byCurrency = Map.groupBy(baseDeduction(profile).pct ? lost : [], ({ currency }) => currency);
+  return [...byCurrency].flatMap(([currency, purchases]) => {
+    const vat = sumBy(purchases, ({ totals }) => totals.notRecoverable);
     return counted(
-      receipts.length,
-      `receipt from ${state} lacks`,
-      `receipts from ${state} lack`,
-      `the company’s VAT number — ${state} allows no deduction without it: ask the shops for invoices and match them to the same payments, or take this VAT off by hand (${moneyWord(vat, currency)}).`,
+      purchases.length,
+      'purchase deducts',
+      'purchases deduct',
+      `no VAT (${moneyWord(vat, currency)}) without an invoice that shows the company’s VAT number — ask the suppliers for one, and match it to the same payment.`,
     );
   });
 }
@@ -284,6 +284,20 @@ function mixedUseGaps(documents: RunDocument[], { profile }: RunInput): string[]
   return [
     `${profile.proRataPct}% of the VAT on the yacht, her berths, fuel and repairs is deducted, the company’s usual share — confirm that this is allowed in ${joinWords(unique(states))} for a yacht that is also used privately.`,
   ];
+}
+
+/** Most yachts that a company also uses privately are chartered, which a profile of "Private and commercial" doesn't say. */
+function blockedYachtGap(documents: RunDocument[], { profile }: RunInput): string[] {
+  const blocked = documents.filter(
+    ({ direction, isSettled, lines }) =>
+      direction === 'purchase' && !isSettled && lines.some((line) => isBlockedYacht(line, profile)),
+  );
+  return counted(
+    baseDeduction(profile).pct ? blocked.length : 0,
+    'purchase for the yacht deducts',
+    'purchases for the yacht deduct',
+    'nothing, as some states allow that only of one that is chartered — if she is, choose “Commercial — chartering” under “What it does” in the VAT profile, and the share of her charters as “Pro-rata”.',
+  );
 }
 
 /** The advance itself may have come before these days, together with the fee, or to the captain’s card. */
@@ -339,9 +353,10 @@ function undocumentedGap({ count, amount, currency }: Movements['undocumentedSup
 
 function typingGaps(rows: TxnVatClassification[]): string[] {
   const unknown = rows.filter(({ type }) => type === 'unknown');
-  // Whoever pays half of a charter ahead calls it a deposit, too. Only a person can tell that from a security.
-  const mayBeSale = ({ type, source }: TxnVatClassification) =>
-    type === 'sale' || (type === 'deposit' && source !== 'override');
+  // Whoever pays half of a charter ahead calls it a deposit, too, and the rest mostly comes with the advance.
+  const mayBeSale = ({ type, source, narrative }: TxnVatClassification) =>
+    type === 'sale' ||
+    (source !== 'override' && (type === 'deposit' || (type === 'apa' && BESIDE_APA.test(text(narrative)))));
   const unbilled = rows.filter((row) => row.direction === 'in' && !row.documented && mayBeSale(row));
   const untyped = rows.filter(({ type, scope }) => scope === 'review' && type !== 'unknown');
   const presumed = rows.filter(
@@ -392,8 +407,9 @@ export function gapsOf(input: RunInput, run: Pick<VatRunSummary, 'byStatus' | 'r
     ...openGaps(run.byStatus, input),
     ...documentGaps(counting, input),
     ...placeGaps(counting, input),
-    ...receiptGaps(counting),
+    ...invoiceGaps(counting, input),
     ...mixedUseGaps(counting, input),
+    ...blockedYachtGap(counting, input),
     ...run.transactions.undocumentedSupplies.flatMap(undocumentedGap),
     ...typingGaps(input.transactions),
     ...run.returns.flatMap(conversionGap),

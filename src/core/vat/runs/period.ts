@@ -76,12 +76,18 @@ const isIn = (run: KeptRun | undefined, held: KeptDocument | undefined) => run?.
 
 const claimOf = ({ totals }: RunDocument) => totals.deductibleInReturn + totals.refundable;
 
+/** Only an invoice would deduct anything, whatever a run of another release has deducted or owed for it. */
+function isMereReceipt(document: RunDocument): boolean {
+  return document.documentValid === 'simplified' && claimOf(document) === 0 && !isOwed(document);
+}
+
 /** What is deducted may change with the company's profile, and not for the past. What a person says of one document holds for it. */
 function isCorrected(document: RunDocument, filed: KeptDocument): boolean {
   const differs = (amountOf: typeof claimOf) => Math.abs(amountOf(document) - amountOf(filed)) >= CORRECTION;
   const isDueElsewhere =
     document.direction === 'sale' && document.registration?.country !== filed.registration?.country;
-  const isTaxedOtherwise = differs(({ totals }) => totals.vat) || differs(({ totals }) => totals.selfAssessedOutput);
+  const isOwedOtherwise = !isMereReceipt(document) && differs(({ totals }) => totals.selfAssessedOutput);
+  const isTaxedOtherwise = differs(({ totals }) => totals.vat) || isOwedOtherwise;
   if (document.currency !== filed.currency || isDueElsewhere || isTaxedOtherwise) return true;
   const [now, then] = [saidOf(document), filed.said];
   if (now.shares !== then.shares) return differs(claimOf);
@@ -91,7 +97,12 @@ function isCorrected(document: RunDocument, filed: KeptDocument): boolean {
 /** A pro-rata share holds for a year, and the company's profile has only the last one. */
 function hasOtherShare(document: RunDocument, kept: KeptDocument): boolean {
   const isDecided = [document, kept].every(({ status }) => !isOneOf(status, UNDECIDED));
-  return isDecided && !isCorrected(document, kept) && Math.abs(claimOf(document) - claimOf(kept)) >= CORRECTION;
+  return (
+    isDecided &&
+    !isMereReceipt(document) &&
+    !isCorrected(document, kept) &&
+    Math.abs(claimOf(document) - claimOf(kept)) >= CORRECTION
+  );
 }
 
 /** What a document of an earlier return's days is to this run, if anything. `filed` is what another return has of it. */

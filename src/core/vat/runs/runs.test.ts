@@ -19,6 +19,7 @@ import { startOfflineCore } from '#testing/core';
 import { addPayment } from '#testing/fixtures/documents';
 import { addBank, addLocalBank, COMPANY_UID, column } from '#testing/fixtures/store';
 import { addReadInvoice, CHARTER_COMPANY, LAW_FIRM, LEGAL_FEES, MALTESE_CHARTER } from '#testing/fixtures/vat';
+import { recomputeClaimable } from '../assess';
 import { freezeVatRun, verifyVatRun } from '../frozen-runs';
 import { vatRunFiles } from '../frozen-runs/files';
 import type { VatProfileInput } from '../profile/record';
@@ -219,6 +220,16 @@ test('a credit note that came after its quarter was kept counts in the next, als
   await freezeVatRun(mcId, await prepareVatRun(mcId, ...quarter), 'Ana');
   addReadInvoice(mcId, { documentType: 'credit_note', net: 60, issueDate: '2026-09-25' });
   expect(await next()).toMatchObject([{ country: 'HR', vat: -15 }]);
+});
+
+test('a late purchase counts at once, though it was judged before its own checks, as when a colleague’s answers arrive', async () => {
+  addReadInvoice(mcId, { invoiceNumber: 'in time' });
+  await freezeVatRun(mcId, await prepareVatRun(mcId, '2026-04-01', '2026-06-30'), 'Ana');
+  addReadInvoice(mcId, { net: 600 });
+  await core.clock.jump(SECOND_MS);
+  await recomputeClaimable(mcId);
+  const { byStatus, refunds } = (await prepareVatRun(mcId, '2026-07-01', '2026-09-30')).summary;
+  expect([byStatus.review, refunds]).toMatchObject([0, [{ vat: 150 }]]);
 });
 
 test('a late bill counts though others bore its contract’s number, and a paper in the place of another does not', async () => {
@@ -680,6 +691,27 @@ test('a yacht that is also used privately deducts the company’s own share, and
   expect(gaps.filter((gap) => /^60% of the VAT .* confirm that this is allowed in IT/.test(gap))).toHaveLength(1);
 });
 
+test('a run says how a chartered yacht deducts in a state that allows nothing for one of mixed use', async () => {
+  const vendor = { name: 'Sliema Marine', countryCode: 'MT', vatId: 'MT15121333' };
+  for (const line of ['Berth', 'Legal fees']) addReadInvoice(mcId, { vendor, line, rate: 18, invoiceNumber: line });
+  // Its VAT was charged wrongly, so no state allows or denies anything.
+  addReadInvoice(mcId, { line: 'Repairs' });
+  addReadInvoice(mcId, {
+    vendor: CHARTER_COMPANY,
+    buyer: LAW_FIRM,
+    line: 'Yacht charter',
+    rate: 18,
+    invoiceNumber: '7',
+  });
+  const shared = { ...MALTESE_CHARTER, deduction: 'pro_rata', proRataPct: 60 } as const;
+  await core.bridge.vatProfileSave(mcId, { ...shared, activity: 'mixed' });
+  const told = expect.stringMatching(/^1 purchase for the yacht deducts nothing, .* choose “Commercial — chartering”/);
+  expect(await summaryOfYear()).toMatchObject({ returns: [{ netDue: 72 }], gaps: expect.arrayContaining([told]) });
+  await core.bridge.vatProfileSave(mcId, shared);
+  const { returns, gaps } = await summaryOfYear();
+  expect([returns, gaps]).toMatchObject([[{ netDue: -36 }], expect.not.arrayContaining([told])]);
+});
+
 test('a run names what owes VAT under reverse charge and deducts none of it, because a person has said so', async () => {
   const id = addReadInvoice(mcId, LEGAL_FEES);
   const costly = async () => (await summaryOfYear()).gaps.filter((gap) => gap.includes('none of which is deducted'));
@@ -752,31 +784,51 @@ test('a run says that a sale of which only the bank knows is in no return', asyn
   const fee = addPayment(mcId, 'fee', -45_000, { ...received, narrative: 'M/Y Aurora 5-12 September' });
   setCategory(mcId, fee, 'Charter & revenue', 'ai');
   addPayment(mcId, 'half', -30_000, { ...received, narrative: 'Charter deposit 50%' });
+  addPayment(mcId, 'rest', -60_000, { ...received, narrative: 'M/Y Aurora balance and APA' });
+  addPayment(mcId, 'advance', -20_000, { ...received, narrative: 'Camper & Sons: APA M/Y Aurora 5-12 September' });
+  addPayment(mcId, 'top-up', -5000, { ...received, narrative: 'APA balance M/Y Aurora' });
   const told = async () => (await summaryOfYear()).gaps.filter((gap) => gap.includes('is in no return'));
   expect(await told()).toEqual([
-    expect.stringMatching(/^2 payments received for sales or as deposits have no invoice/),
+    expect.stringMatching(/^3 payments received for sales or as deposits have no invoice/),
   ]);
   await core.bridge.vatTxnTypeSet(mcId, 'half', 'deposit');
+  await core.bridge.vatTxnTypeSet(mcId, 'rest', 'apa');
   expect(await told()).toEqual([expect.stringMatching(/^1 payment/)]);
   const sale = { vendor: CHARTER_COMPANY, buyer: LAW_FIRM, line: 'Yacht charter' };
   for (const id of [fee, 'half']) linkDocument(addReadInvoice(mcId, { ...sale, invoiceNumber: id }), id);
   expect(await told()).toEqual([]);
 });
 
-test('a run names the VAT of receipts that lack the company’s VAT number, where a state wants it', async () => {
+test('a run names the VAT that small purchases lose without an invoice to the company', async () => {
   const shop = { name: 'Alimentari Levante', countryCode: 'IT', vatId: 'IT00743110157' };
   const atHome = { name: 'Sliema Stores', countryCode: 'MT', vatId: 'MT15121333' };
   const receipt = { documentType: 'receipt', vendor: shop, buyer: null, line: 'Detergent', net: 100, rate: 22 };
-  const asked = async () => (await summaryOfYear()).gaps.filter((gap) => /receipts? from/.test(gap));
+  const asked = async () => (await summaryOfYear()).gaps.filter((gap) => /^\d+ purchases? deduct/.test(gap));
   addReadInvoice(mcId, { ...receipt, buyer: CHARTER_COMPANY, invoiceNumber: '1' });
   addReadInvoice(mcId, { ...receipt, vendor: atHome, rate: 18, net: 50, invoiceNumber: '2' });
   expect(await asked()).toEqual([]);
   const unnamed = ['3', '4'].map((invoiceNumber) => addReadInvoice(mcId, { ...receipt, invoiceNumber }));
-  expect(await asked()).toEqual([
-    expect.stringMatching(/^2 receipts from Italy lack the company’s VAT number — .*\(€44\.00\)/),
-  ]);
-  for (const id of unnamed) await core.bridge.vatDocOverrideSet(id, { deductiblePct: 0 });
+  const satellite = { vendor: LAW_FIRM, buyer: null, line: 'Internet by satellite', net: 300, rate: 19 };
+  const subscription = addReadInvoice(mcId, { ...satellite, invoiceNumber: '5' });
+  expect(await asked()).toEqual([expect.stringMatching(/^3 purchases deduct no VAT \(€101\.00\) without an invoice/)]);
+  for (const id of [...unnamed, subscription]) await core.bridge.vatDocOverrideSet(id, { deductiblePct: 0 });
   expect(await asked()).toEqual([]);
+});
+
+test('nobody is told of receipts that a kept run of another release had deducted, or had owed for', async () => {
+  const shop = { name: 'Alimentari Levante', countryCode: 'IT', vatId: 'IT00743110157' };
+  const receipt = { documentType: 'receipt', vendor: shop, buyer: null, net: 100 };
+  addReadInvoice(mcId, { ...receipt, line: 'Detergent', rate: 22, invoiceNumber: '1' });
+  addReadInvoice(mcId, { ...receipt, line: 'Parcel', rate: 0, invoiceNumber: '2' });
+  const gapsOf = async (from: string, to: string) => (await prepareVatRun(mcId, from, to)).summary.gaps;
+  const run = await prepareVatRun(mcId, '2026-04-01', '2026-06-30');
+  const [deducted, owed] = run.items.documents;
+  Object.assign(deducted ?? {}, { status: 'refund', totals: { ...deducted?.totals, refundable: 22 } });
+  const reverseCharge = { deductibleInReturn: 18, selfAssessedOutput: 18, selfAssessedInput: 18 };
+  Object.assign(owed ?? {}, { status: 'claimable', totals: { ...owed?.totals, ...reverseCharge } });
+  await freezeVatRun(mcId, run, 'Ana');
+  const gaps = [...(await gapsOf('2026-04-01', '2026-06-30')), ...(await gapsOf('2026-07-01', '2026-09-30'))];
+  expect(gaps.filter((gap) => gap.includes('kept run'))).toEqual([]);
 });
 
 test('a run says that it has again what those of other quarters have claimed back', async () => {
@@ -1003,6 +1055,41 @@ test('the VAT of a deposit that had its own invoice is not deducted again with t
   expect(gaps).toContainEqual(told);
   add('2026-3', 3000, 0, '2026-05-12', { ...sold, documentType: 'credit_note' });
   expect((await summaryOfYear()).gaps).not.toContainEqual(told);
+});
+
+test('a final invoice may take off a deposit below its sums, also where it asks for an advance', async () => {
+  const marina = { name: 'Sliema Marine', countryCode: 'MT', vatId: 'MT15121333' };
+  const add = (invoiceNumber: string, net: number, total: number, parties: object, apa = 0) => {
+    const advance = apa ? [{ description: 'APA', total: apa, vatRate: 0 }] : [];
+    const lineItems = [{ description: 'M/Y Aurora', total: net, vatRate: 18 }, ...advance];
+    const id = addReadInvoice(mcId, { ...parties, invoiceNumber, net, rate: 18, total, lineItems });
+    const sums = ['total', 'subtotal', 'currency'].map((column) => `${column} = parsed_json ->> '${column}'`);
+    sql(`UPDATE parsed_invoices SET ${sums.join(', ')}, vat_amount = parsed_json ->> 'vatAmount' WHERE id = ?`).run(id);
+    return id;
+  };
+  const sold = { vendor: CHARTER_COMPANY, buyer: { name: 'John Sloane', countryCode: 'GB' } };
+  for (const parties of [{ vendor: marina }, sold]) add('1', 3000, 3540, parties);
+  const last = add('2', 10_000, 8260, { vendor: marina });
+  const charter = add('3', 10_000, 8260 + 5000, sold, 5000);
+  add('4', 10_000, 11_800 + 5000, sold, 5000);
+  // Two charters at one price, of which half was paid ahead without an invoice.
+  for (const number of ['5', '6']) add(number, 20_000, 11_800, sold);
+  // Another customer's deposit comes to the same as what this one paid ahead without an invoice.
+  add('7', 6000, 3540, { ...sold, buyer: { name: 'Mary Ash', countryCode: 'GB' } });
+  expect(await summaryOfYear()).toMatchObject({
+    review: [{ invoiceId: last, reasons: [expect.stringContaining('what invoice 1 had asked'), expect.anything()] }],
+    gaps: expect.arrayContaining([expect.stringMatching(/^1 sale lists as paid what .* \(3\)/)]),
+  });
+
+  // The advance keeps its amount.
+  const figures = { issueDate: '2026-05-12', currency: 'EUR', vatAmount: 1260 };
+  setFigures(last, { ...figures, vendor: marina.name, invoiceNumber: '2', total: 8260 });
+  setFigures(charter, { ...figures, vendor: CHARTER_COMPANY.name, invoiceNumber: '3', total: 8260 + 5000 });
+  const lines = [
+    { code: 'OUT_SALES', net: 66_000, vat: 11_880 },
+    { code: 'IN_DOMESTIC', net: 10_000, vat: 1800 },
+  ];
+  expect(await summaryOfYear()).toMatchObject({ review: [], returns: [{ lines }] });
 });
 
 test('a final invoice may take off in one sum what several had asked for, but phone bills and discounted ones are none', async () => {

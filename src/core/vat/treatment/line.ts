@@ -42,6 +42,8 @@ export interface LineCase extends LineContext {
   deductIn: string | null;
   /** The country where the company must account for the VAT of a purchase itself. */
   selfAssessIn: string | null;
+  /** What is asked about how much VAT is on this line, if that matters. */
+  ifDeductedApart: string | null;
 }
 
 type Ruling = Partial<Pick<DeterminationLine, 'placeOfSupply' | 'placeRule' | 'treatment' | 'liable' | 'vatCorrect'>>;
@@ -78,7 +80,16 @@ export function openLine(built: NaturedLine, context: LineContext, lines: readon
       : [],
     cites: [...built.cites],
   };
-  return { ...context, built, lines, hasVat: built.vat > 0, line, deductIn: null, selfAssessIn: null };
+  return {
+    ...context,
+    built,
+    lines,
+    hasVat: built.vat > 0,
+    line,
+    deductIn: null,
+    selfAssessIn: null,
+    ifDeductedApart: null,
+  };
 }
 
 /** Records a finding with the provisions that it rests on. */
@@ -150,9 +161,10 @@ export function checkRate(judged: LineCase, country: string | null, advice = 'ch
     line.vatCorrect = 'yes';
   } else if (percentOrNull(input.overrides?.deductiblePct) === null) {
     // Once a person has set one share for all of the VAT, it matters no more how much of it is on which line.
-    const whose = printedRates(input).length > 0 ? 'on the document' : `of ${where}`;
-    line.review.push(
-      `The VAT on this line is ${line.rate}% of its amount (computed — no rate printed), which is no VAT rate ${whose} — ${advice}.`,
-    );
+    const hasRates = printedRates(input).length > 0;
+    const whose = hasRates ? 'on the document' : `of ${where}`;
+    const question = `The VAT on this line is ${line.rate}% of its amount (computed — no rate printed), which is no VAT rate ${whose} — ${advice}.`;
+    if (hasRates && !input.issuedByCompany) judged.ifDeductedApart = question;
+    else line.review.push(question);
   }
 }

@@ -4,6 +4,7 @@ import { isBusiness } from '../law/activities';
 import { C, type Citation } from '../law/citations';
 import { IMPORTS_BY_RETURN, lookupVatCountry } from '../law/countries';
 import { CUSTOMS, EXEMPT_138, EXEMPT_148, EXPORT, isCustomsOffice, POSTPONED, REVERSE } from '../law/markers';
+import { isSmallPaper } from '../law/simplified-invoices';
 import { isEuVatArea } from '../law/territories';
 import type { NaturedLine } from '../lines/nature';
 import {
@@ -179,6 +180,16 @@ function isFreeFromAbroad({ lines, supplier, establishment }: LineCase): boolean
   return Boolean(isFromAbroad) && lines.every(({ vat }) => vat === 0);
 }
 
+/** A small paper made out to nobody, or to the person who was there, as by shops and app stores. */
+function isFromShop({ input: { doc, addressedToCompany } }: LineCase): boolean {
+  return isSmallPaper(doc) && (!doc.buyer?.name || addressedToCompany === false);
+}
+
+/** It is for what was handed over there. */
+function isFromTill(purchase: LineCase): boolean {
+  return purchase.input.doc.documentType === 'receipt' && isFromShop(purchase) && !isReverseCharge(purchase);
+}
+
 /** A business in another member state says that its client owes the VAT on its invoice. */
 function isLeftToClient(purchase: LineCase): boolean {
   return isFreeFromAbroad(purchase) && isReverseCharge(purchase);
@@ -205,7 +216,7 @@ function goodsWithoutReason(purchase: LineCase): void {
     generalService(purchase);
   } else if (mayBeOwed && ((areAlone && isReverseCharge(purchase)) || share)) {
     acquisition(purchase);
-  } else if (mayBeOwed && share === null) {
+  } else if (mayBeOwed && share === null && !isFromTill(purchase)) {
     line.review.push(
       `Goods from ${supplier.country} without VAT and without intra-EU wording: if they were shipped from ${supplier.country} to another member state, it is an intra-EU acquisition the company must self-assess there (arts. 20, 40, 200) — set how much of that VAT can be deducted. If they were not, set that none can be deducted.`,
     );
@@ -287,7 +298,9 @@ function serviceFromAbroad(purchase: LineCase): void {
   if (purchase.hasVat) {
     rule(line, { treatment: 'taxable', vatCorrect: 'no' }, C.genius);
     if (purchase.sign > 0) {
-      line.review.push(
+      // Nobody has a shop's paper corrected. But what is called work may be parts.
+      const told = isFromShop(purchase) && line.nature !== 'repair' ? line.notes : line.review;
+      told.push(
         `${supplier.country} VAT charged on a service taxed where the company is established (${establishment}, art. 44): it is not deductible anywhere — ask the supplier for a corrected invoice under reverse charge. If the line is for something else, such as goods, set what it is.`,
       );
     } else {
@@ -299,14 +312,21 @@ function serviceFromAbroad(purchase: LineCase): void {
     }
   } else if (EXEMPT_148.test(notesOf(purchase))) {
     serviceForVessel(purchase, 'yes');
+  } else if (supplier.area === 'EU' && isFromTill(purchase)) {
+    rule(line, { treatment: 'outside_scope', liable: 'none' });
   } else {
     reverseCharged(purchase);
   }
 }
 
 /** Parts are filed with the repairs, and a chandler abroad rightly charges VAT on them. */
-function isUnclear({ line, built }: LineCase): boolean {
-  return line.nature === 'unknown' || (line.nature === 'repair' && Boolean(built.byCategory));
+function mayBeParts({ line, built, hasVat }: LineCase): boolean {
+  return hasVat && line.nature === 'repair' && Boolean(built.byCategory);
+}
+
+/** Whoever works for a yacht knows whom to name. */
+function arePartsFromShop(purchase: LineCase): boolean {
+  return mayBeParts(purchase) && isFromShop(purchase);
 }
 
 function generalService(purchase: LineCase): void {
@@ -321,7 +341,7 @@ function generalService(purchase: LineCase): void {
     if (hasVat) purchase.deductIn = supplier.country;
   } else if (!supplier.country || supplier.country === establishment) {
     domesticService(purchase);
-  } else if (hasVat && isUnclear(purchase)) {
+  } else if (mayBeParts(purchase) || (hasVat && line.nature === 'unknown')) {
     line.placeOfSupply = supplier.country;
     line.review.push(
       `What this line pays for is not known: ${supplier.country} VAT is due for goods and for property, restaurant or transport services, but most other services to a business are taxed under reverse charge where it is established (art. 44) — set the line’s nature.`,
@@ -372,7 +392,8 @@ export function treatPurchase(purchase: LineCase): void {
   else if (isHiredCrew(purchase)) generalService(purchase);
   else if (OUTSIDE_NATURES.has(nature)) outsideScope(purchase);
   else if (EXEMPT_NATURES.has(nature)) exemptService(purchase);
-  else if (GOODS_NATURES.has(nature) || nature === 'gift' || isSentFromAbroad(purchase)) goods(purchase);
+  else if (GOODS_NATURES.has(nature) || nature === 'gift') goods(purchase);
+  else if (isSentFromAbroad(purchase) || arePartsFromShop(purchase)) goods(purchase);
   else if (WHERE_PERFORMED.has(nature) || nature === 'port_fee' || nature === 'entertainment') wherePerformed(purchase);
   else if (GENERAL_SERVICES.has(nature) || nature === 'unknown') generalService(purchase);
   else if (nature === 'vessel_hire' || nature === 'car_hire') hire(purchase);
