@@ -6,13 +6,14 @@ import { seriousAxeFindings } from '#testing/window/axe';
 import { press } from '#testing/window/controls';
 import { paymentSheet } from '#testing/window/payments';
 
-const KNOWN_IBAN = 'FR9130417006120003158204977';
+const OTHER_IBAN = 'FR9130417006120003158204977';
 
-test('where an invoice names another account than its payee is known by, the person chooses', async ({ openDemo }) => {
-  const { app, mcId } = await openDemo({ as: 'operator', tab: 'bank' });
+test('where an invoice names another account than its payee was paid to, the person chooses', async ({ openDemo }) => {
+  const { app } = await openDemo({ as: 'operator', tab: 'bank' });
   const { page } = app;
-  await app.bridge.beneficiariesAdd(mcId, { name: SUPPLIERS.chandler.name, iban: KNOWN_IBAN });
-  app.desktop.answerDialog(app.file('chandler.pdf', await invoicePdf({ number: 'KM-6120', total: 742.3 })));
+  const { chandler } = SUPPLIERS;
+  const vendor = { ...chandler, name: 'Kalkara Marine Supplies Limited', iban: OTHER_IBAN };
+  app.desktop.answerDialog(app.file('chandler.pdf', await invoicePdf({ vendor, number: 'KM-6120', total: 742.3 })));
   await page.locator('#bank-manage').click();
   await press(page, 'Payments…');
   await press(page, 'New payment');
@@ -23,9 +24,9 @@ test('where an invoice names another account than its payee is known by, the per
   await press(page, 'Sign & pay');
   await expect(sheet.getByText('Choose the account to pay.')).toBeVisible();
 
-  await sheet.getByRole('radio', { name: /^FR91/ }).check();
-  await expect(sheet.getByLabel('Beneficiary IBAN')).toHaveValue(KNOWN_IBAN);
-  await expect(sheet.getByText(/^Country: France/)).toBeVisible();
+  await sheet.getByRole('radio', { name: /^MT78/ }).check();
+  await expect(sheet.getByLabel('Beneficiary IBAN')).toHaveValue(chandler.iban);
+  await expect(sheet.getByText(/^Country: Malta/)).toBeVisible();
   await press(page, 'Sign & pay');
-  await expect(sheet.getByText(/^FR91 .* BIC /)).toBeVisible();
+  await expect(sheet.getByText(/^MT78 .* BIC /)).toBeVisible();
 });

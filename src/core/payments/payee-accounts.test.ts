@@ -9,7 +9,7 @@ import { requireCtx } from '#core/network/vault/state';
 import { applyParts } from '#core/sync/vault/apply';
 import { partName } from '#core/sync/vault/parts';
 import type { JsonRecord } from '#shared/values';
-import { addDocument } from '#testing/fixtures/documents';
+import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { CONNECTION_UID, startWithLog } from '#testing/fixtures/log';
 import { insertRow } from '#testing/fixtures/store';
 import { addBeneficiary } from './beneficiaries';
@@ -97,4 +97,19 @@ test('nor does the first reading, where the payee is known by another account', 
   insertRow('outgoing_payments', { ...paid, managed_client_id: mcId, idempotency_key: 'paid' });
   expect(await draft()).toMatchObject(bothShown);
   expect(accountsOfPayees(mcId)('Port Vauban')).toEqual([KNOWN]);
+});
+
+test.each([
+  ['without its accents, and with "Limited" for "Ltd"', { beneficiary_name: 'PORT VAUBAN LIMITED' }, 'Pört Vauban Ltd'],
+  ['in the bank’s own app', null, 'Port Vauban Ltd'],
+])('a payee who was paid %s is known by that account', async (_how, inApp, name) => {
+  const { mcId, byLog, draft } = await startRead();
+  if (inApp) {
+    const paid = { ...inApp, beneficiary_iban: KNOWN, status: 'executed', amount: 1, currency: 'EUR' };
+    insertRow('outgoing_payments', { ...paid, managed_client_id: mcId, idempotency_key: 'paid' });
+  } else {
+    addPayment(mcId, 'by-hand', 1, { partnerName: 'PORT VAUBAN', partnerAccount: KNOWN });
+  }
+  byLog(readingOf(OTHER, name));
+  expect(await draft()).toMatchObject(bothShown);
 });

@@ -2,14 +2,17 @@
  * Which account a document's payee has. What reads a document may run on a colleague's device, so an account that it names
  * never takes the place of one that is known here: then both are shown, and a person chooses.
  */
-import { sameName } from '#core/bank/api-connector/payments';
 import type { StoredDocument } from '#core/documents/ingest/stored';
 import { documentRow } from '#core/documents/rows';
-import { unique } from '#shared/collections';
-import { compactIban } from '#shared/iban';
+import { supplierKey } from '#core/provisioning/supplier-names';
+import { untilWritten } from '#core/store/until-written';
+import { getOrCreate, unique } from '#shared/collections';
+import { compactIban, hasIbanShape } from '#shared/iban';
 import { isSent } from '#shared/payment-states';
 import { text } from '#shared/values';
 import { listBeneficiaries } from './beneficiaries';
+import { hasStayed } from './earlier/ledger';
+import { linesAt, transfersOut } from './earlier/sources/to-payee';
 import { companyPaymentRows } from './intents';
 
 export interface PayeeAccount {
@@ -18,20 +21,45 @@ export interface PayeeAccount {
   from: 'document' | 'known';
 }
 
+/** People write a payee's name without the accents and the "Ltd" of the invoice, and "Yacht Master" for "Yachtmaster". */
+const keyOf = (name: string) => supplierKey(name).replaceAll(' ', '');
+
+/** What the banks list, as many pay in the bank's own app. */
+const transfersByPayee = untilWritten((mcId: number) => {
+  // A ledger repeats few names many times.
+  const keys = new Map<string, string>();
+  return Map.groupBy(transfersOut(mcId), ({ name }) => getOrCreate(keys, name, () => keyOf(name)));
+});
+
+function accountsAtBanks(mcId: number, key: string): string[] {
+  const byAccount = Map.groupBy(transfersByPayee(mcId).get(key) ?? [], ({ account }) => compactIban(account));
+  const known = [...byAccount].filter(
+    ([iban, sent]) => hasIbanShape(iban) && linesAt(sent.map(({ row }) => row)).some(hasStayed),
+  );
+  return known.map(([iban]) => iban);
+}
+
 /**
  * The accounts to which the company pays somebody of a name, from one reading of all of them. Saved payees count only for
  * whom nobody has paid yet: whoever prepares payments can save one, and a new account would no longer look new.
  */
 export function accountsOfPayees(mcId: number): (name: string) => string[] {
-  const saved = listBeneficiaries(mcId).map((payee) => ({ name: payee.name, iban: payee.iban }));
-  const paid = companyPaymentRows(mcId)
-    .filter(({ status }) => isSent(status))
-    .map((row) => ({ name: text(row.beneficiary_name), iban: text(row.beneficiary_iban) }));
+  const byPayee = (accounts: { name: string | null; iban: string | null }[]) =>
+    Map.groupBy(
+      accounts.filter(({ iban }) => iban),
+      ({ name }) => keyOf(text(name)),
+    );
+  const saved = byPayee(listBeneficiaries(mcId));
+  const paid = byPayee(
+    companyPaymentRows(mcId)
+      .filter(({ status }) => isSent(status))
+      .map((row) => ({ name: row.beneficiary_name, iban: row.beneficiary_iban })),
+  );
   return (name) => {
-    const accountsIn = (payees: typeof saved) =>
-      unique(payees.filter((payee) => payee.iban && sameName(payee.name, name)).map(({ iban }) => compactIban(iban)));
-    const paidTo = accountsIn(paid);
-    return paidTo.length > 0 ? paidTo : accountsIn(saved);
+    const key = keyOf(name);
+    const accountsIn = (payees: typeof saved) => (payees.get(key) ?? []).map(({ iban }) => compactIban(iban));
+    const paidTo = unique([...accountsIn(paid), ...accountsAtBanks(mcId, key)]);
+    return paidTo.length > 0 ? paidTo : unique(accountsIn(saved));
   };
 }
 

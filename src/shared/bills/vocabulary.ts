@@ -79,7 +79,6 @@ export const NO_COUNTS = {
 };
 export type BillCounts = typeof NO_COUNTS;
 
-/** A bill that is an order's freight, customs duty or import VAT, and not the order's own bill. */
 /** What it costs to bring goods from abroad on board. Each has a bill of its own. */
 export const LANDED_KINDS = ['freight', 'duty', 'import_vat'] as const;
 

@@ -15,6 +15,8 @@ interface Paper {
   issued: number;
   type?: string;
   total?: number;
+  /** Before VAT. */
+  subtotal?: number;
   /** Of a settlement without fees, the least that anybody gets of it. */
   leastPay?: number;
   vendor?: string;
@@ -55,6 +57,7 @@ const FORMER_ACCOUNT = 'MT84MALT011000012345MTLCAST001S';
 const OTHER_ACCOUNT = 'FR1420041010050500013M02606';
 
 const INVOICE = paper('RB-1001', 40);
+const WITH_VAT = paper('RB-1001', 40, { total: 1200, subtotal: 1000 });
 const PROFORMA = paper('PF-9', 45, { type: 'proforma' });
 const STATEMENT = paper(null, 12, { type: 'statement', total: 3400 });
 const SETTLEMENT = paper('QZS-1', 12, { type: 'settlement' });
@@ -91,6 +94,18 @@ test.each<[expected: 'refused' | 'asked' | 'paid', name: string, earlier: Earlie
       { paid: 31, paper: paper('RB-1001', 33) },
     ],
     { paper: paper('RB-1001', 2) },
+  ],
+  [
+    'asked',
+    'its correction without VAT, under a number of its own',
+    [{ paid: 30, paper: WITH_VAT }],
+    { paper: paper('RB-1044', 12) },
+  ],
+  [
+    'asked',
+    'an invoice of which the correction with less VAT was paid',
+    [{ paid: 5, paper: paper('RB-1044', 12, { total: 1100, subtotal: 1000 }) }],
+    { paper: WITH_VAT },
   ],
   ['asked', 'a photograph without its number', [{ paid: 30, paper: INVOICE }], { paper: paper(null, 40) }],
   ['asked', 'the invoice of a pro forma, weeks later', [{ paid: 44, paper: PROFORMA }], { paper: paper('RB-1001', 2) }],
@@ -567,6 +582,24 @@ test.each<[expected: 'refused' | 'asked' | 'paid', name: string, earlier: Earlie
     ],
     { paper: paper('PF-9', 2, { type: 'proforma', total: 700 }) },
   ],
+  [
+    'paid',
+    'a monthly fee on which the supplier charges no VAT any more',
+    [
+      { paid: 61, paper: paper('RB-0977', 63, { total: 1200, subtotal: 1000 }) },
+      { paid: 31, paper: paper('RB-0990', 33, { total: 1200, subtotal: 1000 }) },
+    ],
+    { paper: paper('RB-1001', 2) },
+  ],
+  [
+    'paid',
+    'a monthly fee of which only the first invoice had VAT',
+    [
+      { paid: 61, paper: paper('RB-0977', 63, { total: 1200, subtotal: 1000 }) },
+      { paid: 31, paper: paper('RB-0990', 33) },
+    ],
+    { paper: paper('RB-1001', 2) },
+  ],
   ['paid', 'two invoices of one day', [{ paid: 5, paper: paper('RB-1001', 6) }], { paper: paper('RB-1002', 6) }],
   [
     'paid',
@@ -595,11 +628,12 @@ test.each<[expected: 'refused' | 'asked' | 'paid', name: string, earlier: Earlie
   const documents = new Map<Paper, number>();
   const documentOf = (of: Paper | undefined) => {
     if (!of) return null;
-    const { number: invoice_number, issued, type = 'invoice', total = 1000, vendor: vendor_name = PAYEE } = of;
+    const { number: invoice_number, issued, type = 'invoice', total = 1000, subtotal = null } = of;
+    const asked = { total, subtotal, vendor_name: of.vendor ?? PAYEE };
     const known = documents.get(of);
     if (known) return known;
     const document_type = type === 'settlement' ? 'payslip' : type;
-    const id = addDocument(mcId, { invoice_number, document_type, total, vendor_name, issue_date: day(issued) });
+    const id = addDocument(mcId, { invoice_number, document_type, ...asked, issue_date: day(issued) });
     const settlement = { managed_client_id: mcId, run_id: id, provider_id: 1, period: '2026-05', document_id: id };
     const { leastPay } = of;
     const settlement_id =

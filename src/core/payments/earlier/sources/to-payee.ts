@@ -94,6 +94,26 @@ function rowsTo(mcId: number, payee: Paying, since: string): number[] {
   return rows.filter(isTheirs).map(({ id }) => id);
 }
 
+/** All that went from the company's banks to an account, with whose that is. */
+export function transfersOut(mcId: number): { row: number; name: string; account: string }[] {
+  const scope = scopeSql(mcId);
+  const rows = sql<{ id: number; payee: string }>(
+    `SELECT rowid AS id, ${PAYEE} AS payee FROM bank_transactions WHERE ${scope.sql} AND direction = 'out'`,
+  ).all(...scope.args);
+  return rows.flatMap(({ id, payee }) => {
+    const [name, , , account] = JSON.parse(payee);
+    return name && account ? { row: id, name, account } : [];
+  });
+}
+
+export function linesAt(rows: readonly number[]): LedgerPayment[] {
+  return sql<LedgerRow>(
+    `SELECT ${COLUMNS} FROM json_each(?) AS wanted CROSS JOIN bank_transactions AS txn ON txn.rowid = wanted.value`,
+  )
+    .all(JSON.stringify(rows))
+    .map(asPayment);
+}
+
 /** The bank from which the payee was last paid, since that day. */
 export function lastBankOf(mcId: number, payee: Paying, since: string): number | undefined {
   return sql<number>(
@@ -112,10 +132,10 @@ export function wentTo(payee: Paying, payment: LedgerPayment): boolean {
  * that are matched to it leave of it.
  */
 export function sentTo(mcId: number, payee: Payee, since: string) {
-  const theirs = sql<LedgerRow>(
-    `SELECT ${COLUMNS} FROM json_each(?) AS wanted CROSS JOIN bank_transactions AS txn ON txn.rowid = wanted.value`,
-  ).all(JSON.stringify(rowsTo(mcId, payee, since)));
-  const lines = [...theirs.map(asPayment), ...linesWhere(mcId, OF_SUM, payee.currency, -payee.amount, since)];
+  const lines = [
+    ...linesAt(rowsTo(mcId, payee, since)),
+    ...linesWhere(mcId, OF_SUM, payee.currency, -payee.amount, since),
+  ];
   return uniqueBy(lines, ({ mcId: bank, key }) => txnKey(bank, key))
     .filter(hasStayed)
     .map((payment) => {
