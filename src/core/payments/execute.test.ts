@@ -395,6 +395,16 @@ test('reading the bank leaves enough of the hour’s requests to pay', async () 
   expectPaidOnce(holder);
 });
 
+test('a payment that the hour’s limit cuts off after its code was not paid', async () => {
+  const { core, id, holder } = await startPaying();
+  await pay(core, core, id, { ...FUEL_PAYMENT, amount: 9 });
+  const leftUpToTheCode = 3;
+  while (bankRequestsLeft(id) > leftUpToTheCode) bankBudget().admit(budgetHost(id), id);
+  const cutOff = await pay(core, core, id);
+  expect(cutOff).toMatchObject({ status: 'not_paid', error: expect.stringContaining('its limit') });
+  expect(holder.state.transfers).toMatchObject([{ authorised: true }, { authorised: false }]);
+});
+
 test.each([500, 0])('a bank that does not list its movements (%i) is paid from all the same', async (status) => {
   const { core, id, holder } = await startPaying();
   core.sandbox.failNext('GET /transactions/v2', { status, times: 10 });

@@ -12,7 +12,7 @@ import { currencyDecimals } from '#shared/money';
 import type { PaymentDraft } from '#shared/payment-draft';
 import { numberOrNull, record, text } from '#shared/values';
 import { TOLVIK_PAYMENT_TYPES } from '../capabilities';
-import { bankStatusOf, isDefiniteRejection, type PreAuthCode, WebbankError } from '../errors';
+import { bankStatusOf, isDefiniteRejection, type PreAuthCode, WebbankError, wasHeldBack } from '../errors';
 import type { BankChallenge, PaymentInDoubt, PaymentOrder, PaymentSubmitResult, PaymentTrace } from '../records';
 import { forgetPrimedAccounts } from './accounts';
 import { getTransferAttachments, uploadTransferAttachment } from './attachments';
@@ -137,6 +137,8 @@ async function resumeUnlessPaid(mcId: number, transfer: Transfer, token?: string
   try {
     return await resume(mcId, transfer, token);
   } catch (error) {
+    // The request never left.
+    if (error instanceof WebbankError && wasHeldBack(error)) throw Object.assign(error, { isUnpaid: true });
     const wasRefused = isDefiniteRejection(error);
     if (!(error instanceof WebbankError) || !(wasRefused || error.status === 409)) throw error;
     const standing = await standingOf(mcId, transfer.id).catch(() => null);
