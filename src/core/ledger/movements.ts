@@ -17,7 +17,8 @@ export interface Movement extends Pick<TransactionRow, 'currency' | 'category'> 
 }
 
 export const DEFAULT_CURRENCY = 'EUR';
-const BY_DEBIT_CARD = `${CARD_SETTLEMENT} = 'debit'`;
+/** A bank tells how its active cards are settled. Payments of others may not say, and most cards are debit cards. */
+const BY_DEBIT_CARD = `${CARD_SETTLEMENT} IS NOT 'prepaid'`;
 
 export const currencyCode = (written: unknown) => text(written).trim().toUpperCase();
 

@@ -199,7 +199,7 @@ test('a stored card gets its stored balance unless it has one', async () => {
   ]);
 });
 
-test('what debit cards pay lowers the main account of their currency', async () => {
+test('what debit cards pay lowers the main account of their currency, also once a card was replaced', async () => {
   update(bank, { bank_kind: 'wise' });
   const accounts = [
     { number: '40012345', currency: 'EUR', master: true },
@@ -216,12 +216,14 @@ test('what debit cards pay lowers the main account of their currency', async () 
     bankTransaction({ id: 'unpaid', date: '2026-06-02', amount: -90, state: 'INCOMING_PAYMENT_WAITING' }),
     bankTransaction({ id: 'debit', amount: -60, ...byCard, cardSettlement: 'debit' }),
     bankTransaction({ id: 'prepaid', amount: -5, ...byCard, cardSettlement: 'prepaid' }),
+    // The bank lists active cards only, so nobody tells any more how this one was settled.
+    bankTransaction({ id: 'replaced', amount: -30, ...byCard, cardLast4: '9021', cardSettlement: null }),
   ]);
   const query = { today: '2026-06-15', accounts: accounts.map(({ number }) => number) };
   const stats = await core.bridge.bankWalletStats(bank, query);
-  expect(stats.accounts.map(({ outMonth }) => outMonth)).toEqual([60, 0, 0]);
-  expect(balanceAtEndOf(bank, { number: '40012345', currency: 'EUR', amount: 540 }, '2026-05-31')).toBe(600);
-  expect(balanceAtEndOf(bank, { number: '40012345', currency: 'EUR', amount: 540 }, '2026-05-01')).toBeNull();
+  expect(stats.accounts.map(({ outMonth }) => outMonth)).toEqual([90, 0, 0]);
+  expect(balanceAtEndOf(bank, { number: '40012345', currency: 'EUR', amount: 510 }, '2026-05-31')).toBe(600);
+  expect(balanceAtEndOf(bank, { number: '40012345', currency: 'EUR', amount: 510 }, '2026-05-01')).toBeNull();
 
   const revolut = addLocalBank('Sea Holly Ltd · Revolut', { bank_kind: 'revolut' });
   upsertTransactions(revolut, [
@@ -232,7 +234,7 @@ test('what debit cards pay lowers the main account of their currency', async () 
 
   // The charts and the homes add up all accounts, of which two are in euros.
   saveWalletAccounts(revolut, [walletAccount({ amount: 535 })]);
-  for (const [id, held] of [[bank, 50_060] as const, [revolut, 600] as const]) {
+  for (const [id, held] of [[bank, 50_090] as const, [revolut, 600] as const]) {
     const { companies } = await core.bridge.roleHomeFacts('owner', { mcIds: [id] });
     const { days = [], balance } = companies[0]?.extra?.series ?? {};
     const charts = atOnce(chartFactsOf(id)) ?? expect.unreachable();

@@ -157,7 +157,17 @@ async function buildCombinedList(mcId: number, params: ListParams): Promise<Bank
 }
 
 async function withWallets(mcId: number, rows: BankTransaction[]): Promise<BankTransaction[]> {
-  return combineRows(rows, await getKnownCards(mcId).catch(() => null));
+  const combined = combineRows(rows, await getKnownCards(mcId).catch(() => null));
+  return combined.map((row) => withFormerCard(mcId, row));
+}
+
+/** The bank lists active cards only. What is stored of one that was replaced since still holds for its payments. */
+function withFormerCard(mcId: number, row: BankTransaction): BankTransaction {
+  if (row.walletKind !== 'card' || row.cardSettlement) return row;
+  const stored = storedRecordOf(mcId, keyOf(row));
+  if (!stored?.cardSettlement) return row;
+  const { walletLabel, cardSettlement, cardTypeLocator, paymentCardTypeId } = stored;
+  return { ...row, walletLabel, cardSettlement, cardTypeLocator, paymentCardTypeId };
 }
 
 /** Null when the bank did not give it. An earlier copy beside newer pages would hide what has come between them. */

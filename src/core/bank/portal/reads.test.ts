@@ -145,6 +145,12 @@ describe('history', () => {
     // Requests are few, and cards change seldom.
     await run(router.syncBankHistory(id));
     expect(core.sandbox.requests('cards/active')).toHaveLength(1);
+
+    // Once this one is replaced, the bank no longer lists it.
+    holder.state.cards.length = 0;
+    await run(router.getCards(id));
+    await run(router.syncBankHistory(id));
+    expect(getStoredOne(id, 7)).toMatchObject({ walletLabel: 'Debit Visa · 4111 **** 4417', cardSettlement: 'debit' });
   });
 
   test('the latest movements take one request where the ledger reaches them, and else as many as all', async () => {
