@@ -75,7 +75,12 @@ function keyOf(line: LineBody, item: MoneyItem, isYacht: boolean): string | null
   return (isSeededHead(head) && key) || null;
 }
 
-function byKeyAndMonth(placements: readonly Placement[], lines: readonly LineRow[], isYacht: boolean) {
+function byKeyAndMonth(
+  placements: readonly Placement[],
+  lines: readonly LineRow[],
+  isYacht: boolean,
+  dayOf = ({ date }: MoneyItem) => date,
+) {
   const linesById = indexBy(lines, (line) => line.qzid);
   const spent = new Map<string, Payments>();
   const settled = settledOf(placements.map(({ m: item }) => item));
@@ -86,10 +91,11 @@ function byKeyAndMonth(placements: readonly Placement[], lines: readonly LineRow
       const key = line && keyOf(line.body, item, isYacht);
       if (!key) continue;
       const months = getOrCreate(spent, key, (): Payments => ({}));
-      const month = monthOf(item.date);
+      const on = dayOf(item);
+      const month = monthOf(on);
       const [before, day] = months[month] ?? [0, 0];
       // Small fees and credits fall on other days than the premium.
-      months[month] = [before + part.amount, part.amount > before ? dayParts(item.date).date : day];
+      months[month] = [before + part.amount, part.amount > before ? dayParts(on).date : day];
     }
   }
   return inKeyOrder(spent).filter(([, months]) => spentIn(months) > 0);
@@ -121,7 +127,10 @@ export async function history(
   if (!money.length) return null;
   const lines = linesToPlaceOn(mcId, fiscalYear);
   const placements = await inTurns(placementSteps({ lines, money, periods: periodsOf(mcId), allocs: allocsOf(mcId) }));
-  const heads = byKeyAndMonth(placements, lines, kindOf(mcId) === 'vessel');
+  const isYacht = kindOf(mcId) === 'vessel';
+  const heads = byKeyAndMonth(placements, lines, isYacht);
+  // A premium that January pays may be of December’s bill, and then lies in the budget of the year before.
+  const billed = byKeyAndMonth(placements, lines, isYacht, ({ for_date, date }) => for_date || date);
   const by_head = Object.fromEntries(heads.map(([head, months]) => [head, spentIn(months)]));
   const since = spendingSince(mcId, money);
   const minorOf = (months: Payments) =>
@@ -132,7 +141,7 @@ export async function history(
     known: monthsSince(since, addMonths(startOfMonth(localDay()), -12)),
     by_head,
     by_month: Object.fromEntries(heads.map(([head, months]) => [head, minorOf(months)])),
-    payments: Object.fromEntries(heads),
+    payments: Object.fromEntries(billed),
     spent_minor: sum(Object.values(by_head)),
   };
 }

@@ -247,6 +247,7 @@ test('the history is twelve whole months, in which a paid bill counts once and w
     unseen: '2026-05-02',
     ofMay: '2026-05-20',
     older: '2025-05-20',
+    ofDecember: '2025-12-10',
   };
   for (const [txn, issue_date] of Object.entries(issued)) {
     logForAurelia(sandbox, 'bill', `qz:bill:${txn}`, {
@@ -261,14 +262,16 @@ test('the history is twelve whole months, in which a paid bill counts once and w
   pay(mcId, 'short', '2026-05-31', 990, 'Insurance');
   pay(mcId, 'ofMay', '2026-06-03', 1000, 'Insurance');
   pay(mcId, 'older', '2025-06-03', 1000, 'Insurance');
+  pay(mcId, 'ofDecember', '2026-01-05', 1000, 'Insurance');
   pay(mcId, 'first', '2025-06-01', 70, 'Fuel & bunkering');
   pay(mcId, 'early', '2025-05-31', 1, 'Fuel & bunkering');
   pay(mcId, 'late', '2026-06-01', 1, 'Fuel & bunkering');
   pay(mcId, 'atm', '2026-05-01', 1, 'Cash & ATM');
   expect(await history(mcId, 2027)).toMatchObject({
-    months: 2,
-    by_head: { O01: 7000, P03: 399_000 },
-    spent_minor: 406_000,
+    months: 3,
+    by_head: { O01: 7000, P03: 499_000 },
+    payments: { P03: { '2025-12': [100_000, 10] } },
+    spent_minor: 506_000,
   });
 });
 

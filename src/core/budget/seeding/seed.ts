@@ -109,8 +109,8 @@ export function marketFor(given: unknown, fiscalYear: number) {
 }
 
 /**
- * On which days last year's costs were paid, where a whole year is known. The next yard period has days of its own in the
- * calendar.
+ * On which days last year’s costs were billed, or paid without a bill, where a whole year is known. The next yard period has
+ * days of its own in the calendar.
  */
 function paidOnDays(spent: Awaited<ReturnType<typeof history>>) {
   if (spent?.known !== YEAR) return {};

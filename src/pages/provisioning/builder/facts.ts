@@ -1,6 +1,7 @@
 /** What the builder reads before it opens. */
 import type { OrderDetail } from '#core/provisioning/orders/reads';
 import { bridge } from '#pages/kit/bridge';
+import { lineOfHead } from '#shared/provisioning/order/budget-money';
 import { type ProvContext, runningYear } from '../frame/context';
 import type { BudgetLine } from './check';
 import type { DraftFacts, Trip } from './draft';
@@ -54,7 +55,7 @@ export function budgetLineOf(
   ...[line, place]: [Parameters<typeof headOfLine>[0], Parameters<typeof headOfLine>[2]]
 ): BudgetLine | null {
   const head = headOfLine(line, line.item ? itemHeads.get(line.item) : null, place, cur?.answer.order);
-  return budget.find((planned) => planned.head === head) ?? null;
+  return head ? lineOfHead(budget, head) : null;
 }
 
 export function draftFacts(facts: BuilderFacts, dept: Parameters<typeof headOfLine>[2]['dept']): DraftFacts {

@@ -117,7 +117,7 @@ function projectLine(view: View, { qzid, body }: LineRow, months: number[], sums
     },
     figures: sums,
     monthsShown: view.mask.filter(Boolean).length,
-    mostInMonth: Math.max(...money.monthlyPaid),
+    monthlyPaid: money.monthlyPaid,
     useDone: view.useDone,
     plan,
     useView: view.season === 'all' && !isOver,

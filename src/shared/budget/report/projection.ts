@@ -2,7 +2,7 @@
  * What a line will have cost by the end of its year. It is worked out on the months of the approved version, so moving
  * budget between months or lines changes no projection.
  */
-import { sumBy } from '#shared/collections';
+import { sum, sumBy } from '#shared/collections';
 import { clamp, isOneOf, isPositiveInteger, numberOr, record } from '#shared/values';
 import { dayOf, type FiscalYear, yearBounds } from '../engine/calendar';
 import { isWhole } from '../engine/checks';
@@ -16,7 +16,7 @@ import type { ProjectionWorking, SpendBase, WorkedComponent } from './records';
 /** How much of each use has happened, how that is known, and the most that the rest of the year has room for. */
 export type UseDone = Record<string, [count: number, from: 'periods' | 'logs', room?: number]>;
 
-type ProjectedLine = Pick<LineBody, 'head' | 'method' | 'driver'>;
+type ProjectedLine = Pick<LineBody, 'head' | 'bucket' | 'method' | 'driver'>;
 type PlanWithUse = Pick<PlanBody, 'use'>;
 
 /** Their spending follows the calendar, not the use. */
@@ -94,7 +94,10 @@ export function driverToCome(
     const component: EngineComponent = { ...stored, qty_done: done, qty_room: room, paid_minor: paid };
     if (stored.rate_rule === 'latest' && isPositiveInteger(fuelPrice)) component.latest_rate_minor = fuelPrice;
 
-    const rest = componentToCome(component, planned.length === 1);
+    // Where nobody has counted the use, what was paid tells no price: in a winter without trips it would be nothing. The crew’s
+    // days pass by themselves.
+    const isKnown = doneFrom !== 'phasing' || key === 'crew_days';
+    const rest = componentToCome(component, planned.length === 1 && isKnown);
     const work: WorkedComponent = {
       key,
       sub: stored.sub ?? null,
@@ -125,9 +128,9 @@ export type ProjectionFacts = {
   /** The line in the approved version: its year, the parts behind and ahead of the day, and the running month. */
   base: { budget: number; toDate: number; rest: number; monthNow: number };
   figures: Figures;
-  /** How many months the report shows, and the most that was paid in one of them. */
+  /** How many months the report shows, and what was paid in each. */
   monthsShown: number;
-  mostInMonth: number;
+  monthlyPaid: readonly number[];
   useDone: UseDone;
   plan: PlanWithUse;
   /** Use is counted for the whole year, so it says nothing about one season. */
@@ -166,23 +169,28 @@ function projectWith({ budget, figures }: ProjectionFacts, toCome: number): Proj
   return project(budget, figures.paid, figures.committed_past, figures.committed_future, toCome);
 }
 
-/** What the plan still expects. A premium or a yard period may have been paid ahead of it. */
+/** What the plan still expects. What was paid ahead of it isn’t expected again. */
 function restOfPlan(facts: ProjectionFacts): number {
-  const { line, base, figures } = facts;
-  const isPaidOnDays = headShapeOf(line.head)?.class === 'D';
-  if (!isPaidOnDays || !isPaidAhead(facts)) return base.rest;
+  const { base, figures } = facts;
+  if (!isPaidAhead(facts)) return base.rest;
   return clamp(base.budget - figures.paid - figures.committed_past, 0, base.rest);
 }
 
 /**
- * Whether a large sum was due later by the plan: one of a line that is spread over the year, or the deposit on a dated amount.
- * Small sums above the plan, or a dated amount that cost more, leave the rest still to come.
+ * Whether what was paid was due later by the plan: a deposit on a dated amount, or a cost that is paid for several months at a time,
+ * such as a premium, a berth or a quarter’s fees. Dearer months leave the rest still to come. So do a lawyer’s bill beside monthly
+ * fees, and whatever running the yacht takes.
  */
-function isPaidAhead({ line, base, figures, monthsShown, mostInMonth }: ProjectionFacts): boolean {
+function isPaidAhead({ line, base, figures, monthsShown, monthlyPaid }: ProjectionFacts): boolean {
+  const taken = figures.paid + figures.committed_past;
+  if (line.method === 'dated') return base.toDate === 0 && taken <= base.budget / 2;
+  if (line.bucket === 'operational') return false;
   const twoMonths = (2 * base.budget) / monthsShown;
-  if (Math.max(mostInMonth, figures.committed_past) <= twoMonths) return false;
-  const isDeposit = base.toDate === 0 && figures.paid + figures.committed_past <= base.budget / 2;
-  return line.method === 'annual_spread' || (line.method === 'dated' && isDeposit);
+  const isLarge = (minor: number) => minor > twoMonths;
+  const isLargeEachMonth = monthlyPaid.some((_, at) => monthlyPaid.slice(at, at + 3).filter(isLarge).length === 3);
+  // Monthly costs that were planned too low go on. A yard may be paid in as many stages.
+  if (isLargeEachMonth && headShapeOf(line.head)?.class !== 'D') return false;
+  return sum([...monthlyPaid, figures.committed_past].filter(isLarge)) * 4 >= taken * 3;
 }
 
 /**

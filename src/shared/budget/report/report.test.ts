@@ -314,11 +314,33 @@ describe('projections', () => {
     ['P03', 'Insurance', 700_001, 1_200_000, 'on_plan'],
     ['P03', 'Insurance', 1_300_000, 1_300_000, 'months'],
     ['P03', 'Insurance', 100_000, 700_000, 'months'],
-    ['P04', 'Agency & management', 700_001, 1_300_001, 'months'],
+    ['P04', 'Agency & management', 700_001, 1_200_000, 'on_plan'],
+    ['O10', 'Travel & transport', 700_001, 1_300_001, 'months'],
+    [null, 'Insurance', 1_200_000, 1_200_000, 'on_plan'],
   ])('%s, spread over the year, with %s of %i by midyear costs %i: %s', (head, category, paid, minor, rule) => {
-    const lines = [lineRow(head, { method: 'annual_spread' })];
+    const lines = [lineRow(head ?? 'office', { method: 'annual_spread', head, match: { categories: [category] } })];
     const [line] = buildReport(inputOf([txn('paid', paid, { category })], { lines })).lines;
     expect(line).toMatchObject({ projected_minor: minor, projection: { rule } });
+  });
+
+  test.each(['monthly_fixed', 'monthly'] as const)('a premium is expected once, also if its line is %s', (method) => {
+    const money = [txn('premium', 1_180_000, { category: 'Insurance' })];
+    const lines = [lineRow('P03', { method })];
+    expect(buildReport(inputOf(money, { lines })).lines[0]?.projected_minor).toBe(1_200_000);
+  });
+
+  test.each([
+    ['paid by the quarter are no dearer', [330_000, 0, 0, 330_000], 1_200_000],
+    ['paid for the whole year are expected once', [1_180_000], 1_200_000],
+    ['of each month leave a lawyer’s bill one more', [100_000, 100_000, 100_000, 350_000], 1_450_000],
+    ['of each month go on, also at over twice the plan', [250_000, 250_000, 250_000, 250_000], 1_800_000],
+  ])('fees %s', (_, paid, projected_minor) => {
+    const money = paid.map((amount, month) =>
+      txn(`${month}`, amount, { category: 'x', date: `2026-0${month + 1}-02` }),
+    );
+    const lines = [lineRow('P04', { method: 'monthly_fixed', match: { categories: ['x'] } })];
+    const [line] = buildReport(inputOf(money, { lines, as_of: '2026-04-30' })).lines;
+    expect(line?.projected_minor).toBe(projected_minor);
   });
 
   test.each([
@@ -383,6 +405,17 @@ describe('projections', () => {
       },
     });
     expect(project(5, line, { plan, season: 'off' })?.projection.rule).toBe('months');
+  });
+
+  test.each([
+    ['nights to come, once somebody has counted them', 'marina_nights', { marina_nights: 50 }, 500_000, 1_000_000],
+    ['nights to come, but not before', 'marina_nights', {}, 500_000, 1_100_000],
+    ['nights to come, and nothing paid in winter makes none free', 'marina_nights', {}, 0, 600_000],
+    ['crew’s food, since every day is one', 'crew_days', {}, 700_000, 1_400_000],
+  ])('what was paid tells the price of the %s', (_, key, done, paid, projected_minor) => {
+    const components = [{ key, qty: 100, rate_minor: 12_000, rate_rule: 'blend' as const }];
+    const line = { method: 'driver', driver: { components } } as const;
+    expect(project(paid, line, { plan: planOf({ use: { done } }) })?.projected_minor).toBe(projected_minor);
   });
 });
 

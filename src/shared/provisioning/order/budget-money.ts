@@ -1,7 +1,7 @@
 /** An order as the budget sees it: which lines of the plan it lies on, with how much, and from which day. */
 import { spreadBy } from '#shared/budget/engine/spreads';
 import type { MoneyItem, OrderPart } from '#shared/budget/report/records';
-import { getOrCreate, maxBy, sumBy, uniqueBy } from '#shared/collections';
+import { getOrCreate, maxBy, sumBy } from '#shared/collections';
 import { utcDay } from '#shared/days';
 import { joinPresent } from '#shared/text';
 import { isOneOf, isPresent } from '#shared/values';
@@ -11,7 +11,7 @@ import { COUNTING, DELIVERED } from './states';
 
 export interface PlanLookups {
   inPlan?(line: string): boolean;
-  /** The plan's first line of that head. */
+  /** See `lineOfHead`. */
   headLine?(head: string): string | null;
   itemHead?(item: string): string | null;
   /** Of a line of whichever year. */
@@ -55,13 +55,25 @@ const DEPARTMENT_HEADS = new Map([
   ['bridge', 'P07'],
 ]);
 
+/** A budget that began with the bank’s categories has one line for all food, and one for all work on the yacht. */
+const SHARED_LINES = new Map([
+  ['P12', 'O03'],
+  ['O08', 'P09'],
+]);
+
+/** The plan's first line of that head, or the one that it shares. */
+export function lineOfHead<Line extends { head: string | null }>(lines: readonly Line[], head: string): Line | null {
+  const first = (code: string | undefined) => lines.find((line) => line.head === code);
+  return first(head) ?? first(SHARED_LINES.get(head)) ?? null;
+}
+
 export function planLookups(
   lines: readonly { qzid: string; head: string | null }[],
   { itemHead, lineHead }: Required<Pick<PlanLookups, 'itemHead' | 'lineHead'>>,
 ): Required<PlanLookups> {
   const ids = new Set(lines.map(({ qzid }) => qzid));
-  const firsts = new Map(uniqueBy(lines, ({ head }) => head).map(({ head, qzid }) => [head, qzid]));
-  return { inPlan: (line) => ids.has(line), headLine: (head) => firsts.get(head) ?? null, itemHead, lineHead };
+  const headLine = (head: string) => lineOfHead(lines, head)?.qzid ?? null;
+  return { inPlan: (line) => ids.has(line), headLine, itemHead, lineHead };
 }
 
 /** An item or a department may name two heads, of which the line's use chooses one. */

@@ -61,12 +61,18 @@ test('only an order that was sent back is changed and submitted again', () => {
 });
 
 test('lines group by their own line, their item or their department, and the fees go with the first', () => {
-  const lines = [{}, { use: 'crew_mess' }, { line: 'gone' }, { item: 'filter', maint: 'job' }, { line: 'last year' }];
+  const lines = [
+    {},
+    { use: 'crew_mess' },
+    { line: 'gone' },
+    { item: 'filter', maint: 'job' },
+    { line: 'last year' },
+    { item: 'filter' },
+  ];
   expect(orderGroups(orderBody(lines, { fees_minor: 100 }), PLAN)).toEqual([
-    { line: 'guests', head: 'O03', why: 'head', est_minor: 4100, ns: [1, 5] },
-    { line: null, head: 'P12', why: 'unbudgeted', est_minor: 2000, ns: [2] },
+    { line: 'guests', head: 'O03', why: 'head', est_minor: 6100, ns: [1, 2, 5] },
     { line: null, head: null, why: 'unbudgeted', est_minor: 2000, ns: [3] },
-    { line: 'jobs', head: 'P09', why: 'head', est_minor: 2000, ns: [4] },
+    { line: 'jobs', head: 'P09', why: 'head', est_minor: 4000, ns: [4, 6] },
   ]);
 });
 
