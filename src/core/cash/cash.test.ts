@@ -255,6 +255,31 @@ describe('a funding request', () => {
     expect(sandbox.network.bills.of(DEMO_COMPANIES.personal.uid)).toMatchObject([{ state: 'withdrawn' }]);
   });
 
+  test('that the owner seems to have paid without its reference says so', async () => {
+    const core = await startWithCash();
+    const { call } = await sent(core);
+    const account = ACCOUNTS.aurelia.main.number;
+    const transfer = { account, date: '2026-06-15', partnerName: 'Helena Voss' };
+    core.holder.addRows([
+      { ...transfer, amount: 50_000, narrative: 'Top-up QZ-000000' },
+      { ...transfer, amount: 30_000, narrative: 'For July' },
+      { ...transfer, date: '2026-06-12', amount: 50_000, narrative: 'For June' },
+    ]);
+    await readTheBank(core);
+    expect(await listed(core)).toEqual([expect.not.objectContaining({ unnamed: expect.anything() })]);
+
+    core.holder.addRows([{ ...transfer, amount: 49_985, narrative: 'For July, less the bank’s fee' }]);
+    await readTheBank(core);
+    const unnamed = { minor: 4_998_500, on: '2026-06-15' };
+    expect(await listed(core)).toMatchObject([{ state: 'sent', left_minor: 5_000_000, unnamed }]);
+    // The next one asks for the same sum. Whoever cancels the first has not been paid the second.
+    await sent(core);
+    const next = expect.not.objectContaining({ unnamed: expect.anything() });
+    expect(await listed(core)).toEqual([expect.objectContaining({ unnamed }), next]);
+    done(await core.bridge.cashcallCancel(core.mcId, call.id, 'Paid without its reference'));
+    expect(await listed(core)).toEqual([next, next]);
+  });
+
   test('that the owner declines says so', async () => {
     const core = await startWithCash();
     const { call } = await sent(core);

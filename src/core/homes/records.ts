@@ -183,7 +183,7 @@ export interface BankWait {
 export interface ApprovalFacts {
   invoiceNumber: string | null;
   invoiceChecked: boolean;
-  /** `used` is 1 when the line's whole budget is spent. */
+  /** `used` is what the line comes to with this payment: 1 is its whole budget. */
   budget: { category: string; used: number } | null;
   iban: string | null;
   /** How often this Mac has seen the IBAN paid. */

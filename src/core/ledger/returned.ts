@@ -18,7 +18,8 @@ import { compareText } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { parseJson, record, text } from '#shared/values';
 
-const USUAL_FEE = 50;
+/** What banks keep of a payment on its way. */
+export const USUAL_FEE = 50;
 const WITHIN_DAYS = 120;
 /** Later than this, what comes in may be of the next month's pay. */
 const PAY_WITHIN_DAYS = 25;

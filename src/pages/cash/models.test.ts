@@ -135,12 +135,15 @@ describe('funding requests', () => {
     ]);
   });
 
-  test('the owner’s no is told for as long as the forecast counts the request', () => {
+  test.each([
+    [{ pay: { declined: true } }, /^Declined by /],
+    [{ unnamed: { minor: 4_998_500, on: '2026-10-09' } }, /^€49,985\.00 came in on Fri 9 Oct without /],
+  ])('of %j is told for as long as the forecast counts the request', (more, expected) => {
     const notes = ['sent', 'cancelled', 'received'].map((state) => {
-      const call = callOf(state, { pay: { declined: true } });
+      const call = { ...callOf(state, more), ...more } as CashCall;
       return requestsPage([call], { ...context, focus: call.id }).cards[0]?.note;
     });
-    expect(notes).toEqual([expect.stringMatching(/^Declined by /), null, null]);
+    expect(notes).toEqual([expect.stringMatching(expected), null, null]);
   });
 
   test('receipts are told with their running total, and an early payment is noted', () => {

@@ -75,12 +75,18 @@ export function firstName(name: string | null | undefined): string {
   return !name || name === THE_OWNER ? THE_OWNER : firstWord(name);
 }
 
-/** Without the owner's no, null. */
-export function declinedWords(call: CashCall, { owner }: Pick<CashSeat, 'owner'>): string | null {
+/** Why the money that an open request still counts on will not come; null while it may. */
+export function countedInVain(call: CashCall, { owner }: Pick<CashSeat, 'owner'>): string | null {
   // After a failed read, a request that has ended keeps what was known of its payment.
-  if (!call.pay?.declined || !isOpenCall(call)) return null;
-  const left = money2(call.left_minor, call.currency);
-  return `Declined by ${firstName(call.to?.name ?? owner)}. Until the request is cancelled, the forecast counts ${left} as coming in.`;
+  if (!isOpenCall(call)) return null;
+  const { pay, unnamed, left_minor, currency, to } = call;
+  if (pay?.declined) {
+    const left = money2(left_minor, currency);
+    return `Declined by ${firstName(to?.name ?? owner)}. Until the request is cancelled, the forecast counts ${left} as coming in.`;
+  }
+  if (!unnamed) return null;
+  const came = `${money2(unnamed.minor, currency)} came in on ${dayLong(unnamed.on)} without its reference`;
+  return `${came}. If that paid this request, it has to be cancelled: until then the forecast counts the money twice.`;
 }
 
 export function managersStep({ manager }: Pick<CashSeat, 'manager'>): string {

@@ -171,7 +171,7 @@ function cautiousTopUp(value: unknown): CashAnswer['cautious_topups'][number] | 
   };
 }
 
-export const parseCashCall = needing<Omit<CashCall, 'queued'>, 'id' | 'amount_minor' | 'due_on'>(
+export const parseCashCall = needing<Omit<CashCall, 'queued' | 'unnamed'>, 'id' | 'amount_minor' | 'due_on'>(
   { id: filled, amount_minor: wholeOrNull, due_on: day },
   {
     ...GROUNDS,

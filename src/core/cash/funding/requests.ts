@@ -1,11 +1,18 @@
 /** A company's funding requests, each joined to the payment request that collects it. */
 import { SIGN_IN_FIRST } from '#core/identity/sign-in-words';
+import { USUAL_FEE } from '#core/ledger/returned';
 import { isOnline } from '#core/network/installation';
 import { listPayreqs } from '#core/payments/requests';
+import { scopeSql } from '#core/store/companies';
+import { sql } from '#core/store/db';
+import { guarded } from '#core/store/guarded';
 import { type CashCall, isOpenCall } from '#shared/cash/forecast';
+import { FUNDING_CATEGORIES } from '#shared/categories';
 import { now } from '#shared/clock';
 import { indexBy } from '#shared/collections';
+import { OPEN_END } from '#shared/days';
 import type { Payreq } from '#shared/payment-requests/records';
+import { compareText } from '#shared/text';
 import { type JsonRecord, records } from '#shared/values';
 import { parseCashCall, parseCashCalls } from '../forecast/records';
 import {
@@ -75,8 +82,44 @@ async function withPayLinks(company: CashCompany, items: JsonRecord[]): Promise<
   });
 }
 
-function listed(uid: string, copy: StoredCopy | null, error: string | null): CashCallsRead {
-  const calls = withQueued(uid, parseCashCalls(copy?.data.items));
+interface Receipt {
+  rowid: number;
+  minor: number;
+  on: string;
+}
+
+/** The service finds a payment by its reference alone, which owners who pay at a bank of their own leave out. */
+function unnamedReceipts(primary: number, { sent, cancelled, left_minor, currency }: CashCall): Receipt[] {
+  const scope = scopeSql(primary);
+  const query = sql<Receipt>(`
+    SELECT rowid, round(abs(amount) * 100) AS minor, substr(date, 1, 10) AS "on" FROM bank_transactions
+    WHERE ${scope.sql} AND direction = 'in' AND currency = ? AND date BETWEEN ? AND ? AND abs(amount) BETWEEN ? AND ?
+      AND coalesce(nullif(category, ''), 'Other') IN (SELECT value FROM json_each(?)) AND instr(upper(data), 'QZ-') = 0
+    ORDER BY date`);
+  const left = (cancelled?.left_minor ?? left_minor) / 100;
+  if (!sent?.at || left <= 0) return [];
+  const days = [sent.at.slice(0, 10), cancelled?.at?.slice(0, 10) ?? OPEN_END];
+  const sums = [left - Math.min(USUAL_FEE, left / 10), left + 0.005];
+  return query.all(...scope.args, currency, ...days, ...sums, JSON.stringify([...FUNDING_CATEGORIES, 'Other']));
+}
+
+/** Requests often ask for the same sum. A payment is told of the first due alone, also once that was cancelled for it. */
+function withUnnamed(primary: number, calls: readonly CashCall[]): CashCall[] {
+  const taken = new Set<number>();
+  const unnamed = new Map<string, CashCall['unnamed']>();
+  const asked = calls.filter(({ pay }) => !pay?.declined).sort((one, other) => compareText(one.due_on, other.due_on));
+  for (const call of asked) {
+    const receipt = unnamedReceipts(primary, call).find(({ rowid }) => !taken.has(rowid));
+    if (!receipt) continue;
+    taken.add(receipt.rowid);
+    if (isOpenCall(call)) unnamed.set(call.id, { minor: receipt.minor, on: receipt.on });
+  }
+  return calls.map((call) => (unnamed.has(call.id) ? { ...call, unnamed: unnamed.get(call.id) } : call));
+}
+
+function listed({ uid, primary }: CashCompany, copy: StoredCopy | null, error: string | null): CashCallsRead {
+  const known = withQueued(uid, parseCashCalls(copy?.data.items));
+  const calls = guarded('the owner’s payments', () => withUnnamed(primary, known)) ?? known;
   return { calls, kept: copy !== null && error !== null, at: copy?.at ?? null, error };
 }
 
@@ -85,13 +128,17 @@ export async function cashcalls(mcId: number, force: boolean): Promise<CashCalls
   if (!company) return noCalls(SIGN_IN_FIRST);
   const { uid } = company;
   const copy = loadCopy(company, STORED_AS);
-  if (!isOnline()) return listed(uid, copy, OFFLINE);
+  if (!isOnline()) return listed(company, copy, OFFLINE);
 
   await flushQueue();
   const reply = await callService('GET', uid, 'budget/cashcalls', { etag: force ? null : copy?.etag });
   const kept = reply.status === 304 ? copy : null;
-  if (!kept && !reply.ok) return listed(uid, copy, wordsOf(reply));
+  if (!kept && !reply.ok) return listed(company, copy, wordsOf(reply));
   // The owner's answer to a request changes only its payment request.
   const items = await withPayLinks(company, records((kept ?? reply).data.items));
-  return listed(uid, saveCopy(company, STORED_AS, { etag: (kept ?? reply).etag, at: now(), data: { items } }), null);
+  return listed(
+    company,
+    saveCopy(company, STORED_AS, { etag: (kept ?? reply).etag, at: now(), data: { items } }),
+    null,
+  );
 }

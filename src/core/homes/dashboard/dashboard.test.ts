@@ -138,12 +138,12 @@ test('a budget by lines is the company’s budget, and its owner sees the same',
 
   insertRow('outgoing_payments', {
     managed_client_id: yacht,
-    amount: 100,
+    amount: 12_600,
     currency: 'EUR',
     status: 'awaiting_owner',
     approval_request_json: '{}',
     beneficiary_name: 'Riviera Bunkers',
   });
   const { decide } = await core.bridge.roleHomeFacts('owner');
-  expect(Object.values(decide)).toMatchObject([{ budget: { category: body.name, used: 0 } }]);
+  expect(Object.values(decide)).toMatchObject([{ budget: { category: body.name, used: 1.05 } }]);
 });

@@ -1,10 +1,13 @@
 /** The owner's home: what the companies hold, what moved, and what waits for a decision. */
 import { promptly, type Steps } from '#core/base/steps';
-import { billBudget } from '#core/budget/bill-check';
+import { type BillBudget, billBudget } from '#core/budget/bill-check';
 import { runningYear } from '#core/budget/running-year';
 import { lastQuarter } from '#core/company/overview/needs';
+import { isWagesPaper } from '#core/documents/rights';
 import { invoiceCategory } from '#core/ledger/allocations';
+import { billState, paidBillReader } from '#core/payments/bills/filing/papers';
 import type { PaymentRow } from '#core/payments/records';
+import { proposedOrder } from '#core/provisioning/bills/matching';
 import { paymentRecordIdOf } from '#core/sharing/outbox/hooks/payments';
 import { fromSnapshot, sql } from '#core/store/db';
 import { guarded, guardedAnswer, guardedSteps } from '#core/store/guarded';
@@ -123,22 +126,35 @@ function* whatIsKnown(all: readonly Asked[]): Steps<Known[]> {
   return known;
 }
 
-/** A budget by category has a line for each. A budget by lines takes the payment where it would take its bill. */
-async function budgetUseOf({ asked, category }: Known): Promise<ApprovalFacts['budget']> {
-  const { mcId, payment, owedOn, budgets } = asked;
-  if (budgets.length === 0) return null;
+/**
+ * A budget by lines takes the payment where it would take its bill. What was approved is counted already: a bill, somebody's
+ * wages, or the order that it most likely pays.
+ */
+async function placeInLines({ asked, facts, category }: Known): Promise<BillBudget | null> {
+  const { mcId, payment, owedOn } = asked;
+  const id = paidBillReader(mcId)(payment);
+  const isWages = isWagesPaper({ invoice_number: facts.invoiceNumber });
   const bill = {
     amountMinor: toCents(payment.amount),
     currency: payment.currency,
     date: owedOn,
     payee: payment.beneficiary_name,
-    category,
   };
+  const state = isWages ? 'approved' : id && billState(mcId, id);
+  return billBudget(mcId, { ...bill, category, id, state, order: await proposedOrder(mcId, bill) });
+}
+
+/** What the year's line comes to once this is paid. A budget by category has a line for each. */
+async function budgetUseOf(known: Known): Promise<ApprovalFacts['budget']> {
+  const { payment, budgets } = known.asked;
   const isByLines = budgets.some(({ state }) => state);
-  const placed = isByLines ? await guardedAnswer('the budget’s line', () => billBudget(mcId, bill)) : null;
-  const name = isByLines ? placed?.line?.name : category;
+  const placed = isByLines ? await guardedAnswer('the budget’s line', () => placeInLines(known)) : null;
+  const name = isByLines ? placed?.line?.name : known.category;
   const line = budgets.find((each) => each.category === name && each.annualCents > 0);
-  return line ? { category: line.category, used: line.actualCents / line.annualCents } : null;
+  if (!line) return null;
+  const paidInIt = payment.currency === line.currency ? toCents(payment.amount) : 0;
+  const adds = isByLines ? (placed?.check?.adds_minor ?? 0) : paidInIt;
+  return { category: line.category, used: (line.actualCents + adds) / line.annualCents };
 }
 
 function* companyFacts(company: HomeCompany, ranges: readonly DaySpan[], time: number): Steps<OwnerCompanyFacts> {

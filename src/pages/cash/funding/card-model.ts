@@ -10,7 +10,7 @@ import { money0, money2 } from '#shared/written-money';
 import { type CashAct, type CashChip, type KeyValue, present } from '../records';
 import {
   confidenceChip,
-  declinedWords,
+  countedInVain,
   firstName,
   PUSH_WORDS,
   STATE_WORDS,
@@ -240,7 +240,7 @@ export function requestCard(call: CashCall, context: CardContext): RequestCard {
     facts: factsOf(call, context),
     timeline: timelineOf(call, tz, { owner: seat.owner, long: full }),
     note:
-      isCancelled && cancelled?.received_minor ? staysWords(call, cancelled, seat.owner) : declinedWords(call, seat),
+      isCancelled && cancelled?.received_minor ? staysWords(call, cancelled, seat.owner) : countedInVain(call, seat),
     acts: actsOf(call, seat),
   };
 }

@@ -176,6 +176,11 @@ function toldOf(primary: number, bill: string): JsonRecord {
   return record(uid && priorState(uid, billQzid(bill)));
 }
 
+/** As the log told it last; null until it has. */
+export function billState(primary: number, bill: string): string | null {
+  return textOrNull(toldOf(primary, bill).state);
+}
+
 /** Whether the service calls the bill paid, by whatever means. */
 export function isBillPaid(primary: number, bill: string): boolean {
   return isPaid(toldOf(primary, bill).state);
