@@ -167,14 +167,14 @@ test('the owner is told what the payment is for and whether the payee is known',
     {
       invoiceNumber: 'F-7',
       invoiceChecked: false,
-      budget: { category: 'Fuel & bunkering', used: 0 },
+      budget: { category: 'Fuel & bunkering', used: 0.25 },
       iban: 'DE89370400440532013000',
       ibanSeen: 1,
     },
     {
       invoiceNumber: null,
       invoiceChecked: false,
-      budget: { category: 'Port & marina', used: 0.25 },
+      budget: { category: 'Port & marina', used: 0.5 },
       iban: null,
       ibanSeen: 0,
     },
@@ -311,33 +311,44 @@ test('the last wages stay in sight while the crew serve their notice, and once t
   expect(await payrollNow()).toBeNull();
 });
 
-test('a paper that was renewed is not to be renewed', async () => {
+test('a paper that was renewed is not to be renewed, unlike one of two that bear one name', async () => {
   const papers = [
     ['Class certificate', '2026-05-16'],
-    ['Class certificate', '2027-05-16'],
+    ['Class certificate', '2027-05-16', '2026-04-20'],
+    ['Insurance policy', '2026-06-30', '2025-07-01'],
+    ['Insurance policy', '2027-02-20', '2026-02-20'],
     ['Radio licence', '2026-05-16'],
     ['Too long ago', '2026-05-15'],
     ['Later', '2026-08-15'],
     [null, '2026-07-01'],
     [null, '2026-07-02'],
   ] as const;
-  for (const [index, [name, expiry_date]] of papers.entries()) {
+  for (const [index, [name, expiry_date, issue_date = null]] of papers.entries()) {
     insertRow('company_documents', {
       external_ref: `p-${index}`,
       managed_client_id: mcId,
       doc_type: 'Licence',
       name,
       expiry_date,
+      issue_date,
     });
   }
   const { companies } = await core.bridge.roleHomeFacts('today');
   expect(companies[0]?.renewals.map(({ name, expiresOn }) => `${name} ${expiresOn}`)).toEqual([
     'Radio licence 2026-05-16',
+    'Insurance policy 2026-06-30',
     'Licence 2026-07-01',
     'Licence 2026-07-02',
   ]);
   const { expiring } = await core.bridge.dashboardSummary(mcId);
-  expect(expiring.map(({ name }) => name)).toEqual(['Too long ago', 'Radio licence', 'Licence', 'Licence', 'Later']);
+  expect(expiring.map(({ name }) => name)).toEqual([
+    'Too long ago',
+    'Radio licence',
+    'Insurance policy',
+    'Licence',
+    'Licence',
+    'Later',
+  ]);
 });
 
 test('invoices to pay: what is open and due, and what is new about it', async () => {

@@ -387,7 +387,7 @@ test('the crew see no bank details, papers or checks on a Mac that a manager use
   const { bridge, mcId, sandbox, clock } = core;
   expect((await bridge.companyCardGet(mcId)).card.bank?.details).toHaveProperty('iban');
   insertRow('company_documents', { external_ref: 'ownership', managed_client_id: mcId });
-  expect((await bridge.companyProfileGet(mcId)).documents).toHaveLength(1);
+  expect((await bridge.companyProfileGet(mcId)).documents).toHaveLength(3);
   expect(await clock.run(bridge.companyRegisterDiff(mcId))).toMatchObject({ known: true });
   await clock.run(bridge.sessionSignOut());
   await signIn(core, sandbox, 'crew');

@@ -1,4 +1,8 @@
-import { placeholders, sql } from '#core/store/db';
+import { primaryOf } from '#core/store/companies';
+import { unique } from '#shared/collections';
+import { isRenewed } from '#shared/company/renewed-papers';
+import { compareText } from '#shared/text';
+import { datedPapers } from '../card/store/view';
 
 export interface EndingPaper {
   /** Its name, or else its type. */
@@ -7,23 +11,18 @@ export interface EndingPaper {
   expiresOn: string;
 }
 
-/**
- * The companies' papers that end in the period, the earliest first. One that was renewed is left out: a paper of the
- * same type and name ends later. Papers without a name cannot be told apart, so each of them counts.
- */
+/** The companies' papers that end in the period and were not renewed, the earliest first. */
 export function endingPapers(
   mcIds: readonly number[],
   { from = '', to, atMost }: { from?: string; to: string; atMost: number },
 ): EndingPaper[] {
-  const scope = `managed_client_id IN (${placeholders(mcIds)})`;
-  return sql<EndingPaper>(`
-    SELECT coalesce(nullif(name, ''), doc_type, '') AS name, doc_type AS docType, substr(expiry_date, 1, 10) AS expiresOn
-    FROM company_documents AS paper
-    WHERE ${scope} AND expiry_date <> '' AND substr(expiry_date, 1, 10) BETWEEN ? AND ? AND NOT EXISTS (
-      SELECT 1 FROM company_documents AS renewal
-      WHERE renewal.${scope} AND renewal.doc_type IS paper.doc_type AND renewal.name = nullif(paper.name, '')
-        AND renewal.expiry_date > paper.expiry_date
-    )
-    ORDER BY expiry_date, paper.rowid LIMIT ?
-  `).all(...mcIds, from, to, ...mcIds, atMost);
+  const papers = unique(mcIds.map(primaryOf)).flatMap(datedPapers);
+  return papers
+    .flatMap((paper) => {
+      const expiresOn = paper.expiryDate?.slice(0, 10);
+      if (!expiresOn || expiresOn < from || expiresOn > to || isRenewed(paper, papers)) return [];
+      return { name: paper.name || paper.docType || '', docType: paper.docType, expiresOn };
+    })
+    .sort((a, b) => compareText(a.expiresOn, b.expiresOn))
+    .slice(0, atMost);
 }

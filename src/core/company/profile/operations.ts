@@ -7,8 +7,8 @@ import { PROFILE_PATH, type ProfileColumn, sameValue } from '#shared/company/car
 import { idOf, record, text, texts } from '#shared/values';
 import { editCard } from '../card/edits/edit';
 import { cardMode } from '../card/store/rows';
-import { seesBankAndPapers } from '../card/store/view';
-import { addCompanyDocument, listCompanyDocuments, removeCompanyDocument } from '../papers/documents';
+import { datedPapers } from '../card/store/view';
+import { addCompanyDocument, removeCompanyDocument } from '../papers/documents';
 import { choosePaper } from '../papers/files';
 import { kybKnown, kybOf, verifications } from '../verifications/checks';
 import {
@@ -82,7 +82,7 @@ async function takeFromRegister(mcId: number, chosen: unknown) {
 export const companyProfileOperations = {
   companyProfileGet: perCompany((_sender: Sender, id: number) => ({
     profile: mayStillRead(idOf(id), 'member') ? getCompanyProfile(idOf(id)) : blankProfile(idOf(id)),
-    documents: seesBankAndPapers(idOf(id)) ? listCompanyDocuments(idOf(id)) : [],
+    documents: datedPapers(idOf(id)),
   })),
   /** `opened` is the fact as the person was shown it. */
   companyProfileSetField: perCompany(

@@ -5,18 +5,11 @@ import { dayWord } from '#pages/kit/format';
 import { table } from '#pages/kit/table';
 import { muted } from '#pages/kit/text';
 import type { Tone } from '#pages/kit/tone';
+import { type DatedPaper, isRenewed } from '#shared/company/renewed-papers';
 import { certLabel } from '#shared/crew';
 import { daysBetween, isDay, localDay } from '#shared/days';
 import { capitalize, plural } from '#shared/text';
 import { isKeyOf } from '#shared/values';
-
-export interface CompanyDocument {
-  name: string | null;
-  docType: string | null;
-  documentNumber: string | null;
-  issueDate: string | null;
-  expiryDate: string | null;
-}
 
 export interface CrewRenewal {
   who: string;
@@ -27,7 +20,7 @@ export interface CrewRenewal {
   expiresOn: string | null;
 }
 
-interface RenewalRow extends Omit<CompanyDocument, 'docType'> {
+interface RenewalRow extends Omit<DatedPaper, 'docType'> {
   name: string;
   type: string;
   /** Negative once expired; null without an expiry. */
@@ -52,16 +45,8 @@ function daysUntil(expiry: string | null, today: string): number | null {
   return isDay(day) ? daysBetween(today, day) : null;
 }
 
-/** By a paper of its type and name that ends later, as for the reminders on the homes. Those without a name may be others. */
-function isRenewed({ docType, name, expiryDate }: CompanyDocument, documents: readonly CompanyDocument[]): boolean {
-  const isLater = (day: string | null) => Boolean(expiryDate && day && day > expiryDate);
-  return documents.some(
-    (other) => name && other.name === name && other.docType === docType && isLater(other.expiryDate),
-  );
-}
-
 export function renewalRows(
-  documents: readonly CompanyDocument[],
+  documents: readonly DatedPaper[],
   crew: readonly CrewRenewal[],
   today: string,
 ): RenewalRow[] {
@@ -91,7 +76,7 @@ export function renewalStatus(daysLeft: number | null): { text: string; tone: To
   return { text: daysLeft === 0 ? 'Expires today' : `Expires in ${plural(daysLeft, 'day')}`, tone: 'warn' };
 }
 
-export function renewalTable(documents: readonly CompanyDocument[], crew: readonly CrewRenewal[]): HTMLElement {
+export function renewalTable(documents: readonly DatedPaper[], crew: readonly CrewRenewal[]): HTMLElement {
   const rows = renewalRows(documents, crew, localDay());
   if (rows.length === 0) {
     const note = 'No company documents on file yet — add one on the company card above and its expiry shows here.';

@@ -88,13 +88,14 @@ export async function addCardDocument(
   const company = liveCompany(primary);
   const bytes = company && (await readDocumentFile(path));
   const added = await addCompanyDocument(primary, path, { docType, name, host: !company });
-  const { document, changed } = added;
+  const { document, changed, parseError } = added;
   if (!company || !bytes) return { ...done(primary, keptHereWords(added)), changed };
 
   const facts = { ...document, docType: docType ?? document.docType, name: name ?? document.name };
   if (document.fileHash) endRest(document.fileHash.toLowerCase());
   const answer = await postDocument(company.uid, path, bytes, { ...facts, fiscalRegistrationRef });
-  const words = afterUpload(company, answer);
+  const sent = afterUpload(company, answer);
+  const words = parseError ? `${sent} It could not be read: ${parseError}` : sent;
   if (changed.length > 0) gapFillSoon(primary);
   return { ...done(primary, words), changed };
 }

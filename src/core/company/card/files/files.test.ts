@@ -6,7 +6,7 @@ import { seedCompanyCards } from '#sandbox/demo/company-cards';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import { incorporationPaper } from '#sandbox/model/samples/papers';
 import { addDocument } from '#sandbox/network/company-card/routes';
-import { SECOND_MS } from '#shared/days';
+import { addDays, localDay, SECOND_MS } from '#shared/days';
 import { paperFile } from '#testing/fixtures/sample-files';
 import { startSignedIn } from '#testing/sign-in';
 import { syncCardDocuments } from './uploads';
@@ -41,6 +41,27 @@ test('a certificate goes on the card once, fills its gaps, and leaves with its c
   expect([removed.words, removed.view.card.documents]).toEqual(['Removed from the company card.', []]);
 });
 
+test('the day on which a paper ends is told as it was typed on the card, also of papers that others put there', async () => {
+  const { bridge, clock, sandbox, id } = await startAtBoreas();
+  const filePath = await paperFile(incorporationPaper('boreas'));
+  const added = await clock.run(bridge.companyCardDocAdd(id, { filePath }));
+  const soon = addDays(localDay(), 20);
+  const ref = added?.view.card.documents?.[0]?.ref ?? '';
+  await bridge.companyCardEdit(id, [{ kind: 'item', list: 'documents', ref, fields: { expiry_date: soon } }]);
+  sandbox.network.cards.change(uid, (card) => {
+    addDocument(card, Buffer.from('%PDF'), { name: 'Hull insurance', expiry_date: soon });
+  });
+  await clock.run(bridge.companyCardRefresh(id));
+
+  const names = ['Certificate of Incorporation', 'Hull insurance'];
+  const { companies } = await bridge.roleHomeFacts('today', { mcIds: [id] });
+  expect(companies[0]?.renewals).toEqual(names.map((name) => ({ name, expiresOn: soon })));
+  const { coming, expiring } = await bridge.dashboardSummary(id);
+  expect([coming.map(({ label }) => label), expiring.map(({ name }) => name)]).toEqual([names, names]);
+  const { documents } = await bridge.companyProfileGet(id);
+  expect(documents.map(({ expiryDate }) => expiryDate)).toEqual([soon, soon]);
+});
+
 test('a paper that could not be sent stays here and follows later', async () => {
   const { bridge, clock, sandbox, id, served } = await startAtBoreas();
   sandbox.failNext(`POST /quendrill/${uid}/company-card/documents`, { status: 502 });
@@ -53,6 +74,15 @@ test('a paper that could not be sent stays here and follows later', async () => 
   });
   expect([await syncCardDocuments(id), await syncCardDocuments(id), served.lists.documents.length]).toEqual([1, 0, 1]);
   expect(served.lists.documents[0]?.filename).toMatch(/^Certificate/);
+});
+
+test('whoever adds a paper that could not be read is told so, since nothing will remind them of its end', async () => {
+  const { bridge, clock, sandbox, id } = await startAtBoreas();
+  sandbox.failNext('POST /v1/messages', { status: 400, times: 5 });
+  const added = await clock.run(
+    bridge.companyCardDocAdd(id, { filePath: await paperFile(incorporationPaper('boreas')) }),
+  );
+  expect(added?.words).toMatch(/^Added to the company card\. It could not be read: \w/);
 });
 
 test('a paper that a colleague took off the card is not put back from here, until somebody adds it again', async () => {

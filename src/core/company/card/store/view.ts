@@ -11,6 +11,7 @@ import {
   type CompanyCard,
   LOCAL_REF,
 } from '#shared/company/card/records';
+import type { DatedPaper } from '#shared/company/renewed-papers';
 import { accountProfile } from '../../account-profile';
 import { listCompanyDocuments } from '../../papers/documents';
 import { givenName } from '../../papers/files';
@@ -95,16 +96,36 @@ export function seesBankAndPapers(primary: number): boolean {
   return mayStillRead(primary, 'docs.read') || mayStillRead(primary, 'people.admin');
 }
 
+/** The card's, and those that only this Mac holds. */
+function withLocalPapers(primary: number, card: CompanyCard | null): CardDocument[] {
+  const onCard = card?.documents ?? [];
+  const known = hashesOf(onCard);
+  const onlyHere = localDocuments(primary).filter(({ sha256 }) => !sha256 || !known.has(sha256.toLowerCase()));
+  return [...onCard, ...onlyHere];
+}
+
 function displayedCard(primary: number): CompanyCard {
   const card = shownCard(primary);
   const { display_name } = card.identity;
   // A colleague's own account, say, with their home address.
   if (!mayStillRead(primary, 'member')) return cardOf({ uid: card.uid, identity: { display_name } });
   if (!seesBankAndPapers(primary)) return { ...card, bank: null, documents: [] };
-  const onCard = card.documents ?? [];
-  const known = hashesOf(onCard);
-  const onlyHere = localDocuments(primary).filter(({ sha256 }) => !sha256 || !known.has(sha256.toLowerCase()));
-  return { ...card, documents: [...onCard, ...onlyHere] };
+  return { ...card, documents: withLocalPapers(primary, card) };
+}
+
+/** The company's papers, with the days that people have typed on its card, for whoever may see them. */
+export function datedPapers(primary: number): DatedPaper[] {
+  if (!seesBankAndPapers(primary)) return [];
+  const uid = cardMode(primary) === 'legacy' ? null : uidForAccount(primary);
+  const card = uid && confirmedCard(uid);
+  const papers = withLocalPapers(primary, card ? withQueuedOps(uid, card) : null);
+  return papers.map(({ name, doc_type, document_number, issue_date, expiry_date }) => ({
+    name,
+    docType: doc_type,
+    documentNumber: document_number,
+    issueDate: issue_date,
+    expiryDate: expiry_date,
+  }));
 }
 
 function displayedConflicts(primary: number, uid: string): CardConflict[] {
