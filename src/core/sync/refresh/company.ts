@@ -5,14 +5,13 @@ import { isInactive } from '#core/identity/access';
 import { sessionActive } from '#core/identity/session-store';
 import { primaryOf, scopeIds } from '#core/store/companies';
 import { orElse } from '#core/store/guarded';
-import * as managed from '#core/store/managed-clients';
 import { nowIso } from '#shared/clock';
 import { sumBy, unique } from '#shared/collections';
 import { errorText } from '#shared/errors';
 import { maxIso } from '#shared/stamps';
 import { pushStatus } from '../pass/status';
 import { pullVault } from '../vault/pull';
-import { isBankReady, type RefreshSteps, readCompanies, refreshSteps } from './steps';
+import { isBankReady, ownClients, type RefreshSteps, readCompanies, refreshSteps } from './steps';
 
 const ALL = -1;
 
@@ -131,9 +130,9 @@ async function refreshOne(primaryId: number): Promise<RefreshResult> {
 
 async function refreshAll(): Promise<void> {
   await readCompanies();
-  const active = managed.list().filter(({ id }) => !isInactive(id));
   const results: RefreshResult[] = [];
-  for (const primaryId of unique(active.map(({ id }) => primaryOf(id)))) results.push(await refreshOne(primaryId));
+  for (const primaryId of unique(ownClients().map(({ id }) => primaryOf(id))))
+    results.push(await refreshOne(primaryId));
   const isGood = results.every(({ ok }) => ok);
   state().last.set(ALL, {
     at: timeOf(ALL, isGood),

@@ -4,7 +4,7 @@ import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { startOfflineCore } from '#testing/core';
 import { connectBank } from '#testing/fixtures/bank';
 import { addBank } from '#testing/fixtures/store';
-import { startSignedIn } from '#testing/sign-in';
+import { signIn, startSignedIn } from '#testing/sign-in';
 import { AURELIA, queueLayout } from '#testing/sync-log';
 import { pullVault } from '../vault/pull';
 import { refreshCompany, setRefreshDeps } from './company';
@@ -37,6 +37,18 @@ test('whatever syncs all companies brings one that was opened elsewhere', async 
     await clock.run<unknown>(sync());
     expect(await bridge.listManagedClients()).toContainEqual(expect.objectContaining({ label: company.name }));
   }
+});
+
+test('companies that only a colleague’s sign-in opens on a shared computer fail no refresh', async () => {
+  const core = await startSignedIn({ companies: ['aurelia', 'supplier'] });
+  const { bridge, clock, sandbox } = core;
+  await signIn(core, sandbox, 'supplier');
+  expect(await clock.run(bridge.companyRefresh(null))).toMatchObject({ ok: true, error: null });
+  const { results } = await clock.run(bridge.syncAllNow({ banks: true }));
+  expect(results).toMatchObject([{ label: DEMO_COMPANIES.supplier.name, ok: true }]);
+
+  await clock.run(bridge.sessionSignOut());
+  expect(await clock.run(bridge.companyRefresh(null))).toMatchObject({ ok: false, needsSignIn: true });
 });
 
 test('until a company is read for the first time, the homes and its Overview say that it still arrives', async () => {

@@ -3,13 +3,15 @@
 import { getStaleness } from '#core/bank/read-cache';
 import * as router from '#core/bank/router';
 import { attempt } from '#core/base/background';
-import { refreshCompanies } from '#core/company/roster';
+import { colleaguesClients, refreshCompanies } from '#core/company/roster';
+import { isInactive } from '#core/identity/access';
 import { lackedDays } from '#core/ledger/history-state';
 import { isOnline } from '#core/network/installation';
 import { syncLogEnabled, updateGateOn } from '#core/network/registry';
 import { memory as logEngine } from '#core/sharing/memory';
-import { companyUidOf } from '#core/store/managed-clients';
+import { companyUidOf, list } from '#core/store/managed-clients';
 import { now } from '#shared/clock';
+import type { ManagedClient } from '#shared/managed-client';
 import { syncClient } from '../annotation-sync';
 import { companyProblem } from '../overview/sources';
 import { syncNow } from '../pass';
@@ -61,4 +63,10 @@ export function isBankReady(steps: RefreshSteps, mcId: number): Promise<boolean>
 /** Whoever syncs everything also means the companies that were opened elsewhere since. */
 export function readCompanies(): Promise<void> {
   return attempt('[identity] companies refresh', refreshCompanies);
+}
+
+/** Without those that the person has left, and those that only a colleague's sign-in opens on this computer. */
+export function ownClients(): ManagedClient[] {
+  const colleagues = colleaguesClients();
+  return list().filter(({ id }) => !isInactive(id) && !colleagues.includes(id));
 }

@@ -1,9 +1,7 @@
 /** Goes through every company, one bank after the other, and tells the windows of each step. */
 import { emit } from '#bridge/events';
 import { perRun } from '#core/base/lifecycle';
-import { isInactive } from '#core/identity/access';
 import { companyNameOf, primaryOf } from '#core/store/companies';
-import * as managed from '#core/store/managed-clients';
 import { SERVICE_NAME } from '#shared/addresses';
 import { SingleFlights, withTimeout } from '#shared/async';
 import { nowIso } from '#shared/clock';
@@ -11,7 +9,7 @@ import { unique } from '#shared/collections';
 import { SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { isPresent } from '#shared/values';
-import { isBankReady, type RefreshSteps, readCompanies, refreshSteps } from './steps';
+import { isBankReady, ownClients, type RefreshSteps, readCompanies, refreshSteps } from './steps';
 
 /** One slow bank must not hold up the rest. */
 const STEP_TIMEOUT_MS = 90 * SECOND_MS;
@@ -98,7 +96,7 @@ async function syncCompany(primaryId: number, accounts: readonly Account[], bank
 
 async function syncAll(banks: boolean): Promise<SyncAllState> {
   await readCompanies();
-  const accounts = managed.list().flatMap(({ id, label }) => (isInactive(id) ? [] : { managedClientId: id, label }));
+  const accounts = ownClients().map(({ id, label }) => ({ managedClientId: id, label }));
   const companies = Map.groupBy(accounts, ({ managedClientId }) => primaryOf(managedClientId));
   report({ ...IDLE, running: true, total: companies.size, startedAt: nowIso(), banks });
   try {
