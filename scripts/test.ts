@@ -44,6 +44,8 @@ async function inTurn(checks: Checks): Promise<[string, boolean][]> {
 
 keepDayOfTheChecks();
 process.env.JOURNEY_BUILD = buildFolder();
+// On Linux memory then comes in large pages, which spares a journey about a twentieth of its processor time.
+process.env.GLIBC_TUNABLES ??= 'glibc.malloc.hugetlb=1';
 const results = (await Promise.all(LANES.map(inTurn))).flat();
 results.push(...(await inTurn(JOURNEYS)));
 
