@@ -5,7 +5,7 @@ import { sql } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import { getOrCreate, unique, uniqueBy } from '#shared/collections';
 import { isOneOf, isPresent, type JsonRecord, parseJson, record, records, text, trimmedOrNull } from '#shared/values';
-import { type CompanyIdentity, type CompanyMatch, isCompany } from './company-names';
+import { type CompanyIdentity, type CompanyMatch, isCompany, nameTokens } from './company-names';
 import type { VatParty } from './document';
 import { partyOf } from './stored-reading';
 
@@ -163,6 +163,12 @@ export function groupLabelOf(party: VatParty | null, known: KnownParties): strin
 export function hasUnknownNumber(buyer: VatParty | null, known: KnownParties): boolean {
   if (!buyer || matchOf({ ...buyer, address: null }, known).own !== 'vat-differs') return false;
   return !known.group.some((other) => isOneOf(isCompany(buyer, other), ['vat', 'name']));
+}
+
+/** Somebody else's, who has their post sent to the company: "M/Y Aurora c/o Blue Horizon Management". */
+export function isInCareOf(buyer: VatParty | null, { company }: KnownParties): boolean {
+  const [name, ...office] = text(buyer?.name).split(WRITTEN_TO);
+  return office.length > 0 && nameTokens(name).length > 0 && !isCompany({ name, vatId: buyer?.vatId ?? null }, company);
 }
 
 /**

@@ -239,6 +239,22 @@ test('an invoice to the company under a number that nobody knows waits for a per
   expect((await bridge.vatDetermination(id))?.summary).toBe('250.00 EUR deductible in the HR return.');
 });
 
+test('a manager deducts nothing of what a client bought, to whom it only passes on the post', async () => {
+  const { bridge, mcId } = await startCharterCompany();
+  const office = CHARTER_COMPANY.name;
+  const names = [`M/Y Boreas c/o ${office}`, `${office}, attn. Ana Marin`, `c/o ${office}`];
+  const ids = names.map((name) => addReadInvoice(mcId, { buyer: { name } }));
+  const deducted = async () => {
+    await runVatPass(mcId);
+    const answers = await Promise.all(ids.map((id) => bridge.vatDetermination(id)));
+    return answers.map((answer) => answer?.totals.refundable);
+  };
+  // Of a charter company, it is her own yacht.
+  expect(await deducted()).toEqual([250, 250, 250]);
+  await bridge.vatProfileSave(mcId, { ...MALTESE_CHARTER, activity: 'management_services' });
+  expect(await deducted()).toEqual([0, 250, 250]);
+});
+
 test('a supplier rule beyond the last that is kept is refused, while the others can be changed', async () => {
   const { bridge, mcId } = await startCharterCompany();
   const rule = { nature: 'fuel', vat: null, note: null, setBy: null, setAt: '2026-06-01' } as const;

@@ -7,6 +7,7 @@ import { type JsonRecord, oneOf, parseJson, records, text } from '#shared/values
 import {
   groupLabelOf,
   hasUnknownNumber,
+  isInCareOf,
   isIssuedByCompany,
   type KnownParties,
   knownParties,
@@ -124,6 +125,16 @@ function overridesOf(row: AssessedRow, document: FiscalDocument): DocOverrides |
   };
 }
 
+/** What is sent to a yacht's own company is hers, but a manager's office takes in the invoices of its clients, too. */
+function addressedHere(
+  { buyer = null }: FiscalDocument,
+  checks: readonly JsonRecord[],
+  context: AssessmentContext,
+): Addressed {
+  if (context.profile.activity === 'management_services' && isInCareOf(buyer, context)) return false;
+  return hasUnknownNumber(buyer, context) ? null : addressedOf(checks);
+}
+
 export function inputFor(row: AssessedRow, context: AssessmentContext): DeterminationInput {
   const { profile } = context;
   const doc = vatFactsOf(readingOfRow(row));
@@ -135,7 +146,7 @@ export function inputFor(row: AssessedRow, context: AssessmentContext): Determin
     { type: doc.documentType, vendor: doc.vendor, buyer: doc.buyer, direction: row.bank_direction },
     context,
   );
-  const addressedToCompany = issued || hasUnknownNumber(doc.buyer, context) ? null : addressedOf(checks);
+  const addressedToCompany = issued ? null : addressedHere(doc, checks, context);
   const viesOf = (party: VatParty | null) => context.vies.get(canonicalNumberOf(party) ?? '') ?? null;
   return {
     invoiceId: row.id,
