@@ -6,7 +6,7 @@ import { seedCompanyCards } from '#sandbox/demo/company-cards';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import { incorporationPaper } from '#sandbox/model/samples/papers';
 import { addDocument } from '#sandbox/network/company-card/routes';
-import { addDays, localDay, SECOND_MS } from '#shared/days';
+import { addDays, localDay, MINUTE_MS, SECOND_MS } from '#shared/days';
 import { paperFile } from '#testing/fixtures/sample-files';
 import { startSignedIn } from '#testing/sign-in';
 import { syncCardDocuments } from './uploads';
@@ -83,6 +83,20 @@ test('whoever adds a paper that could not be read is told so, since nothing will
     bridge.companyCardDocAdd(id, { filePath: await paperFile(incorporationPaper('boreas')) }),
   );
   expect(added?.words).toMatch(/^Added to the company card\. It could not be read: \w/);
+});
+
+test('a paper that went to the card before it could be read is told of once it has been read', async () => {
+  const { bridge, clock, sandbox, id } = await startAtBoreas();
+  const expiryDate = addDays(localDay(), 20);
+  const filePath = await paperFile({ ...incorporationPaper('boreas'), expiryDate });
+  sandbox.setOffline(true);
+  await clock.run(bridge.companyCardDocAdd(id, { filePath }));
+  sandbox.setOffline(false);
+  await clock.advance(MINUTE_MS);
+  await clock.run(syncCardDocuments(id));
+  const again = await clock.run(bridge.companyCardDocAdd(id, { filePath }));
+  expect(again?.words).toBe('This file is already on the company card.');
+  expect((await bridge.companyProfileGet(id)).documents).toMatchObject([{ expiryDate }]);
 });
 
 test('a paper that a colleague took off the card is not put back from here, until somebody adds it again', async () => {

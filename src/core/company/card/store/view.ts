@@ -1,6 +1,7 @@
 /** The card as people see it: the confirmed one, or one made of local facts, with the queued changes on top. */
 import { denyReason, mayStillRead } from '#core/identity/access';
 import { companyBanks, companyNameOf, primaryOf } from '#core/store/companies';
+import { indexBy } from '#shared/collections';
 import { opPaths } from '#shared/company/card/changes';
 import { isPersonalCard } from '#shared/company/card/paths';
 import { cardOf, readDocument } from '#shared/company/card/reading';
@@ -119,13 +120,18 @@ export function datedPapers(primary: number): DatedPaper[] {
   const uid = cardMode(primary) === 'legacy' ? null : uidForAccount(primary);
   const card = uid && confirmedCard(uid);
   const papers = withLocalPapers(primary, card ? withQueuedOps(uid, card) : null);
-  return papers.map(({ name, doc_type, document_number, issue_date, expiry_date }) => ({
-    name,
-    docType: doc_type,
-    documentNumber: document_number,
-    issueDate: issue_date,
-    expiryDate: expiry_date,
-  }));
+  const copies = indexBy(localDocuments(primary), ({ sha256 }) => sha256?.toLowerCase());
+  return papers.map((paper) => {
+    // One that went to the card before it could be read has its days only here.
+    const dated = paper.expiry_date || !paper.sha256 ? paper : (copies.get(paper.sha256.toLowerCase()) ?? paper);
+    return {
+      name: paper.name,
+      docType: paper.doc_type,
+      documentNumber: paper.document_number ?? dated.document_number,
+      issueDate: paper.issue_date ?? dated.issue_date,
+      expiryDate: dated.expiry_date,
+    };
+  });
 }
 
 function displayedConflicts(primary: number, uid: string): CardConflict[] {
