@@ -80,8 +80,10 @@ function cataloguePanel({ items, dept, add }: Order): Content {
 
 function suggestionsPanel({ mcId }: ProvContext, { items, lines, dept, add }: Order): Content {
   const addAll = async () => {
+    const before = [...lines()];
     const { suggestions } = await bridge.provSuggest(mcId, { dept: dept() });
-    const known = new Set(lines().map(({ item }) => item));
+    // What somebody removes meanwhile stays away.
+    const known = new Set([...before, ...lines()].map(({ item }) => item));
     if (suggestions.length === 0) return toast(NOTHING_SHORT);
     add(
       suggestedLines(
