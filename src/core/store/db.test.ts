@@ -112,26 +112,40 @@ test('a notification key keeps its first record', () => {
   expect([hasFired('due:7'), hasFired('due:70')]).toEqual([true, false]);
 });
 
-test('a long log is carried into the database once no snapshot reads it, and not by the write itself', async () => {
+test('a long log is carried into the database as far as no snapshot reads it, and not by the write itself', async () => {
   const waiting = () => {
     const [{ log, checkpointed }] = db().pragma('wal_checkpoint(NOOP)') as [{ log: number; checkpointed: number }];
     return log - checkpointed;
   };
   const write = (bytes: number) => transaction(() => sql('INSERT INTO files (bytes) VALUES (zeroblob(?))').run(bytes));
+  const snapshot = () => {
+    const steps = fromSnapshot(
+      (function* () {
+        yield;
+      })(),
+    );
+    steps.next();
+    return steps;
+  };
   db().exec('CREATE TABLE files (bytes BLOB)');
-  const snapshot = fromSnapshot(
-    (function* () {
-      yield;
-    })(),
-  );
-  snapshot.next();
+  const first = snapshot();
   write(40_000_000);
   await backgroundIdle();
   expect(waiting()).toBeGreaterThan(9000);
 
-  snapshot.next();
+  const second = snapshot();
+  write(20_000_000);
+  first.next();
   write(1);
-  expect(waiting()).toBeGreaterThan(9000);
+  expect(waiting()).toBeGreaterThan(14_000);
+  await backgroundIdle();
+  expect(waiting()).toBeLessThan(6000);
+
+  write(20_000_000);
+  second.next();
+  write(1);
+  // Were its thread never to end, the log must still not fill the disk.
+  expect(db().pragma('wal_autocheckpoint', { simple: true })).toBeGreaterThan(0);
   await backgroundIdle();
   expect(waiting()).toBe(0);
 });

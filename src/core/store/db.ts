@@ -35,7 +35,8 @@ let undone = 0;
 
 /** The snapshot whose step is running, if one is. */
 let reading: { connection: Connection; statements: Statements; version: number } | null = null;
-let openSnapshots = 0;
+/** The oldest first: what was written since it began cannot be carried over before its end. */
+const openSnapshots = new Set<object>();
 
 function addFunctions(connection: Connection): void {
   // The database stamps rows itself, and must do so by the same clock as everything else.
@@ -164,7 +165,7 @@ export function* fromSnapshot<Result>(steps: Steps<Result>): Steps<Result> {
     statements: new Map(),
     version: liveVersion(),
   };
-  openSnapshots += 1;
+  openSnapshots.add(snapshot);
   try {
     addFunctions(snapshot.connection);
     // It reads most pages once, and several snapshots are open at a time.
@@ -186,14 +187,10 @@ export function* fromSnapshot<Result>(steps: Steps<Result>): Steps<Result> {
   } finally {
     abandon(steps);
     snapshot.connection.close();
-    openSnapshots -= 1;
-    defer('[db] looking at the log after a snapshot', carryLogUnlessRead);
+    const [oldest] = openSnapshots;
+    openSnapshots.delete(snapshot);
+    if (snapshot === oldest) defer('[db] looking at the log after a snapshot', () => carryLog?.());
   }
-}
-
-/** What is written while a snapshot is read cannot be carried over before its end. */
-function carryLogUnlessRead(): void {
-  if (openSnapshots === 0) carryLog?.();
 }
 
 /** Runs synchronous work as one transaction: all of its writes or, when it throws, none. Transactions nest. */
@@ -201,7 +198,7 @@ export function transaction<Result>(work: () => Result): Result {
   transact ??= db().transaction((inner: () => unknown) => inner());
   try {
     const result = transact(work) as Result;
-    carryLogUnlessRead();
+    if (openSnapshots.size === 0) carryLog?.();
     return result;
   } catch (error) {
     undone += 1;

@@ -29,22 +29,25 @@ interface LogState {
 
 /**
  * What is written stands in a log first, and is carried into the database later. After a long snapshot that takes half a
- * second, in which the write that did it would hold up the whole core. Call the answer after a write: it leaves a long log
- * to a thread of its own.
+ * second, in which the write that did it would hold up the whole core. Call the answer after a write and after a snapshot: it
+ * leaves a long log to a thread of its own.
  */
 export function logCarrier(connection: Connection): () => void {
   connection.pragma(`wal_autocheckpoint = ${LONGEST_LOG_PAGES}`);
   const readState = connection.prepare<[], LogState>('PRAGMA wal_checkpoint(NOOP)');
   let isUnderWay = false;
 
-  async function carry(): Promise<void> {
+  async function carry(length: number): Promise<void> {
     const workerData = { library: createRequire(import.meta.url).resolve('better-sqlite3'), path: connection.name };
+    let limit = LONG_LOG_PAGES;
+    // A write that came before the thread has begun would carry all of it. Should the thread never end, later ones must.
+    connection.pragma(`wal_autocheckpoint = ${length + LONGEST_LOG_PAGES}`);
     try {
       await once(new Worker(THREAD, { eval: true, execArgv: [], workerData }), 'exit');
+      limit = LONGEST_LOG_PAGES;
       isUnderWay = false;
-    } catch (error) {
-      if (connection.open) connection.pragma(`wal_autocheckpoint = ${LONG_LOG_PAGES}`);
-      throw error;
+    } finally {
+      if (connection.open) connection.pragma(`wal_autocheckpoint = ${limit}`);
     }
   }
 
@@ -53,6 +56,6 @@ export function logCarrier(connection: Connection): () => void {
     const state = readState.get();
     if (!state || state.log - state.checkpointed < LONG_LOG_PAGES) return;
     isUnderWay = true;
-    background('[db] carrying the log into the database', carry);
+    background('[db] carrying the log into the database', () => carry(state.log));
   };
 }

@@ -12,11 +12,14 @@ export const NO_FILE = `${READER_VERSION}:no-file`;
 /**
  * What a reader may read. Payslips, phone receipts and network invoices come with their facts, whose place a reading would take
  * on every device. So only a receipt is read whose sum the phone could not tell. A pair copy follows its original, and a job's
- * photo has nothing to read.
+ * photo has nothing to read. What only a few need is looked up apart, so that an index can tell of all the others.
  */
 const OWN = `
   p.file_path != '' AND coalesce(p.source, '') NOT IN ('payslip', 'network_invoice')
-  AND NOT (p.source IS 'varnholt' AND (p.vision_parsed_at IS NULL OR (p.total NOTNULL AND p.currency NOTNULL)))
+  AND (p.source IS NOT 'varnholt' OR EXISTS (
+    SELECT 1 FROM parsed_invoices phone
+    WHERE phone.id = p.id AND phone.vision_parsed_at NOTNULL AND (phone.total IS NULL OR phone.currency IS NULL)
+  ))
   AND NOT (p.source IS 'network' AND coalesce(p.document_type, '') IN ('payslip', 'photo'))
   AND NOT (p.source IS 'tolvik_pair' AND EXISTS (
     SELECT 1 FROM parsed_invoices original

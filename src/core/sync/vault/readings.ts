@@ -2,10 +2,10 @@
 
 import { TYPED_VERSION } from '#core/ai/reading/version';
 import { isSha } from '#core/base/hash';
-import { atOnce } from '#core/base/steps';
+import { inTurns, type Steps } from '#core/base/steps';
 import { isWagesPaper } from '#core/documents/rights';
 import type { VaultContext } from '#core/network/vault/state';
-import { transaction } from '#core/store/db';
+import { fromSnapshot, transaction } from '#core/store/db';
 import { type JsonRecord, text } from '#shared/values';
 import { betterReading, onlyReading, readingScore } from './apply/conflicts';
 import { countWrite, type Merge, type Origin, originOfForeign, startMerge } from './apply/merge';
@@ -29,6 +29,7 @@ import type { TableSpec } from './tables/specs';
 
 const PARKED = 'reading: its document comes through the log';
 const READING_SHADOW = 'parsed_invoices#reading';
+const ROWS_PER_STEP = 250;
 
 /** What VAT can be claimed each Mac finds by itself. A colleague's older answer must not take the place of its own. */
 const SHARED_READING = READING_COLUMNS.filter((column) => !column.startsWith('vat_claim'));
@@ -159,15 +160,20 @@ export function adoptParkedReadings(ctx: VaultContext): { placed: number; change
   return { placed, changed: merge.report.touchedDocs };
 }
 
+function* hasNews(spec: TableSpec, ctx: VaultContext): Steps<boolean> {
+  const shadows = yield* shadowsOf(ctx.uid, READING_SHADOW);
+  let looked = 0;
+  for (const row of rowsOfClients(spec, ctx)) {
+    const agreed = shadows.get(keyOf(spec, row));
+    if (agreed ? agreed.hash !== readingHash(row) : row.source !== 'network' || everRead(row)) return true;
+    if (++looked % ROWS_PER_STEP === 0) yield;
+  }
+  return false;
+}
+
 /** The tables with a reading that the vault does not have yet. */
-export function readingsToSend(ctx: VaultContext): Set<string> {
+export async function readingsToSend(ctx: VaultContext): Promise<Set<string>> {
   ensureVaultUids(ctx);
   const spec = readableDocuments(ctx);
-  if (!spec) return new Set();
-  const shadows = atOnce(shadowsOf(ctx.uid, READING_SHADOW));
-  const hasNews = rowsOfClients(spec, ctx).some((row) => {
-    const agreed = shadows.get(keyOf(spec, row));
-    return agreed ? agreed.hash !== readingHash(row) : row.source !== 'network' || everRead(row);
-  });
-  return new Set(hasNews ? [DOCUMENTS] : []);
+  return new Set(spec && (await inTurns(fromSnapshot(hasNews(spec, ctx)))) ? [DOCUMENTS] : []);
 }

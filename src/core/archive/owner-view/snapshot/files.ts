@@ -6,7 +6,7 @@ import type { DocumentRow } from '#core/documents/rows';
 import { listClientLinks, type TransactionLink, type TransactionLinkRow } from '#core/documents/transaction-links';
 import { primaryOf, scopeSql } from '#core/store/companies';
 import { networkTransferIds } from '#core/store/companies/connections';
-import { fromSnapshot, sql } from '#core/store/db';
+import { fromSnapshot, sql, transaction } from '#core/store/db';
 import { hashFile } from '#core/store/file-hash';
 import { inSlices } from '#shared/async';
 import { docLocator } from '../format';
@@ -115,12 +115,14 @@ function* namedFiles(primaryId: number): Steps<UnreadFile[]> {
 export async function collectLanternwickDocuments(mcId: number, uid: string): Promise<LanternwickDocFile[]> {
   const byKey = new Map<string, LanternwickDocFile>();
   const named = await inTurns(fromSnapshot(namedFiles(primaryOf(mcId))));
-  await inSlices(named, FILES_PER_TURN, (files) => {
+  const add = (files: UnreadFile[]) => {
     for (const file of files) {
       const hash = !byKey.has(file.docKey) && hashFile(file.filePath);
       if (hash) byKey.set(file.docKey, { ...file, ...hash, locator: docLocator(uid, file.docKey) });
     }
-  });
+  };
+  // Kept one by one, each new hash would write five pages.
+  await inSlices(named, FILES_PER_TURN, (files) => transaction(() => add(files)));
   return [...byKey.values()];
 }
 

@@ -80,9 +80,9 @@ interface Draft {
   manifest: Manifest;
 }
 
-function tablesToBuild(ctx: VaultContext, { vaultAreasOnly }: PushOptions): TableTest {
+async function tablesToBuild(ctx: VaultContext, { vaultAreasOnly }: PushOptions): Promise<TableTest> {
   if (!vaultAreasOnly) return () => true;
-  const readings = readingsToSend(ctx);
+  const readings = await readingsToSend(ctx);
   const withLinks = hasUnfiled(ctx);
   return (table) => vaultCarries(table) || readings.has(table) || (table === LINKS && withLinks);
 }
@@ -97,7 +97,7 @@ async function viewPartIfAny(ctx: VaultContext, latest: Latest): Promise<PartRec
 }
 
 async function draftVersion(ctx: VaultContext, latest: Latest, options: PushOptions): Promise<Draft> {
-  const tables = tablesToBuild(ctx, options);
+  const tables = await tablesToBuild(ctx, options);
   assignCompanyDocAddresses(ctx);
   // It comes first, since what it keeps of the bank's answers lies in the tables.
   const view = options.vaultAreasOnly ? null : await viewPartIfAny(ctx, latest);
