@@ -11,7 +11,7 @@ import { partName } from '#core/sync/vault/parts';
 import type { JsonRecord } from '#shared/values';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { CONNECTION_UID, startWithLog } from '#testing/fixtures/log';
-import { insertRow } from '#testing/fixtures/store';
+import { addBank, insertRow } from '#testing/fixtures/store';
 import { addBeneficiary } from './beneficiaries';
 import { accountsOfPayees } from './payee-accounts';
 
@@ -112,4 +112,18 @@ test.each([
   }
   byLog(readingOf(OTHER, name));
   expect(await draft()).toMatchObject(bothShown);
+});
+
+test('an account is known once any of the money that went there, from any of the banks, has stayed', async () => {
+  const { mcId } = await startWithLog();
+  const second = addBank('Sea Holly Ltd · Wise', { bank_kind: 'wise' });
+  const pay = (bank: number, id: string, partnerAccount: string, state = 'COMPLETED') =>
+    addPayment(bank, id, 1, { partnerName: 'Port Vauban', partnerAccount, state });
+  pay(mcId, 'gave back', KNOWN, 'RETURNED');
+  pay(second, 'gave back, too', OTHER, 'RETURNED');
+  expect(accountsOfPayees(mcId)('Port Vauban')).toEqual([]);
+  pay(second, 'kept', OTHER);
+  expect(accountsOfPayees(mcId)('Port Vauban')).toEqual([OTHER]);
+  pay(mcId, 'kept', KNOWN);
+  expect(accountsOfPayees(mcId)('Port Vauban')).toEqual([KNOWN, OTHER]);
 });

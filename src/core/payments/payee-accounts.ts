@@ -6,13 +6,12 @@ import type { StoredDocument } from '#core/documents/ingest/stored';
 import { documentRow } from '#core/documents/rows';
 import { supplierKey } from '#core/provisioning/supplier-names';
 import { untilWritten } from '#core/store/until-written';
-import { getOrCreate, unique } from '#shared/collections';
+import { unique } from '#shared/collections';
 import { compactIban, hasIbanShape } from '#shared/iban';
 import { isSent } from '#shared/payment-states';
 import { text } from '#shared/values';
 import { listBeneficiaries } from './beneficiaries';
-import { hasStayed } from './earlier/ledger';
-import { linesAt, transfersOut } from './earlier/sources/to-payee';
+import { accountsPaid, hasKeptMoney } from './earlier/sources/to-payee';
 import { companyPaymentRows } from './intents';
 
 export interface PayeeAccount {
@@ -25,19 +24,12 @@ export interface PayeeAccount {
 const keyOf = (name: string) => supplierKey(name).replaceAll(' ', '');
 
 /** What the banks list, as many pay in the bank's own app. */
-const transfersByPayee = untilWritten((mcId: number) => {
-  // A ledger repeats few names many times.
-  const keys = new Map<string, string>();
-  return Map.groupBy(transfersOut(mcId), ({ name }) => getOrCreate(keys, name, () => keyOf(name)));
-});
-
-function accountsAtBanks(mcId: number, key: string): string[] {
-  const byAccount = Map.groupBy(transfersByPayee(mcId).get(key) ?? [], ({ account }) => compactIban(account));
-  const known = [...byAccount].filter(
-    ([iban, sent]) => hasIbanShape(iban) && linesAt(sent.map(({ row }) => row)).some(hasStayed),
-  );
-  return known.map(([iban]) => iban);
-}
+const accountsAtBanks = untilWritten((mcId: number) =>
+  Map.groupBy(
+    accountsPaid(mcId).filter(({ account }) => hasIbanShape(compactIban(account))),
+    ({ name }) => keyOf(name),
+  ),
+);
 
 /**
  * The accounts to which the company pays somebody of a name, from one reading of all of them. Saved payees count only for
@@ -55,10 +47,12 @@ export function accountsOfPayees(mcId: number): (name: string) => string[] {
       .filter(({ status }) => isSent(status))
       .map((row) => ({ name: row.beneficiary_name, iban: row.beneficiary_iban })),
   );
+  const atBanks = accountsAtBanks(mcId);
   return (name) => {
     const key = keyOf(name);
     const accountsIn = (payees: typeof saved) => (payees.get(key) ?? []).map(({ iban }) => compactIban(iban));
-    const paidTo = unique([...accountsIn(paid), ...accountsAtBanks(mcId, key)]);
+    const known = (atBanks.get(key) ?? []).filter(hasKeptMoney);
+    const paidTo = unique([...accountsIn(paid), ...known.map(({ account }) => compactIban(account))]);
     return paidTo.length > 0 ? paidTo : unique(accountsIn(saved));
   };
 }

@@ -25,15 +25,17 @@ function* returnsOf(mcId: number): Steps<Return[]> {
     if (cameBack) returns.push(cameBack);
   };
   const tied = JSON.stringify(billsPaidOutside(primaryOf(mcId)).map(({ tiedTo }) => tiedTo));
+  // In the order in which the rows lie, as each is long.
   const matched = sql<LedgerRow>(
-    `SELECT ${COLUMNS} FROM (
-       SELECT managed_client_id, transfer_id FROM document_links
+    `SELECT ${COLUMNS} FROM bank_transactions AS txn WHERE direction = 'out' AND rowid IN (
+       SELECT linked.rowid FROM document_links
+       JOIN bank_transactions AS linked USING (managed_client_id, transfer_id)
        WHERE ${banks.sql} AND status = 'active' AND role <> 'payment_proof'
-       UNION ALL SELECT managed_client_id, transfer_id FROM bank_transactions
+       UNION ALL SELECT rowid FROM bank_transactions
        WHERE ${banks.sql} AND category = 'Payroll & crew'
-       UNION ALL SELECT managed_client_id, transfer_id FROM bank_transactions
+       UNION ALL SELECT rowid FROM bank_transactions
        WHERE qzid IN (SELECT value FROM json_each(?))
-     ) JOIN bank_transactions AS txn USING (managed_client_id, transfer_id) WHERE txn.direction = 'out'`,
+     )`,
   );
   yield* eachInSteps(matched.iterate(...banks.args, ...banks.args, tied), ROWS_PER_STEP, (row) => take(asPayment(row)));
   const own = sql<PaymentRow>(`SELECT * FROM outgoing_payments WHERE status = 'failed' AND ${banks.sql}`);

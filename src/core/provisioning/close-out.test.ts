@@ -136,6 +136,32 @@ test.each([
   });
 });
 
+test('To Pay waits only briefly for a charter that it knows, and reads again when it has changed meanwhile', async () => {
+  const core = await startProvisioning('captain');
+  const { bridge, mcId, clock, sandbox } = core;
+  const captain = core.aboard('captain');
+  const dates = { kind: 'charter', starts_on: '2026-06-05', ends_on: '2026-06-12' };
+  const book = (name: string) => captain.put('rec.period', TRIP, { ...dates, charter: { broker: { name } } });
+  book('Cove Brokers');
+  captain.payIn(TRIP, { minor: 1_000_000 });
+  captain.tickChecklist(TRIP);
+  await core.sync();
+  const { data } = succeeded(await clock.run(bridge.provApaStep(mcId, TRIP, 'send', { email: 'broker@example.com' })));
+  sandbox.network.provisioning.acknowledge(text(data.ack_link));
+  succeeded(await clock.run(bridge.provApaStep(mcId, TRIP, 'refund')));
+  const brokerShown = async () => (await clock.run(bridge.toPayView(mcId))).open[0]?.apa?.acknowledged?.company;
+  expect(await brokerShown()).toBe('Cove Brokers');
+
+  book('Bay Brokers');
+  const told = sandbox.hold('GET /charters/');
+  expect(await brokerShown()).toBe('Cove Brokers');
+  const notices = core.events('billsChanged').length;
+  told.release();
+  await clock.settle();
+  expect(core.events('billsChanged')).toHaveLength(notices + 1);
+  expect(await brokerShown()).toBe('Bay Brokers');
+});
+
 /** Of a charter's €10,000, €700 are held back for an invoice that is still to come. */
 async function startHoldingBack() {
   const core = await startProvisioning('manager');

@@ -27,6 +27,9 @@ export function createScanIndexes(connection: Connection): void {
       managed_client_id, direction, date,
       iif(json_valid(data), json_extract(data, '$.partnerName', '$.merchant', '$.narrative', '$.partnerAccount'), '[]')
     ) WHERE direction = 'out';
+    CREATE INDEX IF NOT EXISTS idx_bank_txns_sent_to ON bank_transactions (
+      managed_client_id, iif(json_valid(data), json_extract(data, '$.partnerName', '$.partnerAccount'), '[]')
+    ) WHERE direction = 'out';
     CREATE INDEX IF NOT EXISTS idx_bank_txns_prepaid
       ON bank_transactions (managed_client_id, date, currency, direction, amount) WHERE ${CARD_SETTLEMENT} = 'prepaid';
     CREATE INDEX IF NOT EXISTS idx_bank_txns_guesses ON bank_transactions (managed_client_id, direction, category)

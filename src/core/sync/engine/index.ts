@@ -21,6 +21,7 @@ import { launchRepairs } from '../launch';
 import { endHistoryWaits } from '../pass/companions/history';
 import { pull } from '../pull';
 import { kick, push } from '../push';
+import { readAgain } from '../read-ahead';
 import { broadcastSyncLog } from '../status';
 import { deps } from './deps';
 import { resetBackoff } from './failures';
@@ -42,6 +43,7 @@ async function pullThenPush(reason: string): Promise<void> {
 }
 
 async function tick(): Promise<void> {
+  if (deps().focused()) readAgain();
   const { needsSignIn, headsRefusedUntil } = memory();
   if (!deps().windowsOpen() || needsSignIn || steadyNow() < headsRefusedUntil) return;
   const held = schedule();
@@ -55,6 +57,7 @@ async function tick(): Promise<void> {
 async function onFocus(): Promise<void> {
   if (steadyNow() - schedule().focusedAt < FOCUS_GAP_MS) return;
   schedule().focusedAt = steadyNow();
+  readAgain({ isBack: true });
   if (!(await checkHeads('focus'))) await pull('focus');
   await push('focus');
 }

@@ -1,7 +1,7 @@
 /** What the banks show as sent to a payee, and how much of it is for other papers than that which is paid now. */
 import { namesNumber } from '#core/documents/invoice-numbers';
 import type { DocumentRow, LinkRow } from '#core/documents/rows';
-import { primaryOf, scopeSql } from '#core/store/companies';
+import { primaryOf, scopeIds, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { isVoidState } from '#shared/bank-records';
 import { uniqueBy } from '#shared/collections';
@@ -94,19 +94,42 @@ function rowsTo(mcId: number, payee: Paying, since: string): number[] {
   return rows.filter(isTheirs).map(({ id }) => id);
 }
 
-/** All that went from the company's banks to an account, with whose that is. */
-export function transfersOut(mcId: number): { row: number; name: string; account: string }[] {
-  const scope = scopeSql(mcId);
-  const rows = sql<{ id: number; payee: string }>(
-    `SELECT rowid AS id, ${PAYEE} AS payee FROM bank_transactions WHERE ${scope.sql} AND direction = 'out'`,
-  ).all(...scope.args);
-  return rows.flatMap(({ id, payee }) => {
-    const [name, , , account] = JSON.parse(payee);
-    return name && account ? { row: id, name, account } : [];
-  });
+/** Written as in its index, too. A ledger of a hundred thousand payments has a few hundred of these. */
+const SENT_TO = `iif(json_valid(data), json_extract(data, '$.partnerName', '$.partnerAccount'), '[]')`;
+
+interface PaidAccount {
+  mcId: number;
+  name: string;
+  account: string;
+  /** As the index has the two. */
+  sentTo: string;
 }
 
-export function linesAt(rows: readonly number[]): LedgerPayment[] {
+/** The accounts to which each of the company's banks has sent money, with whose they are. */
+export function accountsPaid(companyId: number): PaidAccount[] {
+  // For several banks at once SQLite would read every row.
+  const found = sql<string>(
+    `SELECT DISTINCT ${SENT_TO} FROM bank_transactions WHERE managed_client_id = ? AND direction = 'out'`,
+  ).pluck();
+  return scopeIds(companyId).flatMap((mcId) =>
+    found.all(mcId).flatMap((sentTo) => {
+      const [name, account] = JSON.parse(sentTo);
+      return name && account ? { mcId, name, account, sentTo } : [];
+    }),
+  );
+}
+
+/** Whether any of that money has stayed there. The first payment mostly tells, of what may be thousands. */
+export function hasKeptMoney({ mcId, sentTo }: PaidAccount): boolean {
+  const lines = sql<LedgerRow>(
+    `SELECT ${COLUMNS} FROM bank_transactions AS txn
+     WHERE managed_client_id = ? AND direction = 'out' AND ${SENT_TO} = ?`,
+  );
+  for (const line of lines.iterate(mcId, sentTo)) if (hasStayed(asPayment(line))) return true;
+  return false;
+}
+
+function linesAt(rows: readonly number[]): LedgerPayment[] {
   return sql<LedgerRow>(
     `SELECT ${COLUMNS} FROM json_each(?) AS wanted CROSS JOIN bank_transactions AS txn ON txn.rowid = wanted.value`,
   )

@@ -1,7 +1,10 @@
 /** The charterer's advance behind a refund, from the bill itself and from the charter that provisioning keeps. */
+import { isDeepStrictEqual } from 'node:util';
+import { background } from '#core/base/background';
 import { log } from '#core/base/log';
 import { charters } from '#core/budget/service/charters';
-import { charter } from '#core/provisioning/close-out';
+import { charter, heardCharter } from '#core/provisioning/close-out';
+import { withTimeout } from '#shared/async';
 import type { BillDetail } from '#shared/bills/detail';
 import { nowIso } from '#shared/clock';
 import { getOrCreate } from '#shared/collections';
@@ -9,9 +12,11 @@ import { dayParts } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { bareBill } from '#shared/provisioning/ids';
 import { type JsonRecord, numberOr, record, text, textOrNull, trimmedOrNull } from '#shared/values';
+import { billsChanged } from '../../change-notices';
 import type { ToPayApa } from '../records';
 
 const SOMEBODY_ASHORE = 'the broker';
+const KNOWN_WAIT_MS = 250;
 
 /** "Charter Portofino · 3–9 Jun" was in Portofino. */
 function placeIn(name: unknown): string | null {
@@ -62,6 +67,27 @@ function factsOf(detail: {
   };
 }
 
+/** The service adds up a charter's whole account, so one that was told before holds up the board only briefly. */
+async function factsOfCharter(primary: number, period: string): Promise<ToPayApa | null> {
+  const heard = heardCharter(primary, period);
+  const answer = charter(primary, period).then((told) => (told.ok ? factsOf(told.detail) : null));
+  if (!heard) return answer;
+  const known = factsOf(heard);
+  return withTimeout(answer, KNOWN_WAIT_MS, () => {
+    background('[topay] a charter that was told late', async () => {
+      if (!isDeepStrictEqual(await answer, known)) billsChanged(primary);
+    });
+    return known;
+  });
+}
+
+/** Only those of which nothing is known yet, for which the board would wait. */
+export async function readChartersAhead(primary: number, refunds: readonly Pick<BillDetail, 'apa'>[]): Promise<void> {
+  for (const { apa } of refunds) {
+    if (apa && !heardCharter(primary, apa.period.id)) await charter(primary, apa.period.id);
+  }
+}
+
 /** Reads the charter that a refund closes. Only where the bill does not name it are the years' charters searched, once each. */
 export function apaReader(primary: number): (refund: Pick<BillDetail, 'bill' | 'apa'>) => Promise<ToPayApa | null> {
   const weeks = new Map<number, ReturnType<typeof charters>>();
@@ -79,8 +105,7 @@ export function apaReader(primary: number): (refund: Pick<BillDetail, 'bill' | '
 
   async function read({ bill, apa }: Pick<BillDetail, 'bill' | 'apa'>): Promise<ToPayApa | null> {
     const period = apa?.period.id ?? (await charterWith(bill));
-    const answer = period ? await charter(primary, period) : null;
-    return answer?.ok ? factsOf(answer.detail) : null;
+    return period ? factsOfCharter(primary, period) : null;
   }
 
   return (refund) =>

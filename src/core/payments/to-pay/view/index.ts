@@ -19,6 +19,7 @@ import { toPayOn } from '../../bills/client/remembered';
 import type { Failure, Result } from '../../bills/client/transport';
 import { billsGivenBack } from '../../bills/money-back';
 import { payFromAccounts } from '../facts/accounts';
+import { readChartersAhead } from '../facts/apa';
 import { orderBook } from '../facts/orders';
 import { keptView } from '../kept';
 import type { ToPayBill, ToPaySeat, ToPayView } from '../records';
@@ -91,11 +92,14 @@ export async function readBillsAhead(mcId: number): Promise<void> {
   const listed = await listEveryBill(primary, { state: 'open' });
   const paid = holds(accessOf(primary), 'payments.execute') ? await listPaid(primary) : null;
   const rows = [listed, paid].flatMap((list) => (list?.ok ? list.bills : []));
-  await detailsOf(
+  const details = await detailsOf(
     primary,
     viewer,
     indexBy(rows, ({ bill }) => bill),
   );
+  if (!details.ok) return;
+  const refunds = details.read.map(({ bill }) => bill).filter(({ kind }) => kind === 'apa_refund');
+  await readChartersAhead(primary, refunds);
 }
 
 async function addressFor({ mailAddress: listed }: BillsPage, primary: number): Promise<string | null> {
