@@ -31,6 +31,9 @@ const CONTENT_SECURITY_POLICY = [
   "form-action 'none'",
 ].join('; ');
 
+/** The build names these files after their content, so a page that is loaded again need not fetch and compile them again. */
+const NAMED_BY_CONTENT = /^\/(assets|chunks)\//;
+
 export function pagePath(page: string): string {
   return `/${page}/index.html`;
 }
@@ -42,13 +45,14 @@ export async function pageFile(
 ): Promise<Omit<Protocol.Fetch.FulfillRequestRequest, 'requestId'>> {
   const body = await readFile(join(folder, url.pathname), 'base64').catch(() => null);
   if (body === null) return { responseCode: 404, body: '' };
+  const caching = NAMED_BY_CONTENT.test(url.pathname) ? 'max-age=31536000, immutable' : 'no-store';
   return {
     responseCode: 200,
     responseHeaders: [
       { name: 'Content-Type', value: CONTENT_TYPES[extname(url.pathname)] ?? 'application/octet-stream' },
       { name: 'Content-Security-Policy', value: CONTENT_SECURITY_POLICY },
       { name: 'X-Frame-Options', value: 'DENY' },
-      { name: 'Cache-Control', value: 'no-store' },
+      { name: 'Cache-Control', value: caching },
     ],
     body,
   };
