@@ -9,6 +9,10 @@ test('a page calls operations and hears events', async ({ app, probe }) => {
   expect(await probe.echo(1, undefined)).toEqual([1, undefined]);
   expect(await probe.echo()).toEqual([]);
   await expect(probe.refuse()).rejects.toThrow('The bank said no.');
+  // Each goes to the page in parts, beside the others.
+  const long = ['', 'a'].map((start) => start + '🛥'.repeat(600_000));
+  const answers = await Promise.all([...long, 'short'].map((text) => probe.echo(text)));
+  expect(answers.map(([text], index) => text === [...long, 'short'][index])).toEqual([true, true, true]);
 
   await probe.openSecondPage();
   const second = await app.window('/second/index.html?mc=7');

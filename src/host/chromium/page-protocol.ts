@@ -30,7 +30,9 @@ export interface PageBoot {
 export type PageMessageKind = 'bridge' | 'new-window' | 'menu' | 'focus' | 'files';
 
 export interface PageEnd {
-  deliver(message: string): void;
+  /** Keeps a part of a long message until `deliver` brings its end under the same number. */
+  hold(number: number, part: string): void;
+  deliver(end: string, number?: number): void;
   setMenu(menu: MenuSection[]): void;
   /** A file of the batch whose paths the page asked for; null past the last. */
   fileAt(batch: string, index: number): File | null;

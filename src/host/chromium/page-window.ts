@@ -1,4 +1,5 @@
 import type { CDPSession, Protocol } from 'puppeteer-core';
+import { nextTurn } from '#shared/async';
 import { isKeyOf } from '#shared/values';
 import type { BridgeEnd, PageOptions, PageWindow } from '../host';
 import { readBounds, setBounds } from './bounds';
@@ -10,6 +11,8 @@ import type { Surface } from './shell-browser';
 import { ChromiumWindow, type WindowContext } from './window';
 
 const STYLE_WAIT_MS = 1000;
+/** In characters. Sending a longer text at once would hold up every window. */
+const LONGEST_PART = 1_000_000;
 
 export interface PageContext extends WindowContext {
   pageOrigin: string;
@@ -28,6 +31,7 @@ export class ChromiumPageWindow extends ChromiumWindow implements PageWindow, Me
   readonly #options: PageOptions;
   /** The script context of the top frame, while that shows one of our pages. No other is listened to. */
   #document: Protocol.Runtime.ExecutionContextDescription | null = null;
+  #replies = 0;
 
   constructor(context: PageContext, options: PageOptions) {
     super(context);
@@ -120,7 +124,7 @@ export class ChromiumPageWindow extends ChromiumWindow implements PageWindow, Me
     const colon = payload.indexOf(':');
     const body = payload.slice(colon + 1);
     const actions: Record<PageMessageKind, () => void> = {
-      bridge: () => bridge.receive(this, body, (reply) => void this.#call(documentId, 'deliver', reply)),
+      bridge: () => bridge.receive(this, body, (reply) => void this.#reply(documentId, reply)),
       'new-window': () => this.context.linkPolicy().onNewWindow(body),
       menu: () => this.#pages.menu.run(Number(body), this),
       focus: () => this.context.onFocusChanged(this, body === 'true'),
@@ -128,6 +132,20 @@ export class ChromiumPageWindow extends ChromiumWindow implements PageWindow, Me
     };
     const kind = payload.slice(0, colon);
     if (isKeyOf(kind, actions)) actions[kind]();
+  }
+
+  async #reply(documentId: string, text: string): Promise<void> {
+    const number = ++this.#replies;
+    let start = 0;
+    while (text.length - start > LONGEST_PART) {
+      const last = start + LONGEST_PART - 1;
+      // No character may be cut in two.
+      const end = (text.codePointAt(last) ?? 0) > 0xffff ? last : last + 1;
+      void this.#call(documentId, 'hold', number, text.slice(start, end));
+      start = end;
+      await nextTurn();
+    }
+    void this.#call(documentId, 'deliver', text.slice(start), number);
   }
 
   async #answerPaths(documentId: string, batch: string): Promise<void> {

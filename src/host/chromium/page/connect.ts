@@ -22,8 +22,15 @@ export function connectPage(boot: PageBoot): PageLink | null {
   }
 
   let receiver: ((message: string) => void) | undefined;
+  const deliver = betweenPresses((message) => receiver?.(message));
+  const held = new Map<number, string>();
   const end: PageEnd = {
-    deliver: betweenPresses((message) => receiver?.(message)),
+    hold: (number, part) => void held.set(number, (held.get(number) ?? '') + part),
+    deliver(rest, number = 0) {
+      const message = (held.get(number) ?? '') + rest;
+      held.delete(number);
+      deliver(message);
+    },
     setMenu: menu.set,
     fileAt: files.fileAt,
     setPaths: files.setPaths,
