@@ -41,7 +41,7 @@ interface Earlier extends Payment {
   /** What it was matched to later. */
   matched?: Paper;
   /** What somebody has yet to match it to. */
-  unmatched?: Paper;
+  unmatched?: Paper[];
   /** The account that the payee had then. */
   to?: string;
   /** Who got it, with an account of their own. */
@@ -383,7 +383,7 @@ test.each<[expected: 'refused' | 'asked' | 'paid', name: string, earlier: Earlie
   [
     'asked',
     'one of several that were paid at once in the name of the first',
-    [{ paid: 10, by: 'hand', words: 'RB-1001', amount: 3000, unmatched: paper('RB-1001', 31) }],
+    [{ paid: 10, by: 'hand', words: 'RB-1001', amount: 3000, unmatched: [paper('RB-1001', 31)] }],
     { paper: paper('RB-1002', 30) },
   ],
   [
@@ -555,10 +555,21 @@ test.each<[expected: 'refused' | 'asked' | 'paid', name: string, earlier: Earlie
     [
       {
         ...{ paid: 5, by: 'hand', words: 'Customer 40017', amount: 1730 },
-        unmatched: paper('RB-1002', 8, { total: 1730 }),
+        unmatched: [paper('RB-1002', 8, { total: 1730 })],
       },
     ],
     { paper: paper('RB-1001', 8) },
+  ],
+  [
+    'paid',
+    'an invoice beside two that one transfer names and has paid whole',
+    [
+      {
+        ...{ paid: 5, by: 'hand', words: 'RB-1001, RB-1002', amount: 2730 },
+        unmatched: [paper('RB-1001', 8), paper('RB-1002', 8, { total: 1730 })],
+      },
+    ],
+    { paper: paper('RB-1003', 8) },
   ],
   [
     'paid',
@@ -664,7 +675,7 @@ test.each<[expected: 'refused' | 'asked' | 'paid', name: string, earlier: Earlie
     const payee = payment.by === 'card' ? { merchant: draft.beneficiaryName, cardLast4: '4411' } : transfer;
     addPayment(mcId, key, draft.amount, { date: day(payment.paid), narrative, ...payee });
     for (const id of [draft.sourceInvoiceId, documentOf(payment.matched)]) if (id) linkDocument(id, key);
-    documentOf(payment.unmatched);
+    payment.unmatched?.forEach(documentOf);
   }
   const verdict = paidBefore({ ...draftOf(now), mcId });
   expect(verdict && ('refusal' in verdict ? 'refused' : 'asked')).toBe(expected === 'paid' ? null : expected);

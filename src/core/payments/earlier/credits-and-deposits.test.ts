@@ -341,4 +341,15 @@ describe('an invoice that was paid', () => {
     const asked = await core.clock.run(core.bridge.billPay(id, bill, FROM_BANK));
     expect(asked).toMatchObject({ error: expect.stringMatching(/€3,000\.00 was paid .*pay only the rest/) });
   });
+
+  test('is asked about after one transfer for two, which names in full only the other one that waits in To Pay', async () => {
+    const { core, id } = await startPaying();
+    const { id: bill } = await approvedBill(core, { number: 'RB-1002' });
+    await core.clock.run(core.bridge.billAddFiles(id, [await sampleFile({ number: 'RB-1001', total: 12_600 })]));
+    await core.clock.run(core.bridge.syncLogNow(null));
+    const words = { narrative: 'RB-1001, 1002', partnerName: SUPPLIERS.chandler.name };
+    addPayment(id, 'both', 13_780, { date: '2026-06-11', ...words });
+    const asked = await core.clock.run(core.bridge.billPay(id, bill, FROM_BANK));
+    expect(asked).toMatchObject({ error: expect.stringContaining('€13,780.00 was paid') });
+  });
 });

@@ -29,6 +29,18 @@ test('what paid an invoice has paid its correction', async () => {
   expect(papers.map((document) => matchedTo([document]).map(({ amount }) => amount))).toEqual([[1000], [1000]]);
 });
 
+test('the statement that lists the invoices of a transfer is paid by none of it', async () => {
+  await startOfflineCore();
+  const mcId = addLocalBank();
+  const invoices = ['RB-1', 'RB-2'].map((invoice_number) => addDocument(mcId, { invoice_number, total: 1000 }));
+  const statement = addDocument(mcId, { document_type: 'statement', invoice_number: null, total: 1500 });
+  const payment = addPayment(mcId, 'joint', 1500);
+  for (const document of [statement, ...invoices]) linkDocument(document, payment);
+  const paidOf = (documents: number[]) => matchedTo(documents).map(({ amount }) => amount);
+  expect(invoices.map((document) => paidOf([document]))).toEqual([[1000], [500]]);
+  expect(paidOf([...invoices, statement])).toEqual([1000, 500, 1500]);
+});
+
 test('what one transfer leaves of two invoices without a number is left of the same one on every device', async () => {
   await startOfflineCore();
   const restsWhenAdded = (names: string[]) => {

@@ -1,10 +1,12 @@
 /** What the banks show as paid for an invoice, by this app or by hand. */
+import type { DocumentRow, LinkRow } from '#core/documents/rows';
 import { returnOf } from '#core/ledger/returned';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { type BankTransaction, isVoidState } from '#shared/bank-records';
 import { unique } from '#shared/collections';
-import { isPresent, parseJson, record, text } from '#shared/values';
+import { NEVER_PAID } from '#shared/document-kinds';
+import { isOneOf, isPresent, parseJson, record, text } from '#shared/values';
 import { ledgerIdsOf } from '../booked';
 import type { PaymentRow } from '../records';
 import { shareOut } from './joint-transfers';
@@ -22,7 +24,9 @@ export interface LedgerRow {
 export type LedgerPayment = Omit<LedgerRow, 'data'> & { txn: Partial<BankTransaction> };
 type MatchedPayment = LedgerPayment & { documentId: number; isHere: boolean; isPersons: number };
 /** With its invoice's sum, where that is what the payment is for, number, and id on every device. */
-export type LinkedPayment = MatchedPayment & { total: number | null; number: string | null; qzid: string | null };
+export type LinkedPayment = MatchedPayment &
+  Pick<DocumentRow, 'document_type' | 'qzid'> &
+  Pick<LinkRow, 'role'> & { total: number | null; number: string | null };
 
 export const COLUMNS = `txn.managed_client_id AS mcId, txn.transfer_id AS key, -txn.amount AS amount, txn.currency,
   txn.date AS day, txn.data`;
@@ -46,7 +50,7 @@ function linkedTo(documentIds: readonly number[]): LinkedPayment[] {
        coalesce(min(link.allocated_amount, -txn.amount), link.allocated_amount, -txn.amount, ${SENT_AMOUNT}, document.total, 0) AS amount,
        coalesce(txn.currency, document.currency, '') AS currency, txn.date AS day, coalesce(txn.data, '{}') AS data,
        iif(document_type = 'invoice' AND allocated_amount ISNULL AND document.currency = txn.currency, document.total, NULL) AS total,
-       document.invoice_number AS number, document.qzid
+       document.invoice_number AS number, document.qzid, document_type, link.role
      FROM json_each(?) AS wanted CROSS JOIN parsed_invoices AS document ON document.id = wanted.value
      JOIN document_links AS link ON link.invoice_id = document.id
      LEFT JOIN bank_transactions AS txn
@@ -69,6 +73,11 @@ function besides(documentIds: readonly number[]): number[] {
     .all(JSON.stringify(documentIds));
 }
 
+/** A slip, a credit note or the statement that lists the invoices lies beside them, and none of the payment is for it. */
+function hasShare({ role, document_type: type }: LinkedPayment): boolean {
+  return role === 'invoice' && !isOneOf(type, NEVER_PAID);
+}
+
 /**
  * What was matched to each document, by a person or by the app, and has stayed paid. Of a payment that this device does not
  * have, it is only known that it pays the document.
@@ -77,7 +86,7 @@ export function matchedTo(documentIds: readonly number[]): MatchedPayment[] {
   const together = besides(documentIds);
   if (together.length === 0) return linkedTo(documentIds).filter(hasStayed);
   const payments = linkedTo(unique([...documentIds, ...together])).filter(hasStayed);
-  shareOut(payments);
+  shareOut(payments.filter(hasShare));
   const wanted = new Set(documentIds);
   return payments.filter(({ documentId, amount }) => wanted.has(documentId) && amount > 0);
 }

@@ -11,7 +11,7 @@ import type { Wanted } from './owed';
 import { comeTo } from './rest';
 import { areApart, isNumbered, isOfOneNumber, isSameSum } from './same-invoice';
 import { isSurelyFor, type Sent, toldSince } from './sent';
-import { isOfOtherInvoice, namesWholeOther } from './sources/invoices';
+import { isOfOtherInvoice, namesWholeOthers } from './sources/invoices';
 import { type MarkedBill, markedAsPaid } from './sources/marked';
 
 /** Of the time that usually passes between two payments. What comes sooner is not the next one. */
@@ -176,7 +176,7 @@ function mayBeOfSeveral({ wanted, sent }: Beside): boolean {
   const { day, left, amount } = sent;
   const hadWaited = wanted.issued && day ? daysBetween(wanted.issued, day) : -1;
   // A month looks like the number of another invoice.
-  const isForOne = left === amount && isNumbered(sent.says) && namesWholeOther(wanted, sent);
+  const isForOne = left === amount && isNumbered(sent.says) && namesWholeOthers(wanted, sent);
   return hadWaited >= 0 && hadWaited <= PAID_TOGETHER_WITHIN && amount > wanted.whole && left > 0 && !isForOne;
 }
 

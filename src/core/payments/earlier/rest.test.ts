@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { wholeOfBill } from './rest';
+import { restToPay, wholeOfBill } from './rest';
 
 const [BEFORE, SINCE] = ['2026-06-15T10:00:00Z', '2026-06-15T14:00:00Z'];
 const byApp = (begunAt: string) => ({ amount: 500, currency: 'EUR', day: '2026-06-15', begunAt });
@@ -45,4 +45,12 @@ test('a bill that was corrected by a credit note comes to its paper, whatever wa
     { ...credit, day: '2026-06-20' },
   ];
   expect(since.map((each) => wholeOfBill(asked, [each, credit]))).toEqual([1000, 1000, 1000]);
+});
+
+test('a discount of three per cent for early payment leaves nothing to pay, however it was rounded', () => {
+  const rests = [135.5, 201.37, 9401.5].map((total) => {
+    const discount = Math.round(total * 3) / 100;
+    return restToPay(total, 'EUR', [{ ...byHand('2026-06-15'), amount: total - discount }]);
+  });
+  expect(rests).toEqual([0, 0, 0]);
 });

@@ -2,7 +2,7 @@
 import { totalAsPaid } from '#core/documents/as-paid';
 import { sumBy } from '#shared/collections';
 import { addDays } from '#shared/days';
-import { roundMoney } from '#shared/money';
+import { HALF_CENT, roundMoney } from '#shared/money';
 import { compareText } from '#shared/text';
 import { numberOr, text } from '#shared/values';
 import type { EarlierPayment } from './payment';
@@ -25,7 +25,7 @@ type Paid = Pick<EarlierPayment, 'amount' | 'currency' | 'isCredit' | 'begunAt'>
 function restAtMost(total: number, currency: string, paid: readonly Paid[]): number {
   const own = paid.filter((each) => each.currency === currency);
   const rest = roundMoney(total - sumBy(own, ({ amount }) => amount), currency);
-  return rest > total * NEGLIGIBLE_REST ? rest : 0;
+  return rest > roundMoney(total * NEGLIGIBLE_REST + HALF_CENT, currency) ? rest : 0;
 }
 
 /** Money in another currency beside a sum in that, by the rate of its day. Null without a rate. */

@@ -1,9 +1,12 @@
 /** The payee's other invoices, and which of them a payment was most likely for. */
-import { namesNumber, namesSibling } from '#core/documents/invoice-numbers';
+import { firstInvoiceNo, namesNumber, namesSibling } from '#core/documents/invoice-numbers';
 import { primaryOf, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { untilWritten } from '#core/store/until-written';
+import { sumBy } from '#shared/collections';
+import { toCents } from '#shared/money';
 import { text } from '#shared/values';
+import { askedByBills } from '../../bills/filing/papers';
 import type { Wanted } from '../owed';
 import { isLikelyPayee, isSameSum, type Paying } from '../same-invoice';
 import { type Sent, toldSince } from '../sent';
@@ -23,14 +26,20 @@ const invoicesOf = untilWritten((primary: number): Invoice[] => {
   ).all(...scope.args, toldSince());
 });
 
-/** Whether it names another invoice, as far as is known one that came to no less than was paid. */
-export function namesWholeOther(wanted: Wanted, { says, amount, currency }: Sent): boolean {
+/** A bill has no document before it is paid. */
+const askedFor = untilWritten((primary: number): Paying[] => [...invoicesOf(primary), ...askedByBills(primary)]);
+
+/** Whether it names others than the invoice, as far as is known such as come to no less than was paid. */
+export function namesWholeOthers(wanted: Wanted, { says, amount, currency }: Sent): boolean {
   const words = text(says.reference);
   if (!namesSibling(words, wanted.invoiceNumber)) return false;
-  const named = invoicesOf(primaryOf(wanted.mcId)).filter(
-    (invoice) => namesNumber(words, invoice.invoiceNumber) && isLikelyPayee(wanted, invoice),
+  const named = askedFor(primaryOf(wanted.mcId)).filter(
+    (other) => other.currency === currency && namesNumber(words, other.invoiceNumber) && isLikelyPayee(wanted, other),
   );
-  return !named.some((invoice) => invoice.currency === currency && invoice.amount < amount);
+  // An invoice may be there as a document, as a bill and in a corrected form.
+  const papersOf = Map.groupBy(named, ({ invoiceNumber }) => firstInvoiceNo(invoiceNumber));
+  const cents = sumBy([...papersOf.values()], (papers) => Math.min(...papers.map((paper) => toCents(paper.amount))));
+  return named.length === 0 || cents >= toCents(amount);
 }
 
 /** Whether one asks for just that. It came before the payment, and after the payee was last paid that sum. */
