@@ -202,8 +202,8 @@ function* lookAround(mcId: number): Steps<{ transactions: CompanyTransaction[]; 
 }
 
 /**
- * What the model has turned down is not linked after all. `only` names the documents to link, each with a test of the payments
- * that can be its own. The others still choose their payments, and so keep them from these.
+ * What the model has turned down is not linked after all. `only` names the documents to link, of which somebody has said that they
+ * were paid, each with a test of the payments that can be its own. The others still choose their payments, and so keep them from these.
  */
 export async function autoReconcile(
   mcId: number,
@@ -216,6 +216,7 @@ export async function autoReconcile(
     distance: distanceIn(transactions, billingOf(mcId, transactions)),
     isWanted: ({ id }) => !only || only.has(id),
     mayBePaidBy: ({ id }, txn) => only?.get(id)?.(txn) ?? true,
+    wasPaid: ({ id }) => only?.has(id) ?? false,
   };
   let linked = await promptly(linkStrongest(queue, ledger));
   const open = await promptly(listInSteps(unlinkedInvoices(mcId), 1));

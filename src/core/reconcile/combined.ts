@@ -20,7 +20,7 @@ import { txnKey } from '#shared/txn-key';
 import { isOneOf } from '#shared/values';
 import { scoreCurrency, scoreDirection } from './candidates';
 import { type DocumentToMatch, isStillOpen } from './documents';
-import { isOfAnyMonth, RECURS_WITHIN } from './timing';
+import { isOfAnyMonth, isPossibleDay, quotesAnother, RECURS_WITHIN } from './timing';
 
 /** Among more, a sum comes about by chance. */
 const MOST_OPEN = 10;
@@ -45,6 +45,8 @@ export interface Bounds {
   isWanted(document: Pick<DocumentToMatch, 'id'>): boolean;
   /** Whether nothing else is known that keeps the payment from the document. */
   mayBePaidBy(document: Pick<DocumentToMatch, 'id'>, txn: Payment): boolean;
+  /** Whether somebody has said that it was paid. */
+  wasPaid(document: Pick<DocumentToMatch, 'id'>): boolean;
 }
 
 /** Which documents which payments would settle. One of the two lists has a single member. */
@@ -55,7 +57,7 @@ interface Reading {
   isCertain: boolean;
 }
 
-interface Party {
+interface Party extends Pick<Bounds, 'wasPaid'> {
   documents: DocumentToMatch[];
   /** Those that no document holds yet. */
   payments: Payment[];
@@ -101,17 +103,22 @@ function isNamed(document: DocumentToMatch, txn: Payment): boolean {
   return daysAfter(document, txn) <= NUMBERED_WITHIN && tellsInvoice(words, document.invoiceNumber);
 }
 
+/** Whether the document comes to the payment by the rate of its day, but for what the bank takes. */
+function isExchanged(document: DocumentToMatch, txn: Payment): boolean {
+  const { total, currency } = document;
+  const paid = Math.abs(txn.amount);
+  const sum = { total, currency, paid, paid_in: txn.currency, paid_on: txn.date };
+  return scoreCurrency(document, txn) === 0 && totalAsPaid(sum) === paid;
+}
+
 /** Whether the payment is near the document for a reason, and names it or the bank has since shown all that could be nearer. */
 function isNear(document: DocumentToMatch, txn: Payment, shownTo: string): boolean {
-  const { total, currency, issueDate, documentType } = document;
+  const { total, issueDate, documentType } = document;
   if (!total || !hasDayShape(issueDate)) return false;
   const isTimely = daysAfter(document, txn) <= SHOWN_WITHIN && shownTo >= addDays(issueDate, SHOWN_WITHIN);
   if (!isTimely && !isNamed(document, txn)) return false;
-  const paid = Math.abs(txn.amount);
-  if (scoreCurrency(document, txn) === 0) {
-    return totalAsPaid({ total, currency, paid, paid_in: txn.currency, paid_on: txn.date }) === paid;
-  }
-  const share = paid / Math.abs(total);
+  if (scoreCurrency(document, txn) === 0) return isExchanged(document, txn);
+  const share = Math.abs(txn.amount) / Math.abs(total);
   if (share < 1) return share >= LEAST_PAID_SHARE && isNamed(document, txn);
   return documentType === 'receipt' && share > 1 && share <= 1 + LARGEST_TIP;
 }
@@ -145,6 +152,30 @@ function isOwn(document: DocumentToMatch, txn: Payment, party: Party): boolean {
   return daysAfter(document, txn) <= TIPPED_WITHIN && isAlone(SHOWN_WITHIN);
 }
 
+/** Whether an exchanged payment may be the document's though it isn't near: many invoices are paid only when they are due. */
+function isPossible(document: DocumentToMatch, txn: Payment): boolean {
+  const isOfItsTime = Number.isFinite(daysAfter(document, txn)) && isPossibleDay(document, txn);
+  return isOfItsTime && !quotesAnother(txn, document.invoiceNumber) && isExchanged(document, txn);
+}
+
+/**
+ * Once somebody has said that an invoice was paid, a late payment is its own, too, if nothing else is possible for either. It may be
+ * of any month, so it doesn't speak against the near ones.
+ */
+function lateReadings({ documents, payments, mayBelong, wasPaid }: Party, near: readonly Reading[]): Reading[] {
+  if (!documents.some(wasPaid)) return [];
+  const possible = documents.flatMap((document) =>
+    payments
+      .filter((txn) => mayBelong(document, txn) && isPossible(document, txn))
+      .map((txn) => {
+        const isLate = daysAfter(document, txn) > SHOWN_WITHIN;
+        const isCertain = isLate && wasPaid(document) && !Number.isInteger(txn.amount);
+        return { documents: [document], payments: [txn], isCertain };
+      }),
+  );
+  return undisputed([...near, ...possible]).filter((reading) => reading.isCertain && !near.includes(reading));
+}
+
 function readingsOf(party: Party): Reading[] {
   const { documents, payments, mayBelong, mayPay, shownTo } = party;
   const byPayment = payments.flatMap((txn) => {
@@ -169,7 +200,7 @@ function readingsOf(party: Party): Reading[] {
       .filter((txn) => mayBelong(document, txn) && isNear(document, txn, shownTo))
       .map((txn) => ({ documents: [document], payments: [txn], isCertain: isOwn(document, txn, party) })),
   );
-  return [...byPayment, ...inParts, ...near];
+  return [...byPayment, ...inParts, ...near, ...lateReadings(party, near)];
 }
 
 /** Those that share no document and no payment with another. */
@@ -205,7 +236,7 @@ export function* linkCombined(
   mcId: number,
   documents: readonly DocumentToMatch[],
   transactions: readonly CompanyTransaction[],
-  { claims, isWanted, mayBePaidBy }: Bounds & { claims: ReadonlyMap<string, number> },
+  { claims, isWanted, mayBePaidBy, wasPaid }: Bounds & { claims: ReadonlyMap<string, number> },
 ): Steps<number> {
   const open = documents.filter(({ total, documentType }) => total && !isOneOf(documentType, NOT_COMBINED));
   const byParty = Map.groupBy(open, ({ vendor }) => normVendor(vendor.name));
@@ -230,7 +261,8 @@ export function* linkCombined(
   let linked = 0;
   for (const [party, own] of byParty) {
     const paid = payments.get(party) ?? [];
-    const readings = readingsOf({ documents: own, payments: paid.filter(isFree), paid, mayBelong, mayPay, shownTo });
+    const free = paid.filter(isFree);
+    const readings = readingsOf({ documents: own, payments: free, paid, mayBelong, mayPay, shownTo, wasPaid });
     const certain = undisputed(readings).filter((reading) => reading.isCertain && reading.documents.every(isWanted));
     linked += sumBy(certain, settle);
     yield;

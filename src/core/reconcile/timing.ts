@@ -61,7 +61,7 @@ function quotes({ narrative }: MatchTransaction, invoiceNumber: string | null): 
 }
 
 /** Digits alone may also be a customer's number, or a card's. */
-function quotesAnother({ narrative }: MatchTransaction, invoiceNumber: string | null): boolean {
+export function quotesAnother({ narrative }: MatchTransaction, invoiceNumber: string | null): boolean {
   return /\D/.test(text(invoiceNumber)) && namesSibling(text(narrative), invoiceNumber);
 }
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { signals } from '#core/base/signals';
+import { keep as keepRates } from '#core/budget/network/rates';
 import { listLinksForTransfer } from '#core/documents/links/lists';
 import { documentRow } from '#core/documents/rows';
 import type { SampleFacts } from '#sandbox/model/samples/reading';
@@ -66,6 +67,28 @@ test('a bill is not matched to what was paid after it was marked, and is looked 
   addPayment(mcId, 'own', 1175, TO);
   await readBank();
   expect(paidBy('own')).toEqual(['KM-6120']);
+});
+
+test('a bill in euros that was paid from dollars when it was due is matched once it is marked', async () => {
+  const { mcId, approve, mark, paidBy } = await start();
+  keepRates({ latest: null, tables: { '2026-06-15': { USD: '1.087' } } });
+  addPayment(mcId, 'other', 1402.15, { ...TO, currency: 'USD' });
+  addPayment(mcId, 'own', 1290.31, { ...TO, currency: 'USD' });
+  await mark(await approve({ number: 'KM-6120', date: '2026-05-15' }));
+  expect([paidBy('other'), paidBy('own')]).toEqual([[], ['KM-6120']]);
+});
+
+test('of two monthly bills that were paid from dollars when they were due, neither takes the other’s payment', async () => {
+  const { mcId, approve, mark, paidBy } = await start();
+  keepRates({ latest: null, tables: { '2026-05-15': { USD: '1.087' }, '2026-06-15': { USD: '1.087' } } });
+  const bills = [
+    await approve({ number: 'KM-6120', date: '2026-04-15' }),
+    await approve({ number: 'KM-6121', date: '2026-05-15' }),
+  ];
+  addPayment(mcId, 'first', 1290.31, { ...TO, date: '2026-05-15', currency: 'USD' });
+  addPayment(mcId, 'second', 1284.11, { ...TO, currency: 'USD' });
+  for (const bill of bills) await mark(bill);
+  expect([paidBy('first'), paidBy('second')]).toEqual([[], []]);
 });
 
 test('a payment that names its bill is that one’s, though a like bill still waits', async () => {
