@@ -504,7 +504,7 @@ test('cash moves, unpaid payroll, the roster and the maintenance jobs', async ()
     const slip = { run_id: id, contract_id: id, period: `2026-0${id}`, net_cents: 250_000, currency: 'EUR' };
     insertRow('payroll_payslips', { ...own, ...slip, status: id === 1 ? 'paid' : 'computed' });
   }
-  // What a colleague earns in dollars is owed at the day's rate, and not in the roster's euros.
+  // What a colleague earns in dollars is owed at the month’s rate, and in the roster at today’s.
   insertRow('payroll_contracts', { ...own, id: 3, employee_name: 'Crew', monthly_amount: 900, currency: 'USD' });
   const dollars = { run_id: 2, contract_id: 3, period: '2026-02', net_cents: 70_000, currency: 'USD' };
   insertRow('payroll_payslips', { ...own, ...dollars, status: 'computed' });
@@ -515,7 +515,7 @@ test('cash moves, unpaid payroll, the roster and the maintenance jobs', async ()
     ['Refund', 1200],
     ['Count difference', -300],
   ]);
-  expect(payrollYear(mcId)).toBe(6_000_600);
+  expect(payrollYear(mcId)).toBe((500_050 + 81_863) * 12);
   expect(maintJobs(mcId)).toEqual([
     { line: null, head: 'P09', status: 'planned', planned_on: null, est_current_minor: 700 },
   ]);

@@ -9,8 +9,8 @@ import { say } from '#shared/budget/words/fill';
 import { sumBy } from '#shared/collections';
 import { addMonths, dayParts, endOfMonth, localDay, monthOf } from '#shared/days';
 import { paidPeriod } from '#shared/payroll/periods';
-import { numberOr } from '#shared/values';
-import { inPlan } from '../network/rates';
+import { isPresent, numberOr } from '#shared/values';
+import { exchange, inPlan } from '../network/rates';
 import type { MoneyWindow } from './money';
 
 const PAY = 'Payroll & crew';
@@ -86,15 +86,15 @@ export function paidWages(primary: number, window: MoneyWindow, sent: readonly S
   return new Map([...paidByReference(primary, window), ...Map.groupBy(known, ({ transfer }) => transfer)]);
 }
 
-/** Twelve months of the running gross contracts in euros, in cents; null without any. */
+/** Twelve months of the running gross contracts in cents, at the day's rates; null without any, or without a rate. */
 export function payrollYear(primary: number): number | null {
-  const amounts = sql<unknown>(`
-    SELECT monthly_amount FROM payroll_contracts
-    WHERE managed_client_id = ? AND status = 'active' AND basis = 'gross' AND upper(currency) = 'EUR'
+  const contracts = sql<{ amount: unknown; currency: string }>(`
+    SELECT monthly_amount AS amount, currency FROM payroll_contracts
+    WHERE managed_client_id = ? AND status = 'active' AND basis = 'gross'
       AND (coalesce(end_date, '') = '' OR end_date >= ?)
-  `)
-    .pluck()
-    .all(primary, localDay());
-  const monthly = sumBy(amounts, (amount) => Math.max(0, rhu(q(numberOr(amount, 0)).mul(100))));
-  return monthly > 0 ? monthly * 12 : null;
+  `).all(primary, localDay());
+  const monthly = contracts.map(({ amount, currency }) =>
+    exchange(Math.max(0, rhu(q(numberOr(amount, 0)).mul(100))), currency, 'EUR', localDay()),
+  );
+  return monthly.every(isPresent) ? sumBy(monthly, (cents) => cents) * 12 || null : null;
 }
