@@ -32,6 +32,9 @@ export function previousPlan(mcId: number, fiscalYear: number): StoredYear | nul
   return null;
 }
 
+/** An insurer pays for damage, and its next premium is due all the same. */
+const isPayout = ({ move, category }: MoneyItem) => move === 'refund_in' && category === 'Insurance';
+
 /** Euros that left in the twelve whole months before this one. A paid bill counts only where its payment is not seen. */
 async function spendingOf(mcId: number): Promise<MoneyItem[]> {
   const thisMonth = startOfMonth(localDay());
@@ -40,7 +43,7 @@ async function spendingOf(mcId: number): Promise<MoneyItem[]> {
   const paid = settledOf(money);
   const spent = money.filter((item) => {
     const day = item.for_date || item.date;
-    if (item.unconverted || item.own_transfer || day < from || day > to) return false;
+    if (item.unconverted || item.own_transfer || isPayout(item) || day < from || day > to) return false;
     if (item.kind === 'cash_move') return !CASH_TRANSFERS.has(item.move);
     if (item.kind !== 'bill') return item.kind === 'txn';
     return isOneOf(item.state, ['paid', 'filed']) && (paid.get(item.target) ?? 0) < item.amount_minor;

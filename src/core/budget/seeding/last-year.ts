@@ -165,7 +165,8 @@ function fromOutturn(outturn: readonly OutturnLine[], input: LastYearInput): [st
     const budget = sumBy(lines, (line) => line.budget_minor);
     const from = isPart && budget > spent ? 'budget' : 'plan';
     const outturn_minor = from === 'budget' ? budget : spent;
-    if (!isSeededHead(head) || outturn_minor <= 0) return [];
+    // What came back may be more than was paid.
+    if (!isSeededHead(head) || Math.max(outturn_minor, history?.by_head[head] ?? 0) <= 0) return [];
 
     const yearPaid = (past: SpendingHistory) =>
       yearOfReturning(past, head) ??

@@ -17,8 +17,8 @@ import { reserveOf } from '../store';
 import { placeByHand } from '../store/writers';
 import { history } from './history';
 
-function pay(mcId: number, id: string, date: string, amount: number, category: Category): void {
-  upsertTransactions(mcId, [bankTransaction({ id, date, amount: -amount })]);
+function pay(mcId: number, id: string, date: string, amount: number, category: Category, partnerName = ''): void {
+  upsertTransactions(mcId, [bankTransaction({ id, date, amount: -amount, partnerName })]);
   setCategory(mcId, id, category, 'manual');
 }
 
@@ -209,6 +209,17 @@ test('the next year’s insurance is due on the days on which it was paid', asyn
   await clock.jump(Date.parse('2027-01-20T10:00:00Z') - clock.now());
   pay(mcId, 'premium 4', '2027-01-12', quarter / 100, 'Insurance');
   expect(await insurance()).toMatchObject({ paid_minor: quarter, delta_minor: 0 });
+});
+
+test.each([4000, 20_000])('an insurer’s payout of %d for damage lowers no premium of next year', async (payout) => {
+  const approved = { status: 'approved', approved_version: 1 } as const;
+  const line = { annual_minor: 1_200_000, method: 'annual_spread' } as const;
+  const { bridge, mcId, clock } = await startWithBudget({ P03: line }, approved);
+  await clock.jump(Date.parse('2026-12-14T10:00:00Z') - clock.now());
+  pay(mcId, 'premium', '2026-01-12', 9000, 'Insurance', 'Harbour Mutual');
+  pay(mcId, 'payout', '2026-10-20', -payout, 'Refunds', 'Harbour Mutual');
+  const draft = await bridge.budget2Seed(mcId, 2027, { from: 'last12', dry: true });
+  expect(draft).toMatchObject({ result: { lines: [{ body: { head: 'P03', annual_minor: 900_000 } }] } });
 });
 
 test('a draft tells whether only a part of last year is known', async () => {
