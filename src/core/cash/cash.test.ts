@@ -280,6 +280,27 @@ describe('a funding request', () => {
     expect(await listed(core)).toEqual([next, next]);
   });
 
+  test('that several owners seem to have paid in shares says so, once these come to it', async () => {
+    const core = await startWithCash();
+    await sent(core);
+    const pays = (partnerName: string, amount: number) => {
+      const account = ACCOUNTS.aurelia.main.number;
+      core.holder.addRows([{ account, date: '2026-06-15', partnerName, amount, narrative: 'Funding, third quarter' }]);
+      return readTheBank(core);
+    };
+    await pays('Helena Voss', 20_000);
+    await pays('Luka Peric', 20_000);
+    expect(await listed(core)).toEqual([expect.not.objectContaining({ unnamed: expect.anything() })]);
+    await pays('Peric Gradnja d.o.o.', 10_000);
+    expect(await listed(core)).toMatchObject([{ unnamed: { minor: 5_000_000, on: '2026-06-15', parts: 3 } }]);
+
+    // What pays the first whole is no share of one for €60,000 that is due before it.
+    await askAsColleague(core, { due_on: '2026-06-22', covers: null });
+    await pays('Helena Voss', 50_000);
+    const unnamed = { minor: 5_000_000, on: '2026-06-15' };
+    expect((await listed(core)).flatMap((call) => call.unnamed ?? [])).toEqual([unnamed]);
+  });
+
   test('that the owner declines says so', async () => {
     const core = await startWithCash();
     const { call } = await sent(core);

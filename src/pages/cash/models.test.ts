@@ -138,6 +138,10 @@ describe('funding requests', () => {
   test.each([
     [{ pay: { declined: true } }, /^Declined by /],
     [{ unnamed: { minor: 4_998_500, on: '2026-10-09' } }, /^€49,985\.00 came in on Fri 9 Oct without /],
+    [
+      { unnamed: { minor: 5_000_000, on: '2026-10-09', parts: 4 } },
+      /^€50,000\.00 came in by Fri 9 Oct, in 4 payments without /,
+    ],
   ])('of %j is told for as long as the forecast counts the request', (more, expected) => {
     const notes = ['sent', 'cancelled', 'received'].map((state) => {
       const call = { ...callOf(state, more), ...more } as CashCall;

@@ -85,7 +85,9 @@ export function countedInVain(call: CashCall, { owner }: Pick<CashSeat, 'owner'>
     return `Declined by ${firstName(to?.name ?? owner)}. Until the request is cancelled, the forecast counts ${left} as coming in.`;
   }
   if (!unnamed) return null;
-  const came = `${money2(unnamed.minor, currency)} came in on ${dayLong(unnamed.on)} without its reference`;
+  const { minor, on, parts } = unnamed;
+  const when = parts ? `by ${dayLong(on)}, in ${parts} payments` : `on ${dayLong(on)}`;
+  const came = `${money2(minor, currency)} came in ${when} without its reference`;
   return `${came}. If that paid this request, it has to be cancelled: until then the forecast counts the money twice.`;
 }
 

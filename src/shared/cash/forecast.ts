@@ -174,8 +174,8 @@ export interface CashCall {
   } | null;
   /** A draft that still waits on this Mac. */
   queued?: true;
-  /** Money of the owner's that may have paid it, in a bank line without its reference. The service knows of none. */
-  unnamed?: { minor: number; on: string };
+  /** Money of the owner's that may have paid it, in bank lines without its reference. The service knows of none. */
+  unnamed?: { minor: number; on: string; parts?: number };
 }
 
 export interface CashSeries {

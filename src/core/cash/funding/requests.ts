@@ -9,11 +9,11 @@ import { guarded } from '#core/store/guarded';
 import { type CashCall, isOpenCall } from '#shared/cash/forecast';
 import { FUNDING_CATEGORIES } from '#shared/categories';
 import { now } from '#shared/clock';
-import { indexBy } from '#shared/collections';
+import { indexBy, sumBy } from '#shared/collections';
 import { OPEN_END } from '#shared/days';
 import type { Payreq } from '#shared/payment-requests/records';
 import { compareText } from '#shared/text';
-import { type JsonRecord, records } from '#shared/values';
+import { isOneOf, type JsonRecord, records } from '#shared/values';
 import { parseCashCall, parseCashCalls } from '../forecast/records';
 import {
   type CashCompany,
@@ -86,35 +86,74 @@ interface Receipt {
   rowid: number;
   minor: number;
   on: string;
+  category: string | null;
 }
 
+/** What a request still asks for, or did when it was cancelled. */
+const askedBy = ({ cancelled, left_minor }: CashCall) => cancelled?.left_minor ?? left_minor;
+
 /** The service finds a payment by its reference alone, which owners who pay at a bank of their own leave out. */
-function unnamedReceipts(primary: number, { sent, cancelled, left_minor, currency }: CashCall): Receipt[] {
+function unnamedReceipts(primary: number, call: CashCall): Receipt[] {
+  const { sent, cancelled, currency } = call;
+  const asked = askedBy(call);
+  if (!sent?.at || asked <= 0) return [];
   const scope = scopeSql(primary);
   const query = sql<Receipt>(`
-    SELECT rowid, round(abs(amount) * 100) AS minor, substr(date, 1, 10) AS "on" FROM bank_transactions
-    WHERE ${scope.sql} AND direction = 'in' AND currency = ? AND date BETWEEN ? AND ? AND abs(amount) BETWEEN ? AND ?
+    SELECT rowid, round(abs(amount) * 100) AS minor, substr(date, 1, 10) AS "on", category FROM bank_transactions
+    WHERE ${scope.sql} AND direction = 'in' AND currency = ? AND date BETWEEN ? AND ? AND abs(amount) <= ?
       AND coalesce(nullif(category, ''), 'Other') IN (SELECT value FROM json_each(?)) AND instr(upper(data), 'QZ-') = 0
     ORDER BY date`);
-  const left = (cancelled?.left_minor ?? left_minor) / 100;
-  if (!sent?.at || left <= 0) return [];
   const days = [sent.at.slice(0, 10), cancelled?.at?.slice(0, 10) ?? OPEN_END];
-  const sums = [left - Math.min(USUAL_FEE, left / 10), left + 0.005];
-  return query.all(...scope.args, currency, ...days, ...sums, JSON.stringify([...FUNDING_CATEGORIES, 'Other']));
+  const categories = JSON.stringify([...FUNDING_CATEGORIES, 'Other']);
+  return query.all(...scope.args, currency, ...days, asked / 100 + 0.005, categories);
+}
+
+/** By how much what pays a request may differ from it: by a bank's fee, or by shares that were rounded. */
+const leewayOf = (asked: number) => Math.min(USUAL_FEE * 100, asked / 10);
+
+function wholeOf(asked: number, receipts: readonly Receipt[]): Receipt[] {
+  return receipts.filter(({ minor }) => minor >= asked - leewayOf(asked)).slice(0, 1);
+}
+
+/** Several owners may each send their share: the first payments in a row that come to what is asked. */
+function sharesOf(asked: number, receipts: readonly Receipt[]): Receipt[] {
+  const shares = receipts.filter(({ category }) => isOneOf(category, FUNDING_CATEGORIES));
+  for (const first of shares.keys()) {
+    let left = asked;
+    for (const [index, { minor }] of shares.entries().drop(first)) {
+      left -= minor;
+      if (Math.abs(left) <= leewayOf(asked)) return shares.slice(first, index + 1);
+    }
+  }
+  return [];
+}
+
+function unnamedOf(paying: readonly Receipt[]): CashCall['unnamed'] {
+  const parts = paying.length > 1 ? { parts: paying.length } : {};
+  return { minor: sumBy(paying, ({ minor }) => minor), on: paying.at(-1)?.on ?? '', ...parts };
 }
 
 /** Requests often ask for the same sum. A payment is told of the first due alone, also once that was cancelled for it. */
 function withUnnamed(primary: number, calls: readonly CashCall[]): CashCall[] {
   const taken = new Set<number>();
-  const unnamed = new Map<string, CashCall['unnamed']>();
-  const asked = calls.filter(({ pay }) => !pay?.declined).sort((one, other) => compareText(one.due_on, other.due_on));
-  for (const call of asked) {
-    const receipt = unnamedReceipts(primary, call).find(({ rowid }) => !taken.has(rowid));
-    if (!receipt) continue;
-    taken.add(receipt.rowid);
-    if (isOpenCall(call)) unnamed.set(call.id, { minor: receipt.minor, on: receipt.on });
+  const paid = new Map<string, Receipt[]>();
+  const asked = calls
+    .filter(({ pay }) => !pay?.declined)
+    .sort((one, other) => compareText(one.due_on, other.due_on))
+    .map((call) => ({ call, receipts: unnamedReceipts(primary, call) }));
+  // What pays a request whole is no share of another.
+  for (const payingOf of [wholeOf, sharesOf]) {
+    for (const { call, receipts } of asked) {
+      const free = receipts.filter(({ rowid }) => !taken.has(rowid));
+      const paying = paid.has(call.id) ? [] : payingOf(askedBy(call), free);
+      if (paying.length > 0) paid.set(call.id, paying);
+      for (const { rowid } of paying) taken.add(rowid);
+    }
   }
-  return calls.map((call) => (unnamed.has(call.id) ? { ...call, unnamed: unnamed.get(call.id) } : call));
+  return calls.map((call) => {
+    const paying = isOpenCall(call) && paid.get(call.id);
+    return paying ? { ...call, unnamed: unnamedOf(paying) } : call;
+  });
 }
 
 function listed({ uid, primary }: CashCompany, copy: StoredCopy | null, error: string | null): CashCallsRead {
