@@ -11,6 +11,7 @@ import { flushInBackground } from '#core/company/card/edits/sending';
 import { scheduleComplianceRecompute } from '#core/documents/compliance';
 import { takeWaitingLinks } from '#core/documents/links';
 import { bookInvoiceReceipts } from '#core/invoicing/documents';
+import { scheduleLinked } from '#core/ledger/allocations';
 import { categorizeStored } from '#core/ledger/categorize';
 import { kick as kickCounterparties } from '#core/ledger/counterparties/resolve';
 import { kickInternalTransfers } from '#core/ledger/internal-transfers';
@@ -58,6 +59,7 @@ export const reactions: Signals = {
   rowAwaited: tablesAwaited,
   rowsWanted: tablesNow,
   accountsRead: afterGoodAccountsRead,
+  transactionsWritten: scheduleLinked,
   historySynced: afterHistorySync,
   bankConnected(mcId) {
     const uid = companyUidOf(get(mcId));

@@ -31,6 +31,8 @@ export interface Signals {
   rowsWanted(mcId: number): Promise<void>;
   /** A bank answered with its accounts. */
   accountsRead(mcId: number, accounts: WalletAccount[]): void;
+  /** Raised inside the transaction that writes what a bank or the log brings: new ones, and those that differ from before. */
+  transactionsWritten(mcId: number, transferIds: string[]): void;
   /** A bank's history was read and stored. */
   historySynced(mcId: number): void;
   /** Somebody has connected a bank, and it was read. */

@@ -1,5 +1,6 @@
 /** The stored transactions of each managed client. Nothing here sends an event: the caller knows what to tell the pages. */
 
+import { signals } from '#core/base/signals';
 import { txnQzid } from '#core/sharing/program-ids';
 import { databaseNow, sql, transaction } from '#core/store/db';
 import type { BankTransaction, ComplianceStatus, Direction, StoredTransaction, WalletKind } from '#shared/bank-records';
@@ -130,10 +131,12 @@ export function upsertTransactions(mcId: number, txns: readonly BankTransaction[
   transaction(() => {
     const changed = wantsNotices(mcId) ? batch.filter(({ key, data }) => isNews(mcId, key, data)) : [];
     const upsert = sql(UPSERT);
-    for (const { key, row, data } of batch) {
+    const written = batch.flatMap(({ key, row, data }) => {
       const columns = [row.date, row.time, row.amount, row.currency, row.direction, row.walletKind, row.walletLabel];
-      upsert.run(mcId, key, ...columns, data, bankId && txnQzid(bankId, key), stamp, stamp);
-    }
+      const { changes } = upsert.run(mcId, key, ...columns, data, bankId && txnQzid(bankId, key), stamp, stamp);
+      return changes > 0 ? key : [];
+    });
+    signals().transactionsWritten(mcId, written);
     if (changed.length > 0) giveNotice(mcId, { kind: 'txn', rows: changed.map(({ key, row }) => ({ key, row })) });
   });
   return txns.length;

@@ -177,6 +177,15 @@ export function scheduleAllocation(mcId: number, transferIds: Iterable<string>):
   if (!isArmed && due.size > 0) after(GATHER_MS, recomputeDue);
 }
 
+/** For those that have a document, as whatever is sent from here does before its bank lists it. */
+export function scheduleLinked(mcId: number, transferIds: readonly string[]): void {
+  const linked = sql<string>(`
+    SELECT transfer_id FROM document_links
+    WHERE managed_client_id = ? AND status = 'active' AND transfer_id IN (SELECT value FROM json_each(?))
+  `).pluck();
+  scheduleAllocation(mcId, linked.all(mcId, JSON.stringify(transferIds)));
+}
+
 /** For the payments that the documents are linked to. */
 export function scheduleAllocationOf(documentIds: readonly number[]): void {
   const payments = sql<Payment>(`

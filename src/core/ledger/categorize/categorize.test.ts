@@ -3,6 +3,7 @@ import { linkDocument, unlinkAllForInvoice } from '#core/documents/links';
 import { addBankConnection } from '#core/store/companies/connections';
 import { sql } from '#core/store/db';
 import { range } from '#shared/collections';
+import { MINUTE_MS } from '#shared/days';
 import { startCore, startOfflineCore } from '#testing/core';
 import { bankTransaction } from '#testing/fixtures/bank-records';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
@@ -219,6 +220,20 @@ test('what is tied to a payslip is pay, until a person takes it off', async () =
   expect(await categoryNow()).toBe('Payroll & crew (structural)');
   unlinkAllForInvoice(payslip);
   expect(await categoryNow()).toBe('Berthing & port (cache)');
+});
+
+test('a payment that its bank lists after it was sent for an invoice is what the invoice says', async () => {
+  const { bridge, clock } = await startOfflineCore();
+  const bank = addLocalBank();
+  const lineItems = [{ description: 'Antifouling', total: 100, category: 'Maintenance & repairs' }];
+  linkDocument(addDocument(bank, { parsed_json: JSON.stringify({ lineItems }) }), 'sent', { by: 'auto' });
+  await clock.advance(MINUTE_MS);
+  addPayment(bank, 'sent');
+  await clock.advance(MINUTE_MS);
+  expect(verdicts(bank)).toEqual({ sent: 'Maintenance & repairs (invoice)' });
+  for (const category of ['Insurance', null]) await bridge.bankSetCategory(bank, 'sent', category);
+  await clock.advance(MINUTE_MS);
+  expect(verdicts(bank)).toEqual({ sent: 'Maintenance & repairs (invoice)' });
 });
 
 test('a person chooses a known category, or hands the row back to the rules', async () => {

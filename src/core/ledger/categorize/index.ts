@@ -14,6 +14,7 @@ import { holderOf } from '#core/store/own-transfers';
 import { appMeta } from '#core/store/settings';
 import { type CategorySource, STATION_SOURCE, TAXONOMY_VERSION } from '#shared/categories';
 import { uniqueBy } from '#shared/collections';
+import { scheduleAllocation } from '../allocations';
 import { categoryOf, clearCategory, getUncategorized, type KeyedTransaction, setCategory } from '../transactions';
 import { classifyMerchants, isSettled, type PassOptions } from './classify';
 import {
@@ -208,6 +209,7 @@ function withdrawCategory(mcId: number, transferId: string): void {
     if (wasChosen) queueCategoryChoice(mcId, transferId, null);
   });
   broadcast(mcId);
+  scheduleAllocation(mcId, [transferId]);
   background(`[categorize] pass mc=${mcId}`, () => categorizeStored(mcId, { origin: 'user' }));
 }
 
