@@ -45,8 +45,35 @@ export function titleCase(words: string): string {
     .join(' ');
 }
 
+/** Letters that do not decompose into a plain letter and an accent, as banks write them. */
+const PLAIN_LETTERS: Record<string, string> = {
+  đ: 'd',
+  Đ: 'D',
+  ł: 'l',
+  Ł: 'L',
+  ø: 'o',
+  Ø: 'O',
+  ð: 'd',
+  Ð: 'D',
+  æ: 'ae',
+  Æ: 'AE',
+  œ: 'oe',
+  Œ: 'OE',
+  ß: 'ss',
+  þ: 'th',
+  Þ: 'Th',
+  ħ: 'h',
+  Ħ: 'H',
+  ı: 'i',
+  ŋ: 'n',
+  Ŋ: 'N',
+};
+const UNDIVIDED = new RegExp(`[${Object.keys(PLAIN_LETTERS).join('')}]`, 'g');
+
+/** "Đurđevac" reads "Durdevac". */
 export function stripAccents(text: string): string {
-  return text.normalize('NFD').replace(/\p{M}/gu, '');
+  const plain = text.normalize('NFD').replace(/\p{M}/gu, '');
+  return plain.replace(UNDIVIDED, (letter) => PLAIN_LETTERS[letter] ?? letter);
 }
 
 /** The same for "Čistoća", "ČISTOĆA" and "Cistoca". */

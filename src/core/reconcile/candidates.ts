@@ -2,6 +2,7 @@
 import type { BankTransaction } from '#shared/bank-records';
 import { DAY_MS, dayStart, hasDayShape } from '#shared/days';
 import { expectedPaymentDirection, type RecordTraits } from '#shared/document-kinds';
+import { folded } from '#shared/text';
 
 export interface MatchDocument extends RecordTraits {
   total: number | null;
@@ -141,13 +142,13 @@ function stringSimilarity(one: Name, other: Name): number {
 }
 
 function vendorOf(document: Pick<MatchDocument, 'vendor'>): Name {
-  return nameOf(document.vendor.name?.toLowerCase().trim() ?? '');
+  return nameOf(folded(document.vendor.name ?? '').trim());
 }
 
 export type Parties = Partial<Pick<MatchTransaction, 'partnerName' | 'merchant' | 'narrative'>>;
 
 function partiesOf({ partnerName, merchant, narrative }: Parties): Name[] {
-  return [partnerName, merchant, narrative].flatMap((field) => (field ? nameOf(field.toLowerCase()) : []));
+  return [partnerName, merchant, narrative].flatMap((field) => (field ? nameOf(folded(field)) : []));
 }
 
 function counterpartyScore(vendor: Name, parties: Name[]): number {

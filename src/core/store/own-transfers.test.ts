@@ -23,6 +23,7 @@ const arrival: Move = { ...amount, mc: 2, id: 'in', direction: 'in', date: '2026
 test('a name loses its legal form, however a bank writes it', () => {
   expect(normCompanyName('Côte  Holdings, Ltd. (S.A.)')).toBe('COTE HOLDINGS');
   expect(['Modra d.o.o.', 'MODRA DOO'].map(normCompanyName)).toEqual(['MODRA DOO', 'MODRA DOO']);
+  expect(['Anđeo ApS', 'Søstraße'].map(normCompanyName)).toEqual(['ANDEO APS', 'SOSTRASSE']);
 });
 
 test.each<[string, Partial<Move>, Partial<Move>, boolean]>([

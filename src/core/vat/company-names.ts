@@ -1,5 +1,6 @@
 /** Whether a party named on a document is the company itself. */
 import type { DocumentParty } from '#core/ai/reading/record';
+import { stripAccents } from '#shared/text';
 import { SHORTEST_TAX_NUMBER, vatKey, vatNational } from './tax-numbers';
 
 /** A company's legal names and labels, and its VAT numbers as entered. */
@@ -24,9 +25,7 @@ const SHORTEST_WORD_WITH_TYPO = 5;
 const SHORTEST_COMPACT_NAME = 4;
 
 function words(name: string | null | undefined): string[] {
-  return (name ?? '')
-    .normalize('NFKD')
-    .replace(/[\u0300-\u036f]/g, '')
+  return stripAccents((name ?? '').normalize('NFKD'))
     .toLowerCase()
     .replace(/\b([a-z])\/([a-z])\b/g, '$1$2')
     .split(/[^a-z0-9]+/)

@@ -63,7 +63,7 @@ test.each([
 
 test('names are compared without legal forms, accents and vessel prefixes', () => {
   expect(nameTokens('M/Y Séa Breeze Ltd.')).toEqual(['sea', 'breeze']);
-  expect(nameTokens('Đuro d.o.o.')).toEqual(['uro']);
+  expect(nameTokens('Đuro d.o.o.')).toEqual(['duro']);
 });
 
 test.each([

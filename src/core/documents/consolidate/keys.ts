@@ -3,6 +3,7 @@ import { isSha } from '#core/base/hash';
 import { docKeyOf } from '#core/sharing/outbox/hooks/documents';
 import { hasDayShape } from '#shared/days';
 import { toCents } from '#shared/money';
+import { stripAccents } from '#shared/text';
 import { isOneOf, parseJson, record, text } from '#shared/values';
 import { normInvoiceNo } from '../invoice-numbers';
 import { type DocumentRow, OPERATOR_SOURCES } from '../rows';
@@ -40,9 +41,7 @@ export function normTaxId(value: unknown): string {
 
 /** "ACME d.o.o." and "Acme" give the same name. */
 export function normVendor(value: unknown): string {
-  return text(value)
-    .normalize('NFKD')
-    .replace(/[\u0300-\u036f]/g, '')
+  return stripAccents(text(value).normalize('NFKD'))
     .toUpperCase()
     .replace(/\b([A-Z])\.(?=[A-Z]\.)/g, '$1')
     .split(/[^A-Z0-9]+/)

@@ -3,7 +3,7 @@ import type { BankTransaction } from '#shared/bank-records';
 import { sumBy } from '#shared/collections';
 import { DAY_MS, dayStart, daysBetween } from '#shared/days';
 import { round6 } from '#shared/money';
-import { plural } from '#shared/text';
+import { folded, plural } from '#shared/text';
 import { isOneOf, isPresent, oneOf, text } from '#shared/values';
 import { isoDate, last4, type PhoneReceipt } from './payload';
 
@@ -82,7 +82,7 @@ export interface ReceiptLinkPlan {
 }
 
 export function nameTokens(name: string | null | undefined): string[] {
-  const words = (name ?? '').toLowerCase().split(/[^a-z0-9]+/);
+  const words = folded(name ?? '').split(/[^a-z0-9]+/);
   return words.filter((word) => word.length > 2 && !STOP.has(word));
 }
 
