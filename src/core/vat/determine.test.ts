@@ -58,6 +58,20 @@ test.each<[string, Facts, VatProfileInput, string, object]>([
     { placeOfSupply: 'HR', placeRule: 'art. 47', recovery: 'refund-8th', recoverable: 250 },
   ],
   ['a credit note for it', { documentType: 'credit_note' }, {}, 'refund', { recoverable: -250 }],
+  [
+    'a berth at home, on a paper that names no state',
+    { vendor: { name: 'Amarres Ibiza S.A.', vatId: 'A57012344' }, rate: 21 },
+    { establishment: 'ES', registrations: [{ country: 'ES' }] },
+    'claimable',
+    { placeOfSupply: 'ES', recovery: 'return', recoverable: 210 },
+  ],
+  [
+    'a berth in another state, likewise',
+    { vendor: { name: 'Marina Frapa d.d.', vatId: '69435151530' } },
+    { registrations: [{ country: 'FR' }, { country: 'HR' }] },
+    'claimable',
+    { placeOfSupply: 'HR', recoveryCountry: 'HR' },
+  ],
   ['a berth where registered', {}, registeredIn('HR'), 'claimable', { recovery: 'return', recoveryCountry: 'HR' }],
   ['after the registration ended', {}, { registrations: [{ country: 'HR', validTo: '2026-04-30' }] }, 'refund', {}],
   [

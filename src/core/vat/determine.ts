@@ -95,15 +95,16 @@ function registrationsFor({ profile, issuedByCompany }: DeterminationInput, date
 function contextOf(input: DeterminationInput, type: string): LineContext {
   const { doc, profile } = input;
   const date = taxDayOf(input, type);
+  const registrations = registrationsFor(input, date);
   const lineReasons = (doc.lineItems ?? []).map((item) => item.exemptionReason);
   return {
     input,
     sign: type === 'credit_note' ? -1 : 1,
     date,
-    supplier: vatSystemOf(doc.vendor),
+    supplier: vatSystemOf(doc.vendor, [...registrations.keys()]),
     customer: vatSystemOf(doc.buyer),
     establishment: vatCountryOf(profile.establishment),
-    registrations: registrationsFor(input, date),
+    registrations,
     exemptionWording: joinPresent([...(doc.exemptionNotes ?? []), ...lineReasons, doc.vatScheme], ' '),
     documentText: documentTextOf(doc),
   };

@@ -55,6 +55,14 @@ const CUSTOMS: FiscalDocument = {
 const STEUERNUMMER = { scheme: 'TIN', value: '143/150/12345' };
 const TOURIST_TAX = { description: 'Tassa di soggiorno', total: 12, vatRate: 0 };
 const SUMS = 'subtotal 5150.00 + VAT 927.00 ≠ total 1077.00';
+/** Of which the customer pays 20 % of the first item to the tax office. */
+const FEE: FiscalDocument = {
+  ...{ subtotal: 1560, vatAmount: 343.2, total: 1603.2 },
+  lineItems: [
+    { description: 'Assistenza fiscale', total: 1500, vatRate: 22 },
+    { description: 'Contributo cassa previdenza 4%', total: 60, vatRate: 22 },
+  ],
+};
 const LACKING = ['no supplier VAT / tax number', 'a 0% / exempt part with no stated exemption'] as const;
 
 test.each<[FiscalDocument, string, ...string[]]>([
@@ -80,6 +88,12 @@ test.each<[FiscalDocument, string, ...string[]]>([
   [{ ...tier(100, 22), total: 134, lineItems: [TOURIST_TAX] }, 'valid'],
   [{ ...tier(100, 22), subtotal: null, total: 134, documentType: 'receipt', lineItems: [TOURIST_TAX] }, 'valid'],
   [{ total: 140, lineItems: [TOURIST_TAX] }, 'review', 'subtotal 100.00 + VAT 22.00 ≠ total 140.00'],
+  [FEE, 'valid'],
+  [{ ...FEE, ...tier(1560, 343.2) }, 'valid'],
+  [{ ...FEE, total: 1615.2, lineItems: [...(FEE.lineItems ?? []), TOURIST_TAX] }, 'valid'],
+  [{ vatAmount: 24, vatRate: 24, total: 104, vendor: { name: 'Nautikos E.E.', vatId: 'EL094259216' } }, 'valid'],
+  [{ ...FEE, total: 1693.2 }, 'review', 'subtotal 1560.00 + VAT 343.20 ≠ total 1693.20'],
+  [{ ...FEE, vatAmount: 0, total: 1260 }, 'review', 'subtotal 1560.00 + VAT 0.00 ≠ total 1260.00'],
   [{ vatRate: 25, supplyDate: '2024-04-30' }, 'review', '25% is not a IT VAT rate on 2024-04-30'],
   [
     { vatScheme: 'reverse_charge', exemptionNotes: ['Art. 196'] },
@@ -124,9 +138,10 @@ test.each<[FiscalDocument, string, ...string[]]>([
   ]);
 });
 
-test('VIES counts only for a well-formed number', () => {
+test('VIES counts only for a well-formed number, and under reverse charge', () => {
   const unregistered = { vies: { valid: false } };
-  expect(assess({}, unregistered).flags).toEqual(['supplier-vies']);
+  expect(assess({ vatScheme: 'reverse_charge' }, unregistered).flags).toContain('supplier-vies');
+  expect(assess({}, unregistered).verdict).toBe('valid');
   expect(assess({ vendor: { name: 'Sole', vatId: 'IT12345678904' } }, unregistered)).toMatchObject({
     flags: ['supplier-tax-number-valid'],
     supplierVatId: null,

@@ -62,13 +62,13 @@ export function assessFiscalInvoice(document: FiscalDocument, context: FiscalCon
   const number = checkTaxId(source.raw, vendorCountry);
   const supplierVatId = number.valid ? number.normalized : null;
   const supplierCountry = vatCountryOf(number.country ?? vendorCountry);
-  const sums = checkSums(document);
+  const sums = checkSums(document, supplierCountry);
   const made = [
     typeCheck(type),
     invoiceNumberCheck(type, document.invoiceNumber),
     ...dateChecks(document.issueDate, context.today ?? localDay()),
     ...supplierChecks(document.vendor, source, number),
-    viesCheck(supplierVatId, context),
+    viesCheck(document, supplierVatId, context),
     customerNamedCheck(type, document.buyer),
     addresseeCheck(document, context.company),
     amountsCheck(document, sums),
@@ -170,13 +170,14 @@ function supplierChecks(
   return [...checks, check('supplier-tax-number-valid', 'review', number.valid !== false, number.detail)];
 }
 
-function viesCheck(vatId: string | null, context: FiscalContext): FiscalCheck | null {
+/** Spain, Italy and others list only who trades with other states, so most suppliers at home are rightly missing. */
+function viesCheck({ vatScheme }: FiscalDocument, vatId: string | null, context: FiscalContext): FiscalCheck | null {
   if (!vatId) return null;
   const answer = context.vies ?? context.viesOf?.(vatId);
   if (typeof answer?.valid !== 'boolean') return null;
   const on = answer.checkedAt ? ` (checked ${answer.checkedAt.slice(0, 10)})` : '';
   const detail = answer.valid ? `${vatId} registered in VIES${on}` : `${vatId} not registered in VIES${on}`;
-  return check('supplier-vies', 'review', answer.valid, detail);
+  return check('supplier-vies', vatScheme === 'reverse_charge' ? 'review' : 'info', answer.valid, detail);
 }
 
 function customerNamedCheck(type: string, buyer: VatParty | null | undefined): FiscalCheck | null {

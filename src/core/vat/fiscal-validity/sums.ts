@@ -8,6 +8,14 @@ const BASE_TOLERANCE = 2;
 const TIERS_AGAINST_TOTAL_ALLOWANCE = 3;
 const TIER_TAX_TOLERANCE_SHARE = 0.005;
 
+/** Percent of a fee, commission or rent that customers pay to the tax office in the supplier's place, by their state. */
+const WITHHELD: Readonly<Record<string, readonly number[]>> = {
+  ES: [7, 15, 19],
+  GR: [20],
+  IT: [4.6, 11.5, 20],
+  PT: [11.5, 23],
+};
+
 export interface Sums {
   problems: string[];
   /** The header adds up, but the VAT lines cover only a part of the total. */
@@ -33,12 +41,28 @@ function untaxedItems({ lineItems }: FiscalDocument): number {
   return sumBy(untaxed, ({ total }) => Math.max(0, cents(total) ?? 0));
 }
 
-export function checkSums(document: FiscalDocument): Sums {
+/** Income tax that the total to pay leaves out. One item may be no part of the fee, such as a pension fund's share. */
+function withheldFrom(document: FiscalDocument, state: string | null): number {
+  const { subtotal, vatAmount, total, lineItems } = document;
+  const [net, vat] = [cents(subtotal) ?? 0, cents(vatAmount) ?? 0];
+  // Without VAT, what is missing may as well be a deposit.
+  if (!net || !vat) return 0;
+  const missing = net + vat - (cents(total) ?? 0);
+  const items = (lineItems ?? []).map((item) => cents(item.total) ?? 0);
+  const fees = [net, ...items, ...items.map((item) => net - item)];
+  const rates = WITHHELD[state ?? ''] ?? [];
+  const taxes = fees.flatMap((fee) => rates.map((rate) => (fee * rate) / 100));
+  const possible = [missing, missing + untaxedItems(document)];
+  return possible.find((amount) => taxes.some((tax) => near(amount, tax, BASE_TOLERANCE))) ?? 0;
+}
+
+export function checkSums(document: FiscalDocument, supplierCountry: string | null): Sums {
   const tiers = statedTiers(document);
   const tolerance = BASE_TOLERANCE + tiers.length;
   const subtotal = cents(document.subtotal);
   const vat = cents(document.vatAmount);
-  const total = cents(document.total);
+  const toPay = cents(document.total);
+  const total = toPay === null ? null : toPay + withheldFrom(document, supplierCountry);
   const untaxed = untaxedItems(document);
   const problems: string[] = [];
 
