@@ -181,7 +181,8 @@ export function presetOf(platform: unknown): Preset {
 
 /** Each field takes the first of its names that is there and free, and of equal names the leftmost. */
 export function mapWith({ columns }: Preset, headers: readonly string[]): ColumnMapping {
-  const names = headers.map(listedName);
+  // "% IVA" is a rate, and stands beside the amount.
+  const names = headers.map((header) => (header.includes('%') ? '' : listedName(header)));
   const mapping: ColumnMapping = {};
   const taken = new Set<number>();
   for (const field of IMPORT_FIELDS) {

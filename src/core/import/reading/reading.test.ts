@@ -387,6 +387,16 @@ test.each([
   expect(findHeaderRow([['Izvještaj 2026'], headers], KNOWN_HEADERS)).toBe(1);
 });
 
+test('what an invoice comes to is what was to be paid, without the income tax that was withheld', () => {
+  expect(mapWith(presetOf('csv'), ['Data', 'Totale documento', 'Ritenuta', 'Netto a pagare'])).toMatchObject({
+    total: 3,
+  });
+});
+
+test('a rate is no amount of VAT', () => {
+  expect(mapWith(presetOf('csv'), ['Fecha', 'Base imponible', '% IVA', 'Cuota IVA', 'Total']).vat).toBe(3);
+});
+
 describe('import lines', () => {
   function read(platform: Platform, text: string, options: Partial<ReadOptions> = {}) {
     const [headers = [], ...rows] = parseDelimited(text, ',');

@@ -96,6 +96,7 @@ const ITALIAN: Names = {
     'n',
   ],
   total: [
+    'netto a pagare',
     'totale fattura',
     'totale documento',
     'totale',
