@@ -1,6 +1,6 @@
 /** All that the app knows against a bill. Whoever decides on it or pays it is told every word. */
 import { compactIban, groupIban, normalizeIban } from '../iban';
-import { isPresent } from '../values';
+import { isKeyOf, isPresent } from '../values';
 
 export interface CautionFacts {
   kind: string | null;
@@ -21,9 +21,14 @@ export function aiWarning({ warning }: Pick<CautionFacts, 'warning'>): string | 
   return warning ? `The AI review warns: ${warning}` : null;
 }
 
-/** Some print the sum that they owe without a minus. */
-export function creditCaution({ kind }: Pick<CautionFacts, 'kind'>): string | null {
-  return kind === 'credit_note' ? 'This is a credit note: the supplier owes the sum' : null;
+/** Of papers that ask for no money. Some suppliers print the sum that they owe without a minus. */
+const NO_BILL = {
+  credit_note: 'This is a credit note: the supplier owes the sum',
+  statement: 'This is a statement, not an invoice: what it lists may have been paid already',
+};
+
+export function paperCaution({ kind }: Pick<CautionFacts, 'kind'>): string | null {
+  return isKeyOf(kind, NO_BILL) ? NO_BILL[kind] : null;
 }
 
 /** No bank has such an account, so a bill that names one is put right before anybody approves it. */
@@ -63,7 +68,7 @@ export function accountCaution({
 export function cautionsOf(bill: CautionFacts): string[] {
   const { issuerStatus, order } = bill;
   return [
-    creditCaution(bill),
+    paperCaution(bill),
     accountCaution(bill),
     issuerStatus === 'paid' ? SAYS_PAID : null,
     order?.tolerance?.result === 'reapprove' ? order.tolerance.words : null,

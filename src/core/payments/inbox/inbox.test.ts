@@ -150,7 +150,10 @@ describe('the inbox', () => {
     ]);
   });
 
-  test('says what speaks against a bill, and takes no approval from whoever was not told', async () => {
+  test.each([
+    ['credit_note', 'This is a credit note: the supplier owes the sum'],
+    ['statement', 'This is a statement, not an invoice: what it lists may have been paid already'],
+  ])('says what speaks against a %s, and takes no approval from whoever was not told', async (kind, caution) => {
     const core = await startProvisioning('manager');
     await setUpPaymentKey(core);
     const { bills } = core.sandbox.network;
@@ -163,10 +166,10 @@ describe('the inbox', () => {
     succeeded(await core.clock.run(core.bridge.toPayLink(core.mcId, bill.id, order)));
     const before = 'DE89370400440532013000';
     await core.bridge.beneficiariesAdd(core.mcId, { name: payee.name, iban: before, currency: 'EUR' });
-    bill.body.kind = 'credit_note';
+    bill.body.kind = kind;
     const { cautions } = (await companyIn(core)).company?.bills[bill.id] ?? {};
     expect(cautions).toEqual([
-      'This is a credit note: the supplier owes the sum',
+      caution,
       `New account ${groupIban(payee.iban)}: until now Gozo Market Ltd was paid to ${groupIban(before)}`,
       expect.stringMatching(/^Above its order by €500.00 .* needs approving again$/),
     ]);

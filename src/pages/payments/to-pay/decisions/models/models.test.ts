@@ -263,6 +263,12 @@ describe('the acts', () => {
       { ask: null, reject: null, 'fill-in': null, approve: null },
     ],
     [
+      'mark as paid what a direct debit has paid, to no account on its invoice',
+      { canFillIn: true, can: BILL.can && { ...BILL.can, already_paid: true } },
+      SEAT,
+      { ask: null, reject: null, 'fill-in': null, 'already-paid': null, approve: expect.stringMatching(/^Fill in/) },
+    ],
+    [
       'bring back what was marked as paid by mistake',
       { state: 'paid', can: BILL.can && { ...BILL.can, reopen: true } },
       PAYER,

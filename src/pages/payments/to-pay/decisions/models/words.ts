@@ -1,6 +1,6 @@
 /** The states of a bill, and how its money, days, people and order are put into words. */
 
-import { accountCaution, aiWarning, cautionsOf, creditCaution } from '#shared/bills/cautions';
+import { accountCaution, aiWarning, cautionsOf, paperCaution } from '#shared/bills/cautions';
 import { type BillState, UNDECIDED_BILLS } from '#shared/bills/vocabulary';
 import { checkWords } from '#shared/budget/words/fill';
 import { sumBy, unique } from '#shared/collections';
@@ -38,7 +38,7 @@ export const LANDED_SHORT: Words = { freight: 'freight', duty: 'duty', import_va
 
 /** Beside what the page itself says of the bill's order and its issuer. */
 export function warningWords(bill: Bill): string | null {
-  const against = [creditCaution(bill), accountCaution(bill), aiWarning(bill)];
+  const against = [paperCaution(bill), accountCaution(bill), aiWarning(bill)];
   return bill.moneyBack ?? (isOpen(bill) ? joinPresent(against) || null : null);
 }
 

@@ -82,15 +82,22 @@ function orderLack(bill: Bill): string | null {
   return mayBeFromOrder ? ORDER_TO_SAY : null;
 }
 
+/** Also for whoever pays nothing from here: a captain pays with the yacht's card. */
+function alreadyPaidActs(bill: Bill, { lanternwick }: Seat): Act[] {
+  return bill.can.already_paid && !lanternwick ? [act('already-paid', 'Already paid…', orderLack(bill))] : [];
+}
+
 /** Whoever cannot approve sees the steps all the same, and whose they are. */
-function reviewActs(bill: Bill, lock: string | null, notTheirs: string | null): Act[] {
-  const { can, canFillIn } = bill;
+function reviewActs(bill: Bill, seat: Seat, lock: string | null, notTheirs: string | null): Act[] {
+  const { can, canFillIn, amountMinor } = bill;
   const offer = (may: boolean, id: ActId, label: string, lack: string | null, primary = false) =>
     may || notTheirs ? [act(id, label, may ? lack : (lock ?? notTheirs), primary)] : [];
   return [
     ...offer(can.ask, 'ask', 'Ask…', null),
     ...offer(can.deny, 'reject', decideWord('reject'), lock),
     ...correctActs(bill),
+    // The invoice for a direct debit names no account, and so can't be approved.
+    ...(canFillIn && amountMinor > 0 ? alreadyPaidActs(bill, seat) : []),
     ...offer(can.approve, 'approve', 'Approve', lock ?? lackIn(bill) ?? orderLack(bill), !canFillIn),
   ];
 }
@@ -119,8 +126,7 @@ function approvedActs(bill: Bill, seat: Seat, lock: string | null, stop: string 
     ...(can.ask ? [act('ask', 'Ask…')] : []),
     ...(can.deny ? [act('reject', decideWord('reject'), lock)] : []),
     ...(seat.lanternwick ? [] : correctActs(bill)),
-    // Also for whoever pays nothing from here: a captain pays with the yacht's card.
-    ...(can.already_paid && !seat.lanternwick ? [act('already-paid', 'Already paid…', orderLack(bill))] : []),
+    ...alreadyPaidActs(bill, seat),
     payAct(bill, seat, stop),
   ];
 }
@@ -140,7 +146,7 @@ export function actsOf(bill: Bill, seat: Seat): { acts: Act[]; stop: string | nu
     ...(closing ? [act('apa', `Close APA · ${closing.place ?? 'the charter'}`)] : []),
     // It may have been approved elsewhere, and whoever pays it is then the last who can say so.
     ...linkActs(bill, isApproved(bill) && seat.canPay ? null : notTheirs),
-    ...(isToReview(bill) ? reviewActs(bill, lock, notTheirs) : []),
+    ...(isToReview(bill) ? reviewActs(bill, seat, lock, notTheirs) : []),
     ...(isApproved(bill) ? approvedActs(bill, seat, lock, stop) : []),
     // The way back for one that was marked as paid, or rejected, by mistake.
     ...(hasEnded(bill) && bill.can.reopen && !seat.lanternwick ? [act('reopen', 'Reopen')] : []),
