@@ -125,6 +125,7 @@ test('a withdrawal and a count reach the other device', async ({ openDemo }) => 
   await press(page, 'Count');
   await press(manager.page, 'Spend');
   await submit(manager.page, { 'Amount · EUR': '10', What: 'Ice' }, 'Spend');
+  await expect(entry(manager.page, 'Ice')).toBeVisible();
   await captain.bridge.syncLogNow(null);
   const held = balanceOf(captain.sandbox.network.cashBook.boxFor(AURELIA, 'EUR'));
   await expect(sheet(page)).toContainText(`The book says €${formatNumber(held / 100)}.`);

@@ -1,6 +1,7 @@
 import { expect } from '@playwright/test';
 import { invoicePdf } from '#sandbox/model/samples';
 import { SUPPLIERS } from '#sandbox/model/samples/parties';
+import { localDay } from '#shared/days';
 import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';
 import { press } from '#testing/window/controls';
@@ -13,7 +14,8 @@ test('where an invoice names another account than its payee was paid to, the per
   const { page } = app;
   const { chandler } = SUPPLIERS;
   const vendor = { ...chandler, name: 'Kalkara Marine Supplies Limited', iban: OTHER_IBAN };
-  app.desktop.answerDialog(app.file('chandler.pdf', await invoicePdf({ vendor, number: 'KM-6120', total: 742.3 })));
+  const invoice = await invoicePdf({ vendor, number: 'KM-6120', total: 742.3, date: localDay() });
+  app.desktop.answerDialog(app.file('chandler.pdf', invoice));
   await page.locator('#bank-manage').click();
   await press(page, 'Payments…');
   await press(page, 'New payment');

@@ -1,6 +1,7 @@
 import { expect } from '@playwright/test';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import { invoicePdf } from '#sandbox/model/samples';
+import { localDay } from '#shared/days';
 import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';
 import { press } from '#testing/window/controls';
@@ -16,6 +17,9 @@ import {
 const CREATE_TRANSFER = 'POST /v2/transfer/outgoing';
 const FRENCH_IBAN = 'FR9130417006120003158204977';
 const GERMAN_IBAN = 'DE89370400440532013000';
+
+/** Of today: with an older one, a payment that its supplier had since would be asked about. */
+const chandlersInvoice = () => invoicePdf({ number: 'KM-6120', total: 742.3, date: localDay() });
 
 test('a payment is typed back and authorised, and one in doubt is finished from a locked sheet', async ({
   openDemo,
@@ -158,7 +162,7 @@ test('a recorded payment that the bank refuses is not sent anew from its sheet',
 test('an invoice that has a payment says so when it is scanned again', async ({ openDemo }) => {
   const { app, mcId } = await openDemo({ as: 'operator', tab: 'bank' });
   const { page } = app;
-  const file = app.file('chandler.pdf', await invoicePdf({ number: 'KM-6120', total: 742.3 }));
+  const file = app.file('chandler.pdf', await chandlersInvoice());
   const scan = async (): Promise<void> => {
     app.desktop.answerDialog(file);
     await page.getByText('Scan an invoice to autofill').click();
@@ -179,7 +183,7 @@ test('an invoice that has a payment says so when it is scanned again', async ({ 
 test('an invoice that was paid in part is sent again only on purpose, and then for the rest', async ({ openDemo }) => {
   const { app, mcId } = await openDemo({ as: 'operator', tab: 'bank' });
   const { page, bridge } = app;
-  app.desktop.answerDialog(app.file('chandler.pdf', await invoicePdf({ number: 'KM-6120', total: 742.3 })));
+  app.desktop.answerDialog(app.file('chandler.pdf', await chandlersInvoice()));
   await page.locator('#bank-manage').click();
   await press(page, 'Payments…');
   await press(page, 'New payment');
@@ -198,7 +202,7 @@ test('an invoice that was paid in part is sent again only on purpose, and then f
   await page.locator('#bank-manage').click();
   await press(page, 'Payments…');
   await press(page, 'New payment');
-  app.desktop.answerDialog(app.file('chandler.pdf', await invoicePdf({ number: 'KM-6120', total: 742.3 })));
+  app.desktop.answerDialog(app.file('chandler.pdf', await chandlersInvoice()));
   await page.getByText('Scan an invoice to autofill').click();
   await expect(amount).toHaveValue('242.30');
   await press(page, 'Sign & pay');

@@ -109,7 +109,8 @@ test('an invoice that is scanned into the payment of a bill’s rest is not book
   const { bill } = await openRest(app, mcId);
   const amount = page.getByLabel('Amount', { exact: true });
   await expect(amount).toHaveValue('4670.00');
-  app.desktop.answerDialog(app.file('chandler.pdf', await invoicePdf({ number: 'KM-6120', total: 742.3 })));
+  const invoice = await invoicePdf({ number: 'KM-6120', total: 742.3, date: localDay() });
+  app.desktop.answerDialog(app.file('chandler.pdf', invoice));
   await page.getByText('Scan an invoice to autofill').click();
   await expect(amount).toHaveValue('742.30');
   await press(page, 'Sign & pay');

@@ -6,6 +6,7 @@ import { OPEN } from '#sandbox/network/bills/bills';
 import { ACTIVE } from '#sandbox/network/payreqs/requests';
 import { SAYS_PAID } from '#shared/bills/cautions';
 import type { BillState } from '#shared/bills/vocabulary';
+import { localDay } from '#shared/days';
 import { test } from '#testing/window';
 import type { AppWindow } from '#testing/window/app';
 import { seriousAxeFindings } from '#testing/window/axe';
@@ -38,7 +39,8 @@ test('a dropped invoice is read, approved and paid, and the counts follow', asyn
   bills.settings.readsAtOnce = false;
   const ready = inState(app, 'approved');
   await expect(pill(page, `Ready to pay ${ready}`)).toBeVisible();
-  const pdf = await invoicePdf({ vendor: SUPPLIERS.chandler, buyer: BUYERS.aurelia, number: 'KM-7001', total: 318.6 });
+  const facts = { vendor: SUPPLIERS.chandler, buyer: BUYERS.aurelia, number: 'KM-7001', total: 318.6 };
+  const pdf = await invoicePdf({ ...facts, date: localDay() });
   const invoice = app.file('ropes.pdf', pdf);
   await app.drop(page.locator('.tp-drop'), invoice, app.file('notes.txt', 'not a bill'));
   await expect(page.getByText('The bill is in To Pay — being read').first()).toBeVisible();
