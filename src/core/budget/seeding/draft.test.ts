@@ -298,16 +298,17 @@ test('what is paid on its days and still due this year counts as it was last pai
   const line = (head: string, budget_minor: number, projected_minor: number) => {
     return { head, budget_minor, projected_minor, method: 'annual_spread' };
   };
-  // In November: a premium due in December, a survey that comes every five years, a berth and stores that were paid, and a yard
-  // period that may have been, as maintenance.
+  // In November: a premium due in December, a survey that comes every five years, a berth and stores that were paid, a yard period
+  // that may have been, as maintenance, and toys that nobody has planned since last winter.
   const outturn = [
     line('P03', 1_500_000, 125_000),
     line('P05', 600_000, 590_000),
     line('P06', 3_000_000, 3_100_000),
     line('P10', 9_000_000, 750_000),
     line('O10', 900_000, 100_000),
+    line('O07', 0, 0),
   ];
-  const inFirstYear = { P05: 4_000_000, P06: 3_000_000, O10: 900_000 };
+  const inFirstYear = { P05: 4_000_000, P06: 3_000_000, O10: 900_000, O07: 400_000 };
   const seeds = (outturn_months: number, known = 12) => {
     const by_head = known < 12 ? inFirstYear : { ...inFirstYear, P03: 1_200_000 };
     const history = { months: known, known, by_head, by_month: {} };

@@ -32,9 +32,6 @@ export function previousPlan(mcId: number, fiscalYear: number): StoredYear | nul
   return null;
 }
 
-/** An insurer pays for damage, and its next premium is due all the same. */
-const isPayout = ({ move, category }: MoneyItem) => move === 'refund_in' && category === 'Insurance';
-
 /** Euros that left in the twelve whole months before this one. A paid bill counts only where its payment is not seen. */
 async function spendingOf(mcId: number): Promise<MoneyItem[]> {
   const thisMonth = startOfMonth(localDay());
@@ -43,7 +40,7 @@ async function spendingOf(mcId: number): Promise<MoneyItem[]> {
   const paid = settledOf(money);
   const spent = money.filter((item) => {
     const day = item.for_date || item.date;
-    if (item.unconverted || item.own_transfer || isPayout(item) || day < from || day > to) return false;
+    if (item.unconverted || item.own_transfer || day < from || day > to) return false;
     if (item.kind === 'cash_move') return !CASH_TRANSFERS.has(item.move);
     if (item.kind !== 'bill') return item.kind === 'txn';
     return isOneOf(item.state, ['paid', 'filed']) && (paid.get(item.target) ?? 0) < item.amount_minor;
@@ -78,6 +75,9 @@ function keyOf(line: LineBody, item: MoneyItem, isYacht: boolean): string | null
   return (isSeededHead(head) && key) || null;
 }
 
+/** As a yacht's head, and as another company's category. */
+const INSURANCE = ['P03', 'Insurance'];
+
 function byKeyAndMonth(
   placements: readonly Placement[],
   lines: readonly LineRow[],
@@ -87,12 +87,16 @@ function byKeyAndMonth(
   const linesById = indexBy(lines, (line) => line.qzid);
   const spent = new Map<string, Payments>();
   const settled = settledOf(placements.map(({ m: item }) => item));
+  const costs = new Map(placements.map(({ m: item }) => [item.target, item.amount_minor]));
+  /** An insurer pays for damage, and its next premium is due all the same. What it gives back whole was none. */
+  const isPayout = (key: string, { move, refunds, amount_minor }: MoneyItem) =>
+    isOneOf(key, INSURANCE) && move === 'refund_in' && costs.get(refunds ?? '') !== amount_minor;
   for (const placement of placements) {
     const item = placement.m;
     for (const part of netParts(placement, settled)) {
       const line = part.funding === 'owner' ? linesById.get(part.line ?? '') : undefined;
       const key = line && keyOf(line.body, item, isYacht);
-      if (!key) continue;
+      if (!key || isPayout(key, item)) continue;
       const months = getOrCreate(spent, key, (): Payments => ({}));
       const on = dayOf(item);
       const month = monthOf(on);

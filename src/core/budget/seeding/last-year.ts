@@ -165,13 +165,14 @@ function fromOutturn(outturn: readonly OutturnLine[], input: LastYearInput): [st
     const budget = sumBy(lines, (line) => line.budget_minor);
     const from = isPart && budget > spent ? 'budget' : 'plan';
     const outturn_minor = from === 'budget' ? budget : spent;
-    // What came back may be more than was paid.
-    if (!isSeededHead(head) || Math.max(outturn_minor, history?.by_head[head] ?? 0) <= 0) return [];
+    if (!isSeededHead(head) || outturn_minor === 0) return [];
 
     const yearPaid = (past: SpendingHistory) =>
       yearOfReturning(past, head) ??
       Math.max(yearJustPaid(past, head, budget, months), yearOfFixed(past, head, outturn_minor, months));
     const seed_minor = Math.max(round100HalfUp(outturn_minor), history ? yearPaid(history) : 0);
+    // What came back may be more than was paid, of what is due again all the same.
+    if (Math.max(outturn_minor, seed_minor) <= 0) return [];
     const method = lines.at(-1)?.method ?? '';
     return [[head, { outturn_minor, seed_minor, from, fiscal_year: fiscal_year - 1, method }]];
   });

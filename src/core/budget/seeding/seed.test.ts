@@ -216,7 +216,8 @@ test.each([4000, 20_000])('an insurer’s payout of %d for damage lowers no prem
   const line = { annual_minor: 1_200_000, method: 'annual_spread' } as const;
   const { bridge, mcId, clock } = await startWithBudget({ P03: line }, approved);
   await clock.jump(Date.parse('2026-12-14T10:00:00Z') - clock.now());
-  pay(mcId, 'premium', '2026-01-12', 9000, 'Insurance', 'Harbour Mutual');
+  for (const id of ['premium', 'again']) pay(mcId, id, '2026-01-12', 9000, 'Insurance', 'Harbour Mutual');
+  pay(mcId, 'given back', '2026-01-20', -9000, 'Refunds', 'Harbour Mutual');
   pay(mcId, 'payout', '2026-10-20', -payout, 'Refunds', 'Harbour Mutual');
   const draft = await bridge.budget2Seed(mcId, 2027, { from: 'last12', dry: true });
   expect(draft).toMatchObject({ result: { lines: [{ body: { head: 'P03', annual_minor: 900_000 } }] } });
