@@ -5,7 +5,7 @@ import { roundMoney } from '#shared/money';
 import { compareText, joinPresent } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import type { LinkedPayment } from './ledger';
-import { NEGLIGIBLE_REST } from './rest';
+import { isNegligible } from './rest';
 
 const numberOf = ({ number, qzid, documentId }: LinkedPayment) => firstInvoiceNo(number) || (qzid ?? `${documentId}`);
 
@@ -41,14 +41,15 @@ export function shareOut(payments: readonly LinkedPayment[]): void {
   for (const payment of single.flatMap((of) => uniqueBy(of, invoiceOf))) take(payment, payment.amount);
   const momentOf = ([payment]: readonly LinkedPayment[]) => joinPresent([payment?.day, payment?.key]);
   for (const of of joint.sort((one, other) => compareText(momentOf(one), momentOf(other)))) {
-    let left = of[0]?.amount ?? 0;
+    const { amount = 0, currency = '' } = of[0] ?? {};
+    let left = amount;
     const inOrder = of.toSorted((one, other) => compareText(numberOf(one), numberOf(other)));
     const byInvoice = Map.groupBy(inOrder, invoiceOf);
     const total = sumBy([...byInvoice.keys()], (invoice) => owed.get(invoice) ?? 0);
-    if (left >= total * (1 - NEGLIGIBLE_REST)) left = total;
+    if (isNegligible(roundMoney(total - left, currency), total, currency)) left = total;
     for (const [invoice, papers] of byInvoice) {
       const part = Math.min(left, owed.get(invoice) ?? 0);
-      left = roundMoney(left - part, papers[0]?.currency);
+      left = roundMoney(left - part, currency);
       for (const paper of papers) paper.amount = part;
       if (papers[0]) take(papers[0], part);
     }

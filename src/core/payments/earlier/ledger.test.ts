@@ -41,6 +41,16 @@ test('the statement that lists the invoices of a transfer is paid by none of it'
   expect(paidOf([...invoices, statement])).toEqual([1000, 500, 1500]);
 });
 
+test('one transfer for two invoices, each less three per cent, leaves nothing of either', async () => {
+  await startOfflineCore();
+  const mcId = addLocalBank();
+  const totals = [135.5, 201.37];
+  const invoices = totals.map((total) => addDocument(mcId, { invoice_number: `RB-${total}`, total }));
+  const payment = addPayment(mcId, 'joint', 326.76);
+  for (const invoice of invoices) linkDocument(invoice, payment);
+  expect(matchedTo(invoices).map(({ amount }) => amount)).toEqual(totals);
+});
+
 test('what one transfer leaves of two invoices without a number is left of the same one on every device', async () => {
   await startOfflineCore();
   const restsWhenAdded = (names: string[]) => {

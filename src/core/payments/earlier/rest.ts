@@ -7,8 +7,7 @@ import { compareText } from '#shared/text';
 import { numberOr, text } from '#shared/values';
 import type { EarlierPayment } from './payment';
 
-/** What a cash discount or a bank's fee may have left unpaid. */
-export const NEGLIGIBLE_REST = 0.03;
+const NEGLIGIBLE_REST = 0.03;
 
 /** Days. Banks list some payments later than people mark their bills. */
 export const LISTED_WITHIN = 3;
@@ -21,11 +20,16 @@ type Rest = number | 'some' | 'unknown';
 
 type Paid = Pick<EarlierPayment, 'amount' | 'currency' | 'isCredit' | 'begunAt'> & { day?: string | null };
 
+/** Whether no more is left than a cash discount or a bank's fee, however that was rounded. */
+export function isNegligible(rest: number, total: number, currency: string): boolean {
+  return rest <= roundMoney(total * NEGLIGIBLE_REST + HALF_CENT, currency);
+}
+
 /** What money in its own currency has left of it. */
 function restAtMost(total: number, currency: string, paid: readonly Paid[]): number {
   const own = paid.filter((each) => each.currency === currency);
   const rest = roundMoney(total - sumBy(own, ({ amount }) => amount), currency);
-  return rest > roundMoney(total * NEGLIGIBLE_REST + HALF_CENT, currency) ? rest : 0;
+  return isNegligible(rest, total, currency) ? 0 : rest;
 }
 
 /** Money in another currency beside a sum in that, by the rate of its day. Null without a rate. */
