@@ -44,6 +44,10 @@ test('a colleague’s payment of which only the log tells stops a doubling, but 
   expect(await pay(core, core, id, fee)).toMatchObject({ earlier: expect.stringContaining('from another device') });
   expect(await pay(core, core, id, invoice)).toMatchObject({ problems: [expect.stringContaining('another device')] });
   expect(sent()).toHaveLength(2);
+
+  recordIntent(id, invoice, 'ready too');
+  const [ready] = await core.bridge.paymentList(id);
+  expect(ready?.rival).toContain('from another device');
 });
 
 test('a part that a colleague paid counts once, though the ledger and the log both tell of it', async () => {

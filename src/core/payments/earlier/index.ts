@@ -24,7 +24,7 @@ import { type EarlierPayment, ELSEWHERE, ofLedger, ofRow } from './payment';
 import { questionOf } from './question';
 import { readBanks } from './read-banks';
 import { restToPay } from './rest';
-import { rivalsAmong, stoppedWords } from './rivals';
+import { isAnotherReady, rivalsAmong, stoppedWords } from './rivals';
 import { isSameSum } from './same-invoice';
 import { keptBackBy } from './sources/kept-back';
 import { paidByOthers } from './sources/other-companies';
@@ -56,6 +56,7 @@ export function accountWords(row: PaymentRow): string | null {
 export function rivalWords(row: PaymentRow): string | null {
   const { managed_client_id: mcId, idempotency_key: key } = row;
   const owed = asBilled({ ...toOutgoing(row), mcId, key });
+  if (!isAnotherReady(owed)) return null;
   const rival = rivalsAmong(earlierPayments(owed).earlier, owed).find(({ standing }) => standing === 'open');
   return rival ? stoppedWords(row, rival) : null;
 }

@@ -2,10 +2,12 @@
 import { joinPresent } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import { mayBeAtBank, type PaymentRow } from '../records';
-import { type Owed, wholeOf } from './owed';
+import { type Owed, wantedBy, wholeOf } from './owed';
 import { type EarlierPayment, readySinceOf } from './payment';
 import { restToPay } from './rest';
 import { isSameSum } from './same-invoice';
+import { loggedFor } from './sources/logged';
+import { recordedFor } from './sources/own-payments';
 import { moneyWords } from './words';
 
 /** What is of the same sum and has not ended, unless both are parts of one invoice, such as its halves. */
@@ -22,6 +24,13 @@ export function rivalsAmong(
   const isRest = isSameSum(owed, { ...owed, amount: left([...paid, ...taken]) });
   if (left(isRest ? [...certain, ...taken] : certain) >= owed.amount) return [];
   return certain.filter((each) => isOneOf(each.standing, ['open', 'asked']) && isSameSum(each, owed));
+}
+
+/** Whether another payment of the same sum is ready. Mostly none is, which spares reading all that the payee was ever paid. */
+export function isAnotherReady(owed: Owed): boolean {
+  const wanted = wantedBy(owed);
+  const begun = [...recordedFor(wanted, []).map(({ sent }) => sent), ...loggedFor(wanted)];
+  return begun.some((sent) => sent.readySince !== undefined && isSameSum(sent, owed));
 }
 
 /**
