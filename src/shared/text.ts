@@ -45,40 +45,31 @@ export function titleCase(words: string): string {
     .join(' ');
 }
 
-/** Letters that do not decompose into a plain letter and an accent, as banks write them. */
-const PLAIN_LETTERS: Record<string, string> = {
-  đ: 'd',
-  Đ: 'D',
-  ł: 'l',
-  Ł: 'L',
-  ø: 'o',
-  Ø: 'O',
-  ð: 'd',
-  Ð: 'D',
-  æ: 'ae',
-  Æ: 'AE',
-  œ: 'oe',
-  Œ: 'OE',
-  ß: 'ss',
-  þ: 'th',
-  Þ: 'Th',
-  ħ: 'h',
-  Ħ: 'H',
-  ı: 'i',
-  ŋ: 'n',
-  Ŋ: 'N',
-};
-const UNDIVIDED = new RegExp(`[${Object.keys(PLAIN_LETTERS).join('')}]`, 'g');
+/** Letters that do not decompose into a plain letter and an accent, each with what banks write for it. */
+const UNDIVIDED = `đd ĐD łl ŁL øo ØO ðd ÐD æae ÆAE œoe ŒOE ßss þth ÞTh ħh ĦH ıi ŋn ŊN
+  αa βv γg δd εe ζz ηi θth ιi κk λl μm νn ξx οo πp ρr σs ςs τt υy φf χch ψps ωo
+  ΑA ΒV ΓG ΔD ΕE ΖZ ΗI ΘTH ΙI ΚK ΛL ΜM ΝN ΞX ΟO ΠP ΡR ΣS ΤT ΥY ΦF ΧCH ΨPS ΩO`;
+const PLAIN_LETTERS = new Map(UNDIVIDED.split(/\s+/).map((pair) => [pair.charAt(0), pair.slice(1)]));
+const LETTERS_TO_REPLACE = new RegExp(`[${[...PLAIN_LETTERS.keys()].join('')}]`, 'g');
 
-/** "Đurđevac" reads "Durdevac". */
+/** "Đurđevac" reads "Durdevac", and "Λαύριο" reads "Layrio". */
 export function stripAccents(text: string): string {
+  if (!/[^ -~]/.test(text)) return text;
   const plain = text.normalize('NFD').replace(/\p{M}/gu, '');
-  return plain.replace(UNDIVIDED, (letter) => PLAIN_LETTERS[letter] ?? letter);
+  return plain.replace(LETTERS_TO_REPLACE, (letter) => PLAIN_LETTERS.get(letter) ?? letter);
 }
 
 /** The same for "Čistoća", "ČISTOĆA" and "Cistoca". */
 export function folded(text: string): string {
   return stripAccents(text).toLowerCase();
+}
+
+/**
+ * Banks write "ü" as "u" or "ue", and "å" as "a" or "aa". So names without accents are compared without that second letter:
+ * "Mueller" gives "Muller". A short word stays whole, as what is left of "Gael" stands in "Portugal". Not for showing or storing.
+ */
+export function oneSpelling(plainName: string): string {
+  return plainName.replace(/\w{5,}/g, (word) => word.replace(/(?<=a)[ae]+|(?<=[ou])e+/gi, ''));
 }
 
 /** "a, b and c". */

@@ -14,7 +14,7 @@ import { getOrCreate } from '#shared/collections';
 import { addDays } from '#shared/days';
 import { compactIban, hasIbanShape } from '#shared/iban';
 import { roundMoney, toCents } from '#shared/money';
-import { compareText } from '#shared/text';
+import { compareText, folded, oneSpelling } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { parseJson, record, text } from '#shared/values';
 
@@ -31,12 +31,13 @@ const SAYS_RETURNED =
 type Party = Partial<Pick<BankTransaction, 'partnerAccount' | 'partnerName' | 'merchant'>>;
 type Line = Partial<BankTransaction> & { category?: string | null };
 
-const nameOf = (party: Party) => nameKey(partyName(party));
+const nameOf = (party: Party) => nameKey(oneSpelling(folded(partyName(party))));
 
 export function isSameParty(one: Party, other: Party): boolean {
   const [account, otherAccount] = [compactIban(one.partnerAccount), compactIban(other.partnerAccount)];
   if (hasIbanShape(account) && hasIbanShape(otherAccount)) return account === otherAccount;
-  return nameOf(one) !== '' && nameOf(one) === nameOf(other);
+  const name = nameOf(one);
+  return name !== '' && name === nameOf(other);
 }
 
 /** Without a reference of its own, the portal repeats the payer's words, such as an invoice's number. A refund names that too. */

@@ -9,6 +9,7 @@ import { untilWritten } from '#core/store/until-written';
 import { unique } from '#shared/collections';
 import { compactIban, hasIbanShape } from '#shared/iban';
 import { isSent } from '#shared/payment-states';
+import { oneSpelling } from '#shared/text';
 import { text } from '#shared/values';
 import { listBeneficiaries } from './beneficiaries';
 import { accountsPaid, hasKeptMoney } from './earlier/sources/to-payee';
@@ -21,7 +22,7 @@ export interface PayeeAccount {
 }
 
 /** People write a payee's name without the accents and the "Ltd" of the invoice, and "Yacht Master" for "Yachtmaster". */
-const keyOf = (name: string) => supplierKey(name).replaceAll(' ', '');
+const keyOf = (name: string) => oneSpelling(supplierKey(name).replaceAll(' ', ''));
 
 /** What the banks list, as many pay in the bank's own app. */
 const accountsAtBanks = untilWritten((mcId: number) =>

@@ -23,6 +23,7 @@ test.each<[string, Partial<MatchDocument>, Partial<BankTransaction>, number | un
   ['a credit note paid in', { documentType: 'credit_note' }, { direction: 'in' }, 1],
   ['a stranger', {}, { partnerName: 'Borealis' }, 0.85],
   ['a bank that leaves out accents', { vendor: { name: 'Đurić Čišćenje' } }, { partnerName: 'DURIC CISCENJE' }, 1],
+  ['a bank that writes them out', { vendor: { name: 'Müller Bootsbau' } }, { partnerName: 'MUELLER BOOTSBAU' }, 1],
   ['the vendor within the narrative', {}, { partnerName: null, narrative: 'ACME LTD' }, 0.9775],
   ['one word of three shared', { vendor: { name: 'Acme Marine' } }, { partnerName: 'Acme Fuel' }, 0.9],
   ['paid when due', { issueDate: '2026-01-01', dueDate: '2026-06-03' }, {}, 0.985],

@@ -2,7 +2,7 @@
 import type { BankTransaction } from '#shared/bank-records';
 import { DAY_MS, dayStart, hasDayShape } from '#shared/days';
 import { expectedPaymentDirection, type RecordTraits } from '#shared/document-kinds';
-import { folded } from '#shared/text';
+import { folded, oneSpelling } from '#shared/text';
 
 export interface MatchDocument extends RecordTraits {
   total: number | null;
@@ -14,8 +14,9 @@ export interface MatchDocument extends RecordTraits {
 
 export type MatchTransaction = Pick<
   BankTransaction,
-  'id' | 'amount' | 'currency' | 'direction' | 'date' | 'partnerName' | 'merchant' | 'narrative'
->;
+  'id' | 'amount' | 'currency' | 'direction' | 'date' | 'partnerName' | 'merchant' | 'narrative' | 'reference'
+> &
+  Partial<Pick<BankTransaction, 'bankReference'>>;
 
 /** Each from 0 to 1. */
 export interface MatchReasons {
@@ -126,7 +127,8 @@ interface Name {
   words: Set<string>;
 }
 
-function nameOf(text: string): Name {
+function nameOf(written: string): Name {
+  const text = oneSpelling(folded(written));
   return { text, words: tokenize(text) };
 }
 
@@ -142,13 +144,13 @@ function stringSimilarity(one: Name, other: Name): number {
 }
 
 function vendorOf(document: Pick<MatchDocument, 'vendor'>): Name {
-  return nameOf(folded(document.vendor.name ?? '').trim());
+  return nameOf((document.vendor.name ?? '').trim());
 }
 
 export type Parties = Partial<Pick<MatchTransaction, 'partnerName' | 'merchant' | 'narrative'>>;
 
 function partiesOf({ partnerName, merchant, narrative }: Parties): Name[] {
-  return [partnerName, merchant, narrative].flatMap((field) => (field ? nameOf(folded(field)) : []));
+  return [partnerName, merchant, narrative].flatMap((field) => (field ? nameOf(field) : []));
 }
 
 function counterpartyScore(vendor: Name, parties: Name[]): number {

@@ -4,7 +4,7 @@ import { startOfflineCore } from '#testing/core';
 import { addDocument } from '#testing/fixtures/documents';
 import { addBank, insertRow } from '#testing/fixtures/store';
 import { sql } from './db';
-import { crossBankOwnTransfers, type Move, matchOwnTransfers, normCompanyName } from './own-transfers';
+import { crossBankOwnTransfers, likenessTest, type Move, matchOwnTransfers, normCompanyName } from './own-transfers';
 
 const NAMES = ['ABC Yachting Ltd', 'TO Ltd'];
 const LONGER = { partnerName: 'ABC Yachting Services' };
@@ -24,6 +24,13 @@ test('a name loses its legal form, however a bank writes it', () => {
   expect(normCompanyName('Côte  Holdings, Ltd. (S.A.)')).toBe('COTE HOLDINGS');
   expect(['Modra d.o.o.', 'MODRA DOO'].map(normCompanyName)).toEqual(['MODRA DOO', 'MODRA DOO']);
   expect(['Anđeo ApS', 'Søstraße'].map(normCompanyName)).toEqual(['ANDEO APS', 'SOSTRASSE']);
+  expect(['Bjørn Ågård AS', 'BJOERN AAGAARD AS'].map(normCompanyName)).toEqual(['BJORN AGARD AS', 'BJORN AGARD AS']);
+});
+
+test('a short name is found in no other, however it is spelled', () => {
+  const likenessOf = likenessTest(['Gael Ltd', 'Zoe Ltd']);
+  const parties = [{ partnerName: 'ZOE LIMITED' }, { narrative: 'To Gael' }, { narrative: 'Marina Portugal, Amazon' }];
+  expect(parties.map(likenessOf)).toEqual([2, 2, 0.5]);
 });
 
 test.each<[string, Partial<Move>, Partial<Move>, boolean]>([

@@ -10,7 +10,7 @@ import { addDays, DAY_MS, dayStart, OPEN_END } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { toCents } from '#shared/money';
 import { MARKED_OWN, OWN_MOVE_CATEGORIES } from '#shared/spending';
-import { collapseSpaces, compareText, stripAccents } from '#shared/text';
+import { collapseSpaces, compareText, oneSpelling, stripAccents } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { parseJson, record, text } from '#shared/values';
 import { entityOf } from './companies';
@@ -78,7 +78,7 @@ export function plainName(name: string): string {
 
 /** A plain name without its legal form. */
 export function normCompanyName(name: string | null | undefined): string {
-  return collapseSpaces(plainName(name ?? '').replace(LEGAL_FORMS, ' '));
+  return oneSpelling(collapseSpaces(plainName(name ?? '').replace(LEGAL_FORMS, ' ')));
 }
 
 /**

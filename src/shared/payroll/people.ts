@@ -1,12 +1,12 @@
 /** Whose contract it is, going by what it says. */
 import { addDays, localDay } from '../days';
 import { compactIban } from '../iban';
-import { collapseSpaces, folded } from '../text';
+import { collapseSpaces, folded, oneSpelling } from '../text';
 import { periodBounds } from './periods';
 import type { Contract, ContractStatus, Employee, Payslip } from './records';
 
 export function hasSameName(one: string, other: string): boolean {
-  const keyOf = (name: string) => collapseSpaces(name).toLowerCase();
+  const keyOf = (name: string) => oneSpelling(folded(collapseSpaces(name)));
   return keyOf(one) === keyOf(other);
 }
 
@@ -62,7 +62,7 @@ export function payForSameDays(one: Payslip, other: Payslip): boolean {
 
 /** A middle initial stands for nobody's first name. */
 function namesIn(fullName: string): string[] {
-  const names: string[] = folded(fullName).match(/\p{L}+/gu) ?? [];
+  const names: string[] = oneSpelling(folded(fullName)).match(/\p{L}+/gu) ?? [];
   return names.filter((name, index) => index === 0 || name.length > 1);
 }
 

@@ -66,4 +66,5 @@ test('dates and texts for the portal', () => {
     'Durdevac Lodz Strasse No5',
     'Durdevac Lodz',
   ]);
+  expect(bankSafeText('Ναυτικά Λαυρίου Α.Ε., ΤΠΥ-101', 40)).toBe('Naytika Layrioy A.E., TPY-101');
 });

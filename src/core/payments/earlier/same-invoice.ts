@@ -1,5 +1,5 @@
 /** Whether two payments are for one invoice, although no document or bill of theirs says so. */
-import { normVendor } from '#core/documents/consolidate/keys';
+import { plainVendor } from '#core/documents/consolidate/keys';
 import { namesNumber, normInvoiceNo, TELLING_NUMBER } from '#core/documents/invoice-numbers';
 import { type Parties, scoreCounterparty } from '#core/reconcile/candidates';
 import { compactIban } from '#shared/iban';
@@ -50,7 +50,7 @@ function isSamePayee(one: Paying, other: Paying): boolean {
 
 /** Banks drop accents, and whoever writes a name drops "Ltd". */
 function plainName(name: string | null | undefined): string | null {
-  const plain = normVendor(name);
+  const plain = plainVendor(name);
   return plain.length >= TELLING_NAME ? plain : (name ?? null);
 }
 

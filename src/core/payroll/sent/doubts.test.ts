@@ -16,6 +16,12 @@ describe('nobody is paid for days that are not owed without a word', { timeout: 
   test.each([
     { what: 'overlap', old: {}, renewed: { startDate: '2026-06-01' }, net: 4500 },
     { what: 'overlap, and name them otherwise', old: {}, renewed: { employeeName: 'Ana Marija Horvat' }, net: 4500 },
+    {
+      what: 'overlap, and spell them otherwise',
+      old: { employeeName: 'Bjoern Aagaard' },
+      renewed: { employeeName: 'Bjørn Ågård', employeeIban: 'DE02120300000000202051' },
+      net: 4500,
+    },
     { what: 'begin late', old: { startDate: '2026-06-16' }, renewed: { startDate: '2026-06-16' }, net: 2250 },
     { what: 'follow each other', old: { endDate: '2026-06-15' }, renewed: { startDate: '2026-06-16' }, net: 2250 },
   ])('twice, by contracts that $what', async ({ what, old, renewed, net }) => {

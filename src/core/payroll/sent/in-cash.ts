@@ -9,7 +9,7 @@ import { fromMinor } from '#shared/money';
 import { isDeductionKind } from '#shared/payroll/pay-items';
 import type { Payslip } from '#shared/payroll/records';
 import { bareUid } from '#shared/provisioning/ids';
-import { folded } from '#shared/text';
+import { folded, oneSpelling } from '#shared/text';
 import { shortDayText } from '#shared/written-days';
 import { storedItems } from '../runs/stored-items';
 import { LEAST_PART } from './by-likeness';
@@ -18,7 +18,7 @@ const FIRST_DAYS = 10;
 
 /** The first name and the last. A "van" may be hired. */
 function calledIn(fullName: string) {
-  const names: string[] = folded(fullName).match(/\p{L}+/gu) ?? [];
+  const names: string[] = oneSpelling(folded(fullName)).match(/\p{L}+/gu) ?? [];
   return [names[0], names.at(-1)];
 }
 
@@ -63,7 +63,7 @@ export function wagesInCash(mcId: number, payslip: Payslip): string[] {
     const { amountMinor, currency, date, what, doc, bill, order, category } = move;
     const amount = -fromMinor(amountMinor, currency);
     const isOther = doc || bill || order || (category && category !== 'Payroll & crew');
-    const words: string[] = folded(what).match(/\p{L}{3,}/gu) ?? [];
+    const words: string[] = oneSpelling(folded(what)).match(/\p{L}{3,}/gu) ?? [];
     const isTheirs = !isOther && words.some((word) => called.includes(word));
     const isWages = isTheirs && isNear(move) && amount > net * LEAST_PART;
     // In a month's first days people still get the pay of the one before.

@@ -25,7 +25,7 @@ describe('what the banks show as paid', { timeout: 120_000 }, () => {
   test('a salary that was paid outside the app is owed until its payslip is matched to the payment, and never twice', async () => {
     const core = await startSignedIn({ companies: ['aurelia'] });
     const { bridge, mcId, clock } = core;
-    const { id: runId } = await hire(core, {}, { employeeName: 'Bo' });
+    const { id: runId } = await hire(core, {}, { employeeName: 'Bø' });
     await bridge.payrollRunApprove(mcId, runId);
     const papers = [1, 2].map(async (id) => (await bridge.payrollPayslipIssue(mcId, id)).documentId ?? 0);
     const [ana = 0, bo = 0] = await Promise.all(papers);

@@ -3,7 +3,7 @@ import type { BankTransaction } from '#shared/bank-records';
 import { sumBy } from '#shared/collections';
 import { DAY_MS, dayStart, daysBetween } from '#shared/days';
 import { round6 } from '#shared/money';
-import { folded, plural } from '#shared/text';
+import { folded, oneSpelling, plural } from '#shared/text';
 import { isOneOf, isPresent, oneOf, text } from '#shared/values';
 import { isoDate, last4, type PhoneReceipt } from './payload';
 
@@ -83,7 +83,7 @@ export interface ReceiptLinkPlan {
 
 export function nameTokens(name: string | null | undefined): string[] {
   const words = folded(name ?? '').split(/[^a-z0-9]+/);
-  return words.filter((word) => word.length > 2 && !STOP.has(word));
+  return words.filter((word) => word.length > 2 && !STOP.has(word)).map(oneSpelling);
 }
 
 /** How much of the supplier's name the transaction carries. */
