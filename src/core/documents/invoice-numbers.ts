@@ -1,4 +1,5 @@
 /** Whether two numbers are one, and whether words name an invoice. Readers, suppliers and banks all write them in their own way. */
+import { stripAccents } from '#shared/text';
 import { text } from '#shared/values';
 
 /** Letters and digits. Shorter numbers are the same by chance. */
@@ -12,10 +13,13 @@ const LETTERS = '\\p{L}\\p{N}';
 /** Letters that a photograph shows like digits. */
 const LIKE_DIGITS: Record<string, string> = { O: '0', I: '1', L: '1', Z: '2', S: '5', G: '6', B: '8' };
 
+/** Greek letters that readers take for other Latin ones than banks write. */
+const LIKE_LATIN: Record<string, string> = { Β: 'B', Η: 'H', Ρ: 'P', Χ: 'X' };
+
 export function normInvoiceNo(value: unknown): string {
-  return text(value)
-    .toUpperCase()
-    .replace(/^(?:(?:INVOICE|RACUN|RAČUN|BROJ|NO|NR|N°|#)[\s.:]*)+/, '')
+  const number = text(value).toUpperCase();
+  return stripAccents(number.replace(/[ΒΗΡΧ]/g, (letter) => LIKE_LATIN[letter] ?? letter))
+    .replace(/^(?:(?:INVOICE|RACUN|BROJ|NO|NR|N°|#)[\s.:]*)+/, '')
     .replace(/[^A-Z0-9]/g, '');
 }
 
@@ -33,12 +37,35 @@ export function firstInvoiceNo(value: unknown): string {
   return normInvoiceNo(withoutCorrection(value));
 }
 
-/** Whether a reader may have taken two `normInvoiceNo` from one paper: it misses a number, or what stands before its digits. */
-export function mayBeOneNumber(one: string, other: string): boolean {
+/** What counts a supplier's invoices, as 7 does in "FPR 7/2026", and the letters of their series. */
+function countIn(number: string, year: string): { count: string; series: string } {
+  const digits = (number.match(/\d+/g) ?? []).map((each) => each.replace(/^0+/, ''));
+  const isYear = (each: string) => each === year || each === year.slice(2);
+  // Where there is nothing else, it is invoice 26 of 2026.
+  const count = digits.filter((each) => !isYear(each)).join(' ') || year.slice(2);
+  return { count, series: normInvoiceNo(number).replace(/\d/g, '') };
+}
+
+/** An invoice's PDF and its print from the tax office may write "7/A" and "7/2026", but "7/A" and "7/B" are two invoices. */
+function areOfOneCount(one: string, other: string, day: string | null): boolean {
+  const year = text(day).slice(0, 4);
+  const [first, second] = [countIn(one, year), countIn(other, year)];
+  return first.count === second.count && (first.series === second.series || !first.series || !second.series);
+}
+
+/** A reader may have missed what stands before the digits, or have taken some of them for letters. */
+function isMisread(one: string, other: string): boolean {
   const [shorter = '', longer = ''] = [one, other]
-    .map((number) => number.replace(/[OILZSGB]/g, (letter) => LIKE_DIGITS[letter] ?? letter))
+    .map((number) => normInvoiceNo(number).replace(/[OILZSGB]/g, (letter) => LIKE_DIGITS[letter] ?? letter))
     .sort((first, second) => first.length - second.length);
-  return longer === shorter || shorter === '' || (shorter.length >= TELLING_NUMBER && longer.endsWith(shorter));
+  return longer === shorter || (shorter.length >= TELLING_NUMBER && longer.endsWith(shorter));
+}
+
+/** Whether two papers of one supplier, day and sum may be of one invoice by their numbers, of which a reader may have missed one. */
+export function mayBeOneNumber(one: string | null, other: string | null, day: string | null): boolean {
+  const [first, second] = [withoutCorrection(one), withoutCorrection(other)];
+  const isMissing = !normInvoiceNo(first) || !normInvoiceNo(second);
+  return isMissing || isMisread(first, second) || areOfOneCount(first, second, day);
 }
 
 function partsOf(number: string | null | undefined): string[] {

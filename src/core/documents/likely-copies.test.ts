@@ -38,3 +38,18 @@ test.each(['88/1/1-R', '88/1/1 Rev. 2', '88/1/1 (corrected)'])(
     expect([copiesOf(first), copiesOf(corrected)]).toEqual([[corrected], [first]]);
   },
 );
+
+test.each([
+  ['126/A', '126', true],
+  ['126', 'FPR 126/26', true],
+  ['26/126', '126/2026', true],
+  ['26/2026', '0026', true],
+  ['126/A', '127/A', false],
+  ['126/A', '126/B', false],
+  ['12/26', '22/26', false],
+])('that %s and %s may be the numbers of one invoice on two of its papers is %j', async (printed, other, isAsked) => {
+  await startOfflineCore();
+  const mcId = addBank();
+  const [, second = 0] = [printed, other].map((invoice_number) => addDocument(mcId, { ...INVOICE, invoice_number }));
+  expect(likelyCopies(documentRow(second) ?? expect.unreachable())).toHaveLength(isAsked ? 1 : 0);
+});

@@ -66,7 +66,8 @@ function isLikelyCopy(other: Paper, paper: PayablePaper, others: readonly Paper[
   // A deposit on it is of less.
   if (isOfNumber || isProformaOf(other, paper) || isOfOtherVat(other, paper, others)) return true;
   return (
-    (isOfDay && mayBeOneNumber(number, firstInvoiceNo(other.invoice_number))) || (isOfSum && isProformaOf(paper, other))
+    (isOfDay && mayBeOneNumber(paper.invoice_number, other.invoice_number, date)) ||
+    (isOfSum && isProformaOf(paper, other))
   );
 }
 

@@ -148,7 +148,7 @@ function arePaidApart(one: Unplaced, other: Unplaced): boolean {
 
 /**
  * Papers of one supplier, day and sum that their numbers don't tell apart: a reader may have missed one, or a part of it, and a
- * till receipt has its own beside its invoice's.
+ * till receipt has its own beside its invoice's. Marked corrections are left to `corrected`.
  */
 function numberedOtherwise(alike: readonly Unplaced[]): Found[] {
   const repeated: Found[] = [];
@@ -157,9 +157,11 @@ function numberedOtherwise(alike: readonly Unplaced[]): Found[] {
   const shownMore = (one: Paper, other: Paper) => numberOf(other).length - numberOf(one).length;
   // An invoice stands before its till receipt, as on a payment, and then the one that shows most of its number.
   for (const paper of scans.toSorted((one, other) => rankOf(one) - rankOf(other) || shownMore(one, other))) {
+    const isOfNumber = (other: Unplaced) =>
+      mayBeOneNumber(other.invoice_number, paper.invoice_number, paper.issue_date) && !isMarkedCorrection(other, paper);
     const isRepeated = (other: Unplaced) =>
       numberOf(other) &&
-      (other.document_type !== paper.document_type || mayBeOneNumber(numberOf(other), numberOf(paper))) &&
+      (other.document_type !== paper.document_type || isOfNumber(other)) &&
       !arePaidApart(other, paper);
     const of = standing.find(isRepeated);
     if (of) repeated.push([paper.id, { repetition: 'alike', of }]);

@@ -36,12 +36,15 @@ const KEPT = { content_sha256: '0'.repeat(64) };
 
 test('the spellings of one thing give one key', () => {
   expect(['Invoice No. 2024-17', '2024/17', 'NOV-12'].map(normInvoiceNo)).toEqual(['202417', '202417', 'V12']);
+  expect(['Β-12', 'B 12', 'ΤΠΥ-12', 'TΠY 12'].map(normInvoiceNo)).toEqual(['B12', 'B12', 'TPY12', 'TPY12']);
   expect(['HR 12345678901', '12345678901', 'FRAB123456'].map(normTaxId)).toEqual([
     '12345678901',
     '12345678901',
     'FRAB123456',
   ]);
   expect(['ACME d.o.o.', 'Acmé', 'The Acme S.r.l.'].map(normVendor)).toEqual(['ACME', 'ACME', 'ACME']);
+  expect(['Müller GmbH', 'MUELLER', 'Muller'].map(normVendor)).toEqual(['MULLER', 'MULLER', 'MULLER']);
+  expect(['Μαρίνα Ζέας Α.Ε.', 'MARINA ZEAS'].map(normVendor)).toEqual(['MARINA ZEAS', 'MARINA ZEAS']);
 });
 
 test('a file that is added again is the document into which its own was folded', async () => {
@@ -95,13 +98,18 @@ test('other kinds and other companies stay apart, and then no backup is written'
   // A payslip that two colleagues have both issued.
   for (const bytes of ['theirs', 'hers'])
     addDocument(mcId, { bytes, invoice_number: 'QZY-1-202606-1', source: 'network' });
+  // Two rides of one day cost the same, and their slips show the number of the till.
+  for (const bytes of ['there', 'back']) addDocument(mcId, { bytes, invoice_number: '7', document_type: 'receipt' });
+  for (const bytes of ['one', 'other']) addDocument(mcId, { bytes, invoice_number: 'n/a' });
   expect((await consolidateNow()).merged).toBe(0);
   expect(existsSync(userDataPath('backups'))).toBe(false);
 
   addDocument(mcId, { invoice_number: 'No. 2026/17', vendor_name: 'HARBOUR SUPPLIES' });
+  // Small suppliers begin each year with 1.
+  for (const bytes of ['mailed', 'printed']) addDocument(mcId, { bytes, invoice_number: '7' });
   // The sign of a credit note’s total is as its reader took it.
   addDocument(mcId, { ...invoice, document_type: 'credit_note', total: -100 });
-  expect(await consolidateNow()).toMatchObject({ merged: 2, byInvoice: 2 });
+  expect(await consolidateNow()).toMatchObject({ merged: 3, byInvoice: 3 });
 });
 
 test.each([

@@ -3,13 +3,13 @@ import { isSha } from '#core/base/hash';
 import { docKeyOf } from '#core/sharing/outbox/hooks/documents';
 import { hasDayShape } from '#shared/days';
 import { toCents } from '#shared/money';
-import { stripAccents } from '#shared/text';
+import { oneSpelling, stripAccents } from '#shared/text';
 import { isOneOf, parseJson, record, text } from '#shared/values';
 import { normInvoiceNo } from '../invoice-numbers';
 import { type DocumentRow, OPERATOR_SOURCES } from '../rows';
 
 const LEGAL_FORMS = new Set(
-  'LTD LIMITED LLC INC PLC LLP CO COMPANY CORP DOO DD JDOO SRL SPA SAS SARL SA SL SLU GMBH AG KG BV NV OY AB AS APS KFT LDA SE THE'.split(
+  'LTD LIMITED LLC INC PLC LLP CO COMPANY CORP DOO DD JDOO SRL SPA SAS SARL SA SL SLU GMBH AG KG BV NV OY AB AS APS KFT LDA SE AE EPE IKE OE THE'.split(
     ' ',
   ),
 );
@@ -28,8 +28,8 @@ const PLACEHOLDER_NAMES = new Set([
 ]);
 
 const SHORTEST_TAX_ID = 5;
-const SHORTEST_NUMBER = 3;
 const SHORTEST_NAME = 3;
+const SHORTEST_SLIP_NUMBER = 3;
 
 /** A VAT number gives the same key with and without its country letters. */
 export function normTaxId(value: unknown): string {
@@ -39,14 +39,19 @@ export function normTaxId(value: unknown): string {
   return /^[A-Z]{2}\d[A-Z0-9]{5,}$/.test(compact) ? compact.slice(2) : compact;
 }
 
-/** "ACME d.o.o." and "Acme" give the same name. */
-export function normVendor(value: unknown): string {
+/** "ACME" of "Acmé d.o.o.", in the spelling of whoever wrote it. */
+export function plainVendor(value: unknown): string {
   return stripAccents(text(value).normalize('NFKD'))
     .toUpperCase()
     .replace(/\b([A-Z])\.(?=[A-Z]\.)/g, '$1')
     .split(/[^A-Z0-9]+/)
     .filter((word) => !/^[A-Z]?$/.test(word) && !LEGAL_FORMS.has(word))
     .join(' ');
+}
+
+/** The same for "Müller GmbH" and "Mueller". */
+export function normVendor(value: unknown): string {
+  return oneSpelling(plainVendor(value));
 }
 
 /** Either may lack the tax number, as on a photograph that shows half of the slip. */
@@ -72,6 +77,11 @@ function kindOf({ document_type: type }: InvoiceFacts): string {
   return !type || isOneOf(type, ['invoice', 'receipt']) ? 'inv' : type;
 }
 
+/** Small suppliers begin each year with invoice 1. On a slip that may be the till or the table, and "n/a" is no number. */
+function isTellingNumber(number: string, { document_type: type }: InvoiceFacts): boolean {
+  return number.length >= SHORTEST_SLIP_NUMBER || (type === 'invoice' && /[1-9]/.test(number));
+}
+
 /**
  * The columns, with the reading standing in for those that are empty. Null when they cannot identify an invoice. The date
  * belongs to them: many suppliers number each year from 1, and bill the same sum each month.
@@ -82,7 +92,7 @@ function invoiceFacts(row: InvoiceFacts) {
   const number = normInvoiceNo(row.invoice_number || reading.invoiceNumber);
   const currency = text(row.currency || reading.currency).toUpperCase();
   const date = row.issue_date || reading.issueDate;
-  if (typeof row.total !== 'number' || number.length < SHORTEST_NUMBER || !currency || !hasDayShape(date)) return null;
+  if (typeof row.total !== 'number' || !isTellingNumber(number, row) || !currency || !hasDayShape(date)) return null;
   return {
     invoice: [number, toCents(Math.abs(row.total)), currency, date, kindOf(row)].join('|'),
     taxId: normTaxId(row.supplier_vat_id || vendor.vatId),
