@@ -3,6 +3,7 @@ import type { DocumentRow } from '#core/documents/rows';
 import { primaryOf, scopeIds } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
+import { untilWritten } from '#core/store/until-written';
 import { getOrCreate, unique, uniqueBy } from '#shared/collections';
 import { isOneOf, isPresent, type JsonRecord, parseJson, record, records, text, trimmedOrNull } from '#shared/values';
 import { type CompanyIdentity, type CompanyMatch, isCompany, nameTokens } from './company-names';
@@ -99,9 +100,14 @@ function companyIbans(mcId: number): Set<string> {
   return new Set(numbers.filter((number) => number.length >= SHORTEST_ACCOUNT_NUMBER));
 }
 
-export function knownParties(mcId: number): KnownParties {
-  return { company: companyOf(mcId), ibans: companyIbans(mcId), group: groupCompanies(mcId), matched: new Map() };
-}
+export const knownParties = untilWritten(
+  (mcId: number): KnownParties => ({
+    company: companyOf(mcId),
+    ibans: companyIbans(mcId),
+    group: groupCompanies(mcId),
+    matched: new Map(),
+  }),
+);
 
 function matchOf(party: VatParty, { company, group, matched }: KnownParties) {
   return getOrCreate(matched, JSON.stringify([party.name, party.vatId, party.address]), () => ({

@@ -394,6 +394,51 @@ test('an invoice to another of the person’s companies is paid only on purpose'
   });
 });
 
+test('a payment that a pass took for another company’s like invoice may have been for this one', async () => {
+  const { core, id } = await startPaying({ companies: ['aurelia', 'boreas'] });
+  const [theirs = 0, ours = 0, next = 0] = ['Boreas Marine Ltd', 'Aurelia Yachting Ltd', 'Aurelia Yachting Ltd'].map(
+    (name) => addDocument(id, { parsed_json: JSON.stringify({ buyer: { name } }) }),
+  );
+  const earlier = (sourceInvoiceId: number) =>
+    core.bridge.paymentEarlier(id, {
+      ...FUEL_PAYMENT,
+      ...{ amount: 100, reference: '', beneficiaryName: 'Harbour Supplies Ltd', sourceInvoiceId },
+    });
+  linkDocument(theirs, addPayment(id, 'standing order'), { by: 'auto' });
+  expect(await earlier(ours)).toContain('€100.00 was paid');
+  linkDocument(ours, addPayment(id, 'the next', 100, { date: '2026-06-11' }), { by: 'auto' });
+  linkDocument(theirs, 'standing order');
+  expect(await earlier(next)).toBeNull();
+});
+
+test.each([
+  ['a line without a number', {}, true],
+  ['a line that is numbered itself', { number: '31' }, true],
+  ['the line of another invoice', { number: 'HS-1188' }, false],
+  ['a line, and names another invoice', { narrative: 'Invoice HS-1188' }, false],
+  ['a line, and was made before this invoice came', { issue_date: '2026-06-13' }, false],
+])('in an imported list, a payment is matched to %s', async (_what, facts, isAsked) => {
+  const { number, narrative = 'By card', issue_date = '2026-06-01' }: Record<string, string> = facts;
+  const { core, id } = await startPaying();
+  const listed = addDocument(id, { invoice_number: number ?? null, issue_date: '2026-06-12', file_hash: 'csv:1' });
+  linkDocument(listed, addPayment(id, 'paid', 100, { date: '2026-06-12', narrative }));
+  const invoice = addDocument(id, { invoice_number: 'HS-1189', issue_date });
+  const fields = { amount: 100, reference: '', beneficiaryName: 'Harbour Supplies Ltd', sourceInvoiceId: invoice };
+  const earlier = await core.bridge.paymentEarlier(id, { ...FUEL_PAYMENT, ...fields });
+  expect(earlier !== null).toBe(isAsked);
+});
+
+test.each([
+  ['Žužić d.o.o.', 'ZUZIC DOO'],
+  ['Mueller GmbH', 'MULLER'],
+  ['Μαρίνα Ζέας Α.Ε.', 'MARINA ZEAS'],
+])('a part that was paid to %s is known where the bank writes %s', async (beneficiaryName, partnerName) => {
+  const { core, id } = await startPaying();
+  addPayment(id, 'part', 60, { date: '2026-06-11', partnerName, partnerAccount: null });
+  const fields = { amount: 100, reference: '', beneficiaryName, sourceInvoiceId: addDocument(id) };
+  expect(await core.bridge.paymentEarlier(id, { ...FUEL_PAYMENT, ...fields })).toContain('€60.00');
+});
+
 test('whom an invoice is addressed to is asked only where another of the companies is meant', async () => {
   const { core, id } = await startPaying({ companies: ['aurelia', 'boreas', 'holding'] });
   const [, boreas, owner] = managed.list();

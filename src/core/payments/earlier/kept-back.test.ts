@@ -1,13 +1,17 @@
 import { expect, test } from 'vitest';
+import { emptyParsed } from '#core/ai/reading/validate';
 import { backgroundIdle } from '#core/base/background';
+import { linkDocument } from '#core/documents/links';
 import { bookInvoiceReceipts } from '#core/invoicing/documents';
 import { SUPPLIERS } from '#sandbox/model/samples/parties';
+import { startOfflineCore } from '#testing/core';
 import { connectBank } from '#testing/fixtures/bank';
-import { addPayment } from '#testing/fixtures/documents';
+import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { startInvoicing } from '#testing/fixtures/invoicing';
 import { approvedBill, FROM_BANK } from '#testing/fixtures/paying';
 import { FUEL_PAYMENT } from '#testing/fixtures/payments';
 import { succeeded } from '#testing/fixtures/provisioning';
+import { addBank } from '#testing/fixtures/store';
 import { AURELIA } from '#testing/sync-log';
 
 test('a bill is asked about if its payee may have kept just that back from an invoice of ours', async () => {
@@ -62,4 +66,32 @@ test('a bill is asked about if its payee may have kept just that back from an in
     'the other half': false,
     'an invoice that is not paid at all': false,
   });
+});
+
+test('so it is if another program has written our invoice, which is only filed here', async () => {
+  const { bridge } = await startOfflineCore({ now: '2026-06-15T09:00:00Z' });
+  const mcId = addBank('Zora d.o.o.');
+  const broker = 'Adria Charter d.o.o.';
+  const ours = { ...emptyParsed(), vendor: { name: 'Zora d.o.o.' }, buyer: { name: 'Ada Lindqvist' } };
+  const files = { parsed_json: JSON.stringify(ours), invoice_number: '12/1/1', issue_date: '2026-06-08', total: 6215 };
+  addDocument(mcId, files);
+  addDocument(mcId, { ...files, invoice_number: '77', total: 900, parsed_json: '{}' });
+  const received = { date: '2026-06-04', direction: 'in', partnerName: broker } as const;
+  addPayment(mcId, 'less commission', -4972, received);
+  addPayment(mcId, 'of a purchase', -800, received);
+  // A cheaper week, of which the broker kept nothing.
+  const cheaper = addDocument(mcId, { ...files, invoice_number: '13/1/1', total: 5000 });
+  linkDocument(cheaper, addPayment(mcId, 'all of it', -5000, received));
+
+  const asked = (amount: number, beneficiaryName = broker) =>
+    bridge.paymentEarlier(mcId, { ...FUEL_PAYMENT, beneficiaryName, reference: 'Commission', amount });
+  expect(await asked(1243)).toMatch(
+    /^€1,243.00 may have been kept back from what Adria .* paid for invoice 12\/1\/1 on 4 Jun/,
+  );
+  expect(await Promise.all([asked(1243.5), asked(100), asked(1215), asked(1243, 'Riviera Bunkers')])).toEqual([
+    null,
+    null,
+    null,
+    null,
+  ]);
 });

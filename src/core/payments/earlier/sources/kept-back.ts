@@ -1,8 +1,12 @@
 /** What the payee may have kept back from an invoice of ours, as a charter's broker does with the commission, and now bills. */
+import { documentRow } from '#core/documents/rows';
 import { receivedFor } from '#core/invoicing/documents';
 import { companyOf } from '#core/invoicing/kept';
 import { lastRead } from '#core/invoicing/read';
-import { sumBy } from '#shared/collections';
+import { scopeSql } from '#core/store/companies';
+import { sql } from '#core/store/db';
+import { ownSaleFinder } from '#core/vat/company-identity';
+import { sumBy, unique } from '#shared/collections';
 import type { SalesInvoice } from '#shared/invoicing/records';
 import { toCents } from '#shared/money';
 import { isPresent } from '#shared/values';
@@ -22,12 +26,20 @@ function missingOf({ total_minor, due_minor, payments = [] }: SalesInvoice, rece
   return missing.filter((minor) => minor > 0 && minor < total_minor * MOST_KEPT);
 }
 
+interface Kept {
+  /** Of the invoice. */
+  id: string | number;
+  number: string | null;
+  amount: number;
+  day: string;
+  payer: string;
+}
+
 /** Only what is the very sum of the bill counts, of an invoice that went to the payee or for which they have sent money. */
-export function keptBackBy(owed: Owed): EarlierPayment[] {
+function keptOfIssued(owed: Owed, sums: readonly number[]): Kept[] {
   const company = companyOf(owed.mcId);
   if (!company) return [];
   const { amount, currency } = owed;
-  const sums = [amount, wholeOf(owed)].map(toCents);
   const issued = lastRead(company).filter(
     (invoice) => invoice.sent && invoice.state !== 'canceled' && invoice.currency === currency,
   );
@@ -40,8 +52,52 @@ export function keptBackBy(owed: Owed): EarlierPayment[] {
     if (!kept || !day || day < toldSince()) return [];
     const names = [client?.name, ...receipts.map(({ payer }) => payer)].filter(isPresent);
     const payer = names.find((beneficiaryName) => isLikelyPayee(owed, { amount, currency, beneficiaryName }));
-    if (!payer) return [];
-    const how = `from what ${payer} paid for invoice ${number}`;
-    return { id: `kept ${id} ${kept}`, standing: 'kept', amount: kept / 100, currency, day, how, isMerelyAlike: true };
+    return payer ? [{ id, number, amount: kept / 100, day, payer }] : [];
   });
+}
+
+/**
+ * Many states want invoices from a program of their own, so these are only filed here. Nothing ties one to the payee's money
+ * but that this is short of it by the very sum of the bill. What another invoice came to is no such money.
+ */
+function keptOfFiled(owed: Owed, sums: readonly number[]): Kept[] {
+  const { mcId, currency } = owed;
+  const [scope, ledger] = [scopeSql(mcId, 'document.managed_client_id'), scopeSql(mcId, 'txn.managed_client_id')];
+  const short = sql<Omit<Kept, 'id'> & { id: number; payment: number }>(
+    `SELECT document.id, invoice_number AS number, kept.value / 100.0 AS amount, txn.date AS day,
+       coalesce(txn.data ->> 'partnerName', '') AS payer, txn.rowid AS payment
+     FROM json_each(?) AS kept CROSS JOIN parsed_invoices AS document CROSS JOIN bank_transactions AS txn
+     WHERE ${scope.sql} AND document_type = 'invoice' AND source IS NOT 'network_invoice' AND document.currency = ?
+       AND issue_date >= ? AND kept.value < document.total * 100 * ${MOST_KEPT}
+       AND ${ledger.sql} AND round(txn.amount, 2) = round(document.total - kept.value / 100.0, 2)
+       AND txn.currency = document.currency AND txn.direction = 'in' AND +txn.date >= date(issue_date, '-1 month')
+       AND json_valid(txn.data) AND NOT EXISTS (
+         SELECT 1 FROM parsed_invoices AS whole WHERE whole.total = txn.amount
+           AND (linked_transfer_mc, linked_transfer_id) = (txn.managed_client_id, txn.transfer_id)
+       )
+     ORDER BY abs(julianday(txn.date) - julianday(issue_date))`,
+  ).all(JSON.stringify(unique(sums)), ...scope.args, currency, toldSince(), ...ledger.args);
+  const isOwnSale = ownSaleFinder();
+  const isOurs = ({ id }: { id: number }) => {
+    const document = documentRow(id);
+    return document !== null && isOwnSale({ ...document, direction: null });
+  };
+  // Many weeks cost the same, so each payment goes with the nearest of their invoices.
+  return [...Map.groupBy(short, ({ payment }) => payment).values()].flatMap((alike) => {
+    const beneficiaryName = alike[0]?.payer;
+    return isLikelyPayee(owed, { amount: owed.amount, currency, beneficiaryName }) ? (alike.find(isOurs) ?? []) : [];
+  });
+}
+
+export function keptBackBy(owed: Owed): EarlierPayment[] {
+  const sums = [owed.amount, wholeOf(owed)].map(toCents);
+  return [...keptOfIssued(owed, sums), ...keptOfFiled(owed, sums)].map(({ id, number, amount, day, payer }) => ({
+    id: `kept ${id} ${toCents(amount)}`,
+    standing: 'kept',
+    amount,
+    currency: owed.currency,
+    day,
+    how: `from what ${payer} paid for invoice ${number}`,
+    isMerelyAlike: true,
+  }));
 }

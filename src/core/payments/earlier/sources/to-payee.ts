@@ -1,12 +1,15 @@
 /** What the banks show as sent to a payee, and how much of it is for other papers than that which is paid now. */
-import { namesNumber } from '#core/documents/invoice-numbers';
-import type { DocumentRow, LinkRow } from '#core/documents/rows';
+import { isSha } from '#core/base/hash';
+import { namesNumber, namesSibling, normInvoiceNo, TELLING_NUMBER } from '#core/documents/invoice-numbers';
+import { type DocumentRow, documentRow, type LinkRow } from '#core/documents/rows';
+import { docKeyOf } from '#core/sharing/outbox/hooks/documents';
 import { primaryOf, scopeIds, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
+import { otherAddressee } from '#core/vat/company-identity';
 import { isVoidState } from '#shared/bank-records';
 import { uniqueBy } from '#shared/collections';
 import { NEVER_PAID } from '#shared/document-kinds';
-import { joinPresent } from '#shared/text';
+import { joinPresent, oneSpelling, stripAccents } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { isOneOf, text } from '#shared/values';
 import { billsOfDocuments, billsPaidOutside } from '../../bills/filing/papers';
@@ -15,9 +18,9 @@ import { restToPay } from '../rest';
 import { isLikelyPayee, isSameSum, type Paying, payeeAccountOf } from '../same-invoice';
 
 type PaperType = string | null | undefined;
-type Payee = Paying & { paperType: PaperType };
+type Payee = Paying & { paperType: PaperType; issued?: string | null };
 type MatchedPaper = Pick<LedgerPayment, 'amount' | 'currency'> &
-  Pick<DocumentRow, 'id' | 'document_type' | 'invoice_number'> &
+  Pick<DocumentRow, 'id' | 'document_type' | 'invoice_number' | 'content_sha256' | 'file_hash'> &
   Pick<LinkRow, 'created_by'>;
 
 /**
@@ -38,27 +41,40 @@ export function isOfAnother(type: PaperType, wanted: PaperType): boolean {
   return wanted === 'proforma' || isInvoice(type) === isInvoice(wanted);
 }
 
-/** Somebody has marked the paper's bill as paid, which may have been in cash, and a pass has found it a payment that doesn't name it. */
-function isGuess(mcId: number, { reference }: Paying, { id, invoice_number, created_by }: MatchedPaper): boolean {
-  if (created_by !== 'auto' || namesNumber(text(reference), invoice_number)) return false;
-  const primary = primaryOf(mcId);
-  const own = billsOfDocuments(primary).get(id);
-  return billsPaidOutside(primary).some(({ bill }) => bill === own);
+/** The line of an imported list, whose own invoice may come later. Many lists number their lines. */
+function isMereLine(paper: MatchedPaper): boolean {
+  return !isSha(docKeyOf(paper)) && normInvoiceNo(paper.invoice_number).length < TELLING_NUMBER;
 }
 
 /**
- * What the papers that are matched to a payment leave of it for the one that is to be paid now. A mere guess leaves it to whatever
- * else is of its very sum.
+ * Whether a payment may have been for what is paid now, although it is matched to another paper: it is of the very sum, and its words
+ * name no other invoice.
  */
-function leftOf({ mcId, key, amount, currency, day }: LedgerPayment, says: Paying, wanted: Payee): number {
+function mayBeForThis({ mcId, day }: LedgerPayment, says: Paying, paper: MatchedPaper, wanted: Payee): boolean {
+  if (!isSameSum(wanted, says)) return false;
+  const words = text(says.reference);
+  if (namesNumber(words, paper.invoice_number) || namesSibling(words, wanted.invoiceNumber)) return false;
+  if (isMereLine(paper)) return text(wanted.issued) <= text(day);
+  if (paper.created_by !== 'auto') return false;
+  // A pass takes what looks alike. Its paper may have been paid in cash, as somebody has marked its bill, or by its real addressee.
+  const primary = primaryOf(mcId);
+  const own = billsOfDocuments(primary).get(paper.id);
+  if (billsPaidOutside(primary).some(({ bill }) => bill === own)) return true;
+  const document = documentRow(paper.id);
+  return document !== null && otherAddressee(document) !== null;
+}
+
+/** What the papers that are matched to a payment leave of it for the one that is to be paid now. */
+function leftOf(payment: LedgerPayment, says: Paying, wanted: Payee): number {
+  const { mcId, key, amount, currency, day } = payment;
   const papers = sql<MatchedPaper>(
-    `SELECT document.id, coalesce(allocated_amount, total, ?) AS amount, currency, document_type, invoice_number, created_by
+    `SELECT document.id, coalesce(allocated_amount, total, ?) AS amount, currency, document_type, invoice_number,
+       content_sha256, file_hash, created_by
      FROM document_links AS link JOIN parsed_invoices AS document ON document.id = link.invoice_id
      WHERE link.managed_client_id = ? AND transfer_id = ? AND status = 'active' AND role IN ('invoice', 'receipt')`,
   ).all(amount, mcId, key);
   const others = papers.filter(
-    (paper) =>
-      isOfAnother(paper.document_type, wanted.paperType) && !(isSameSum(wanted, says) && isGuess(mcId, says, paper)),
+    (paper) => isOfAnother(paper.document_type, wanted.paperType) && !mayBeForThis(payment, says, paper, wanted),
   );
   const dated = others.map((paper) => ({ ...paper, day }));
   return dated.length > 0 ? restToPay(amount, currency, dated) : amount;
@@ -77,15 +93,18 @@ export function payingOf({ amount, currency, txn }: LedgerPayment): Paying {
 /** Written as in its index, which spares reading the long rows. */
 const PAYEE = `iif(json_valid(data), json_extract(data, '$.partnerName', '$.merchant', '$.narrative', '$.partnerAccount'), '[]')`;
 
-/** The rows of what went to the payee since that day. Names with accents are all compared here, as SQL can't. */
+/**
+ * The rows of what went to the payee since that day. Names with accents are all compared here, as SQL can't, and others may have
+ * "ue" for "u".
+ */
 function rowsTo(mcId: number, payee: Paying, since: string): number[] {
   const scope = scopeSql(mcId);
-  const [word] = text(payee.beneficiaryName).match(/[a-z0-9]{3,}/i) ?? [];
+  const [word] = oneSpelling(stripAccents(text(payee.beneficiaryName))).match(/[a-z0-9]{3,}/i) ?? [];
   const rows = sql<{ id: number; payee: string }>(
     `SELECT rowid AS id, ${PAYEE} AS payee FROM bank_transactions
      WHERE ${scope.sql} AND direction = 'out' AND date >= ?
        AND (instr(replace(${PAYEE}, ' ', ''), ?) OR ${PAYEE} LIKE ? OR octet_length(${PAYEE}) <> length(${PAYEE}))`,
-  ).all(...scope.args, since, payeeAccountOf(payee) || null, word ? `%${word}%` : null);
+  ).all(...scope.args, since, payeeAccountOf(payee) || null, word ? `%${word.replace(/[aou]/gi, '$&%')}%` : null);
   const isTheirs = ({ payee: facts }: (typeof rows)[number]) => {
     const [partnerName, merchant, narrative, beneficiaryIban] = JSON.parse(facts);
     const says = { amount: 0, currency: '', beneficiaryIban };
