@@ -105,15 +105,26 @@ test('what a merchant is known for in one direction does not file the other', as
   await categorizeStored(bank);
   expect(verdicts(bank)).toMatchObject(right('2', 'cache'));
 
+  upsertTransactions(bank, [
+    bankTransaction({ id: 'expenses', ...charter, narrative: 'Rimborso spese' }),
+    bankTransaction({ id: 'invoiced', ...charter, narrative: 'Deposit for winter works' }),
+  ]);
+  linkDocument(addDocument(bank, { vendor_name: charter.partnerName }), 'invoiced');
+  await categorizeStored(bank);
+  const cost = 'Agency & management (cache)';
+  expect(verdicts(bank)).toMatchObject({ expenses: cost, invoiced: cost });
+
   // All of a merchant's lines are new together when a bank is first read.
   const first = { partnerName: 'Pelican Charters LLC' };
   upsertTransactions(bank, [
     bankTransaction({ id: 'rest', ...first, reference: 'Aurelia APA 2 Oct–6 Oct' }),
+    bankTransaction({ id: 'deposit', ...first, narrative: 'Restitution caution' }),
     bankTransaction({ id: 'paid in', ...first, amount: 9000 }),
   ]);
   await categorizeStored(bank);
   expect(verdicts(bank)).toMatchObject({
     rest: 'Charter & revenue (structural)',
+    deposit: 'Charter & revenue (structural)',
     'paid in': 'Charter & revenue (ai)',
   });
 });

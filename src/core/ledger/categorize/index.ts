@@ -81,7 +81,7 @@ function decide({ key: transfer, txn }: KeyedTransaction, { own, vendors, mercha
   if (structural) return { category: structural, source: 'structural' };
   const name = merchantKeyOf(txn, vendor);
   if (!name) return { category: 'Other', source: 'structural' };
-  if (goesBack(txn) && isCharterer(name, merchants)) return CHARTER_BACK;
+  if (goesBack(txn, vendor) && isCharterer(name, merchants)) return CHARTER_BACK;
   const key = directedKey(name, txn.direction, merchants);
   const known = merchants.get(key);
   const mayBeStation = known?.source !== 'manual' && !vendor && txn.direction === 'out';
@@ -100,7 +100,7 @@ function sortUncategorized(mcId: number, offset = 0): { decided: DecidedRow[]; o
     const { key, txn } = row;
     const verdict = decide(row, known);
     if ('category' in verdict) decided.push({ key, ...verdict });
-    else open.push({ key, merchant: verdict, goesBack: goesBack(txn) });
+    else open.push({ key, merchant: verdict, goesBack: goesBack(txn, known.vendors.get(key)) });
   }
   return { decided, open };
 }

@@ -1,9 +1,10 @@
 /** What a transaction's own fields say of its category, without asking anyone. */
 import { normCompanyName, plainName } from '#core/store/own-transfers';
+import { APA, DEPOSIT, EXPENSE_CLAIM, REFUND } from '#core/vat/bank-rows/words';
 import type { BankTransaction, Direction } from '#shared/bank-records';
 import type { Category } from '#shared/categories';
 import { isSpending } from '#shared/spending';
-import { collapseSpaces } from '#shared/text';
+import { collapseSpaces, oneSpelling } from '#shared/text';
 import { isOneOf } from '#shared/values';
 
 /** A row rebuilt from the network's columns may lack any field. */
@@ -24,8 +25,6 @@ const OWN_FUNDS_WORDS =
   /\b(transfer own funds|own funds|own transfer|between (own |my )?accounts|internal transfer|to (my )?own account|card top[- ]?up|top[- ]?up card)\b/i;
 const TOP_UP_WORDS = /top[ _-]?up/i;
 const GIVEN_BACK_WORDS = /refund|return|revers|charge_?back/i;
-/** Of what a charterer is paid, an advance by its short name is what is left of it, as in To Pay's own refunds. */
-const GOES_BACK_WORDS = new RegExp(`${GIVEN_BACK_WORDS.source}|\\bapa\\b`, 'i');
 
 const TOKEN_START = String.raw`(?<![\p{L}\p{N}])`;
 const TOKEN_END = String.raw`(?![\p{L}\p{N}])`;
@@ -76,8 +75,15 @@ export function isCharterer(key: string, merchants: ReadonlyMap<string, { catego
   return merchants.get(directedKey(key, 'in', merchants))?.category === 'Charter & revenue';
 }
 
-export function goesBack({ direction, narrative, reference }: Facts): boolean {
-  return direction === 'out' && GOES_BACK_WORDS.test([narrative, reference].join(' '));
+/**
+ * Of what a charterer is paid, an advance is what is left of it, as in To Pay's own refunds, and a deposit was the charterer's. Brokers
+ * and managers, who pass on charter money, are also paid their invoices and expenses.
+ */
+export function goesBack({ direction, narrative, reference }: Facts, vendor: string | undefined): boolean {
+  if (direction !== 'out' || vendor) return false;
+  const words = [narrative, reference].join(' ');
+  if (APA.test(words) || DEPOSIT.test(words)) return true;
+  return (GIVEN_BACK_WORDS.test(words) || REFUND.test(words)) && !EXPENSE_CLAIM.test(words);
 }
 
 /** Without its direction. */
@@ -104,7 +110,7 @@ function isOwnTopUp({ type, typeLabel, direction, partnerName }: Facts, holder: 
 
 /** As different banks write one name. The legal form stays: a holding and the company that it owns may differ in nothing else. */
 function writtenName(name: string): string {
-  return plainName(name).replace(/\bLIMITED\b/g, 'LTD');
+  return oneSpelling(plainName(name).replace(/\bLIMITED\b/g, 'LTD'));
 }
 
 /** Some of it may stay on the way, as a fee or by an exchange, so that its other half has another amount. */

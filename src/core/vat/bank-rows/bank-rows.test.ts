@@ -55,6 +55,7 @@ test.each<[string, Partial<TxnVatInput>, string]>([
   ['Carina Split', {}, 'customs supply strong words'],
   ['Fuel M/Y Carina', {}, 'purchase supply probable fallback'],
   ['', STATE_BUDGET, 'tax_payment outside strong words'],
+  ['TGSS COTIZACION 07/2026', {}, 'tax_payment outside strong words'],
   ['', { ...STATE_BUDGET, ...IN }, 'vat_refund outside probable words'],
   ['Lučka kapetanija Split', {}, 'public_fee outside probable words'],
   ['Director loan', IN, 'director_loan outside probable words'],
@@ -64,6 +65,8 @@ test.each<[string, Partial<TxnVatInput>, string]>([
   ['CAFE DE LA PLACE NICE', { txn: { merchant: 'Cafe de la Place' } }, 'purchase supply probable fallback'],
   ['', { txn: { merchant: 'PRET A MANGER' } }, 'purchase supply probable fallback'],
   ['Expense claim', {}, 'purchase supply probable words'],
+  ['Povrat troškova', {}, 'purchase supply probable words'],
+  ['Kautionsrückzahlung', {}, 'deposit outside probable words'],
   ['Invoice no. 2026/14', IN, 'sale supply probable words'],
   ['', crewPay('Crewline Ltd'), 'purchase supply probable category'],
   ['', { ...crewPay('John Smith'), categorySource: 'manual' }, 'payroll outside strong category'],
@@ -80,7 +83,7 @@ test('a company’s rows are read with their documents, pairs, employees and ove
   const mcId = addBank('Aurora Yachting', { bank_kind: 'wise' });
   const date = '2026-05-12';
   for (const id of ['a', 'b', 'c', 'd']) addPayment(mcId, id, 100, { date });
-  addPayment(mcId, 'e', 100, { date, partnerName: 'ANA  HORVAT' });
+  addPayment(mcId, 'e', 100, { date, partnerName: 'ANA  DURIC' });
   // Wise writes its transfer's id within another.
   addPayment(mcId, '1:TRANSFER-55', 100, { date, partnerName: 'Crew Pay Ltd' });
   const month = { managed_client_id: mcId, period: '2026-05' };
@@ -98,7 +101,7 @@ test('a company’s rows are read with their documents, pairs, employees and ove
   insertRow('internal_transfers', { kind: 'inter-company', out_mc: mcId, out_transfer_id: 'b' });
   setTxnType(mcId, 'c', 'deposit', 'berth', 'Ana');
   insertRow('vat_txn_overrides', { managed_client_id: mcId, transfer_id: 'd', type: 'of_a_later_release' });
-  insertRow('payroll_contracts', { managed_client_id: mcId, employee_name: 'Ana Horvat' });
+  insertRow('payroll_contracts', { managed_client_id: mcId, employee_name: 'Ana Đurić' });
 
   expect(atOnce(classifyCompanyTxns(mcId, '2026-04-01', '2026-06-30'))).toMatchObject([
     { ref: '1:TRANSFER-55', type: 'payroll_settlement' },

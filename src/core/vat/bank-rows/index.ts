@@ -13,7 +13,7 @@ import { crossBankOwnTransfers } from '#core/store/own-transfers';
 import { indexBy } from '#shared/collections';
 import { namespacedId } from '#shared/connection-uid';
 import { compactIban } from '#shared/iban';
-import { clip } from '#shared/text';
+import { clip, folded, oneSpelling } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { isKeyOf, isOneOf, list, oneOf, parseJson, record, textOrNull } from '#shared/values';
 import { groupLabelOf, isIssuedByCompany, knownParties } from '../company-identity';
@@ -113,7 +113,7 @@ function pairedRows(mcId: number, from: string, to: string): Map<string, TxnVatI
 }
 
 function nameKey(name: string | null | undefined): string {
-  return (name ?? '').toLowerCase().replace(/[^a-z0-9]/g, '');
+  return oneSpelling(folded(name ?? '')).replace(/[^a-z0-9]/g, '');
 }
 
 function employeeTest(mcId: number): (txn: TxnFacts) => boolean {

@@ -18,7 +18,7 @@ export const TAX_AUTHORITY = words(String.raw`porezn… uprav…, dr[žz]avn… 
   agenzia (?:delle )?entrate, hmrc, hm revenue, commissioner for revenue, inland revenue, dgfip, tr[ée]sor public,
   service des imp[ôo]ts, imp[ôo]ts\.gouv, aeat, agencia tributaria, hacienda, finanzamt, bundeszentralamt f[üu]r steuern,
   belastingdienst, skatteverket, skattestyrelsen, verohallinto, skatteetaten, aade, tax office, tax authority,
-  revenue service, fisco, national insurance, social security, hzzo, hzmo, inps, urssaf, seguridad social,
+  revenue service, fisco, national insurance, social security, hzzo, hzmo, inps, urssaf, seguridad social, tgss,
   sozialversicherung, jobsplus`);
 
 /** The payment model of Croatian taxes. */
@@ -78,16 +78,19 @@ export const BESIDE_APA = new RegExp(
   'i',
 );
 
-export const DEPOSIT = words('deposit, kaucij…, depozit…, caparra, cauzione, dep[óo]sito, fianza, kaution');
+export const DEPOSIT =
+  words(`deposit, kauci?j…, kauce, depozit…, caparra, cauzione, dep[óo]sito, fianza, kaution…, caution,
+  d[ée]p[ôo]t de garantie, waarborg…, eggyis…`);
 
 export const CLAIM = words(`insurance claim, claim settlement, indemnit…, od[šs]tet…, schadensersatz, risarcimento,
   indemnizaci[óo]n`);
 
-export const EXPENSE_CLAIM = words(`reimburs…, expenses? claim, naknad… tro[šs]kov…, putni nalog, rimborso spese,
-  reembolso de gastos, note de frais, spesenabrechnung, auslagenersatz`);
+export const EXPENSE_CLAIM =
+  words(`reimburs…, expenses? claim, (?:naknad…|povrat) tro[šs]kov…, putni nalog, rimborso spese,
+  reembolso (?:de )?gastos, note de frais, remboursement (?:des? )?frais, spesenabrechnung, auslagenersatz`);
 
 export const REFUND = words(
-  'refund…, povrat…, rimborso, reembolso, r[üu]ckerstattung, remboursement, chargeback, storno',
+  'refund…, povrat…, rimborso, reembolso, r(?:ü|ue?)ckerstattung, remboursement, chargeback, storno',
 );
 
 /** "doo" finds "d.o.o.", "d. o. o." and "doo". */
