@@ -1,6 +1,9 @@
 /** The VAT rules work in decimals of the document's currency. A figure counts only when it is a finite number. */
 import { currencyDecimals, roundTo, toCents } from '#shared/money';
 
+/** A Swedish invoice asks for whole kronor, as there are no smaller coins. */
+export const MOST_ROUNDED_OFF = 0.5;
+
 export function isFigure(value: unknown): value is number {
   return Number.isFinite(value);
 }

@@ -470,6 +470,14 @@ test.each<[string, number, Sold[]]>([
       ['Bottle deposit', 3, 'Provisions & supplies'],
     ],
   ],
+  [
+    'a berth whose total is rounded to whole coins',
+    250,
+    [
+      ['Berth', 1000, 'Berthing & port', 25],
+      ['Avrundning', 0.4, 'Other'],
+    ],
+  ],
 ])('VAT is reclaimed from abroad of %s', (_name, refundable, items) => {
   expect(itemsFrom('HR', items)).toMatchObject({ status: 'refund', totals: { refundable } });
 });
@@ -889,6 +897,31 @@ test.each<[string, Facts, object]>([
       ],
     },
     { status: 'output', totals: { outputVat: 180 } },
+  ],
+  [
+    'a total that is rounded to whole coins',
+    {
+      buyer: from('MT'),
+      vatAmount: 180,
+      lineItems: [
+        { description: 'Yacht management', total: 1000, vatRate: 18 },
+        { description: 'Öresavrundning', total: 0.4, vatRate: 0 },
+      ],
+    },
+    { status: 'output', totals: { outputVat: 180 } },
+  ],
+  [
+    'a credit note, of which a part gives no reason for having no VAT',
+    {
+      documentType: 'credit_note',
+      buyer: from('MT'),
+      vatAmount: 180,
+      lineItems: [
+        { description: 'Yacht management', total: 1000, vatRate: 18 },
+        { description: 'Yacht management', total: 2000, vatRate: 0 },
+      ],
+    },
+    { review: ['No VAT charged and no exemption or reverse charge stated.'] },
   ],
   [
     'a tender sent to another member state, which no word calls goods',

@@ -78,6 +78,9 @@ test.each<[FiscalDocument, string, ...string[]]>([
   [{ total: null }, 'review', 'no total'],
   [{ total: 122.02 }, 'valid'],
   [{ total: 122.03 }, 'review', 'subtotal 100.00 + VAT 22.00 ≠ total 122.03'],
+  // What is asked for is rounded to whole coins.
+  [{ ...tier(100.4, 22.09), subtotal: 100.4, vatAmount: 22.09, total: 122 }, 'valid'],
+  [{ ...tier(100.42, 22.09), subtotal: 100.42, vatAmount: 22.09, total: 123 }, 'valid'],
   [{ ...tier(100, 22.2), vatAmount: 22.2, total: 122.2 }, 'review', '22% of 100.00 is not 22.20'],
   [{ ...tier(-100, -22.1), subtotal: -100, vatAmount: -22.1, total: -122.1 }, 'valid'],
   [tier(200, 44), 'review', 'VAT lines 44.00 ≠ VAT 22.00; VAT lines 244.00 exceed the total 122.00'],

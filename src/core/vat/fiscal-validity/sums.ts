@@ -1,6 +1,6 @@
 /** Whether a document's amounts add up. Everything here is in whole cents. */
 import { sumBy } from '#shared/collections';
-import { cents, isFigure } from '../amounts';
+import { cents, isFigure, MOST_ROUNDED_OFF } from '../amounts';
 import type { FiscalDocument, VatTier } from '../document';
 
 /** Each VAT line adds a cent of its own, for its rounding. */
@@ -63,11 +63,13 @@ export function checkSums(document: FiscalDocument, supplierCountry: string | nu
   const vat = cents(document.vatAmount);
   const toPay = cents(document.total);
   const total = toPay === null ? null : toPay + withheldFrom(document, supplierCountry);
+  const totalTolerance = tolerance + (total !== null && total % 100 === 0 ? MOST_ROUNDED_OFF * 100 : 0);
   const untaxed = untaxedItems(document);
   const problems: string[] = [];
 
   const headerKnown = subtotal !== null && vat !== null && total !== null;
-  const headerAddsUp = headerKnown && [0, untaxed].some((beside) => near(subtotal + vat + beside, total, tolerance));
+  const headerAddsUp =
+    headerKnown && [0, untaxed].some((beside) => near(subtotal + vat + beside, total, totalTolerance));
   if (headerKnown && !headerAddsUp) problems.push(`subtotal ${fmt(subtotal)} + VAT ${fmt(vat)} ≠ total ${fmt(total)}`);
 
   const tierTax = sumOf(tiers, 'tax');
@@ -78,9 +80,9 @@ export function checkSums(document: FiscalDocument, supplierCountry: string | nu
   const tierBase = sumOf(tiers, 'taxable');
   const covered = tierBase + tierTax;
   let untaxedRemainder = false;
-  if (total !== null && tierBase > 0 && !near(covered, total, tolerance + TIERS_AGAINST_TOTAL_ALLOWANCE)) {
+  if (total !== null && tierBase > 0 && !near(covered, total, totalTolerance + TIERS_AGAINST_TOTAL_ALLOWANCE)) {
     if (covered > total) problems.push(`VAT lines ${fmt(covered)} exceed the total ${fmt(total)}`);
-    else if (headerAddsUp || near(covered + untaxed, total, tolerance)) untaxedRemainder = true;
+    else if (headerAddsUp || near(covered + untaxed, total, totalTolerance)) untaxedRemainder = true;
     else problems.push(`VAT lines ${fmt(covered)} ≠ total ${fmt(total)}`);
   }
 

@@ -1,7 +1,7 @@
 /** A line while it is being judged, and the steps that sales and purchases share. */
 import { minBy } from '#shared/collections';
 import { round2 } from '#shared/money';
-import { rounderFor } from '../amounts';
+import { MOST_ROUNDED_OFF, rounderFor } from '../amounts';
 import type { DeterminationInput, DeterminationLine } from '../determinations';
 import type { Citation } from '../law/citations';
 import { AT_COST, EXEMPT_148, ONLY_AT_COST, REVERSE } from '../law/markers';
@@ -124,6 +124,15 @@ export function isAtCost(judged: LineCase): boolean {
   const grounds = input.doc.lineItems?.length === 1 ? wordingOf(judged) : exemptionReason;
   if (REVERSE.test(grounds) || EXEMPT_148.test(grounds)) return false;
   return AT_COST.test(exemptionReason) || ONLY_AT_COST.test(description);
+}
+
+export function isBesideTaxed({ lines }: LineCase): boolean {
+  return lines.some(({ vat }) => vat > 0);
+}
+
+/** An invoice may list by how much its total is rounded. */
+export function isRounding(judged: LineCase): boolean {
+  return !judged.hasVat && isBesideTaxed(judged) && judged.built.net <= MOST_ROUNDED_OFF;
 }
 
 /** Those of the VAT table. Of a sale, whose net is declared, too, also the one for the whole. */

@@ -16,7 +16,7 @@ import {
   WHERE_PERFORMED,
 } from '../natures';
 import { percentOrNull } from '../profile/clean';
-import { checkRate, isAtCost, isReverseCharge, type LineCase, notesOf, rule, wordingOf } from './line';
+import { checkRate, isAtCost, isReverseCharge, isRounding, type LineCase, notesOf, rule, wordingOf } from './line';
 
 /** The wording of a supply that is free of VAT only for a vessel that qualifies. */
 interface VesselExemption {
@@ -390,7 +390,7 @@ export function treatPurchase(purchase: LineCase): void {
   else if (isAtCost(purchase)) rule(purchase.line, { treatment: 'outside_scope', vatCorrect: 'yes' }, C.art79);
   else if (isImportVat(purchase)) importVat(purchase);
   else if (isHiredCrew(purchase)) generalService(purchase);
-  else if (OUTSIDE_NATURES.has(nature)) outsideScope(purchase);
+  else if (OUTSIDE_NATURES.has(nature) || isRounding(purchase)) outsideScope(purchase);
   else if (EXEMPT_NATURES.has(nature)) exemptService(purchase);
   else if (GOODS_NATURES.has(nature) || nature === 'gift') goods(purchase);
   else if (isSentFromAbroad(purchase) || arePartsFromShop(purchase)) goods(purchase);

@@ -5,7 +5,17 @@ import { AT_COST, DEPOSIT, EXEMPT_138, EXEMPT_148, EXPORT, REVERSE } from '../la
 import { isRateValidOn, ratesOn } from '../law/rates';
 import { vatCountryOf } from '../law/territories';
 import { EXEMPT_NATURES, GOODS_NATURES, type Nature, OUTSIDE_NATURES, WHERE_PERFORMED } from '../natures';
-import { checkRate, isAtCost, isReverseCharge, type LineCase, notesOf, rule, wordingOf } from './line';
+import {
+  checkRate,
+  isAtCost,
+  isBesideTaxed,
+  isReverseCharge,
+  isRounding,
+  type LineCase,
+  notesOf,
+  rule,
+  wordingOf,
+} from './line';
 
 const CHARTER_NOTE =
   'Charter: a short-term charter (up to 90 days) is taxed where the yacht is put at the charterer’s disposal (art. 56(1)); a long one to a business where it is established (art. 44); to a private person where they live (art. 56(2)).';
@@ -106,8 +116,6 @@ function freeAsStated({ line }: LineCase, reason: string): void {
   line.vatCorrect = 'yes';
 }
 
-const isBesideTaxed = ({ lines }: LineCase) => lines.some(({ vat }) => vat > 0);
-
 /** Beside what is taxed, the charterer’s advance and a client’s costs may have longer names: "Provisión de fondos (APA)". */
 function isAtCostBesideTaxed(sale: LineCase): boolean {
   const { line, built } = sale;
@@ -133,7 +141,7 @@ export function treatSale(sale: LineCase): void {
   const isFromEu = !supplier.area || supplier.area === 'EU';
   const isOutsideEu = isToEuBusiness ? !isFromEu : customer.country && customer.area !== 'EU';
   const reason = reasonOf(sale);
-  const isUntaxed = UNTAXED_NATURES.has(line.nature) && !REVERSE.test(reason);
+  const isUntaxed = (UNTAXED_NATURES.has(line.nature) || isRounding(sale)) && !REVERSE.test(reason);
   if (sale.hasVat) {
     taxedSale(sale);
   } else if (isAtCost(sale) || isAtCostBesideTaxed(sale)) {
