@@ -87,7 +87,7 @@ test('the captain explains a line and opens a group; Sofia sees only Interior, o
   await lineRow(page, 'O01').press('Enter');
   const drawer = page.locator('.b2-drawer');
   await expect(drawer).toBeInViewport();
-  await expect(drawer).toContainText(/Movements · \d.*During a charter it goes to the APA.*Projected.*unit rates/);
+  await expect(drawer).toContainText(/Movements · \d.*What the APA pays….*Projected.*unit rates/);
   await button(page, /^Move money (to|from) this line…$/).click();
   await expect(page.getByRole('heading', { name: 'Move money between lines' })).toBeVisible();
   await button(page, 'Cancel').click();

@@ -3,7 +3,7 @@
  * rest is offered.
  */
 import { COUNTED_BILLS, isPayment, signedAmount } from '#shared/budget/engine/figures';
-import { APA_HEADS, headOfCategory } from '#shared/budget/heads';
+import { type HeadCode, headOfCategory } from '#shared/budget/heads';
 import { belongsToYear } from '#shared/budget/report/days';
 import type { PlacedPart, Placement } from '#shared/budget/report/placement';
 import type { ForeignAmount, MoneyItem } from '#shared/budget/report/records';
@@ -25,6 +25,11 @@ import { placeByHand, writeAlloc } from './store/writers';
 const PAID_WITHIN_DAYS = 7;
 /** Their invoices may come this much later. */
 const BILLS_COME_WITHIN_DAYS = 60;
+/**
+ * Wages, insurance, the loan and the yard. All else may be the guests': port agents are filed with the yacht's managers, their
+ * permits with her flag, and hired toys with repairs.
+ */
+const OWNERS_HEADS: readonly HeadCode[] = ['P01', 'P03', 'P08', 'P10'];
 
 export interface AdvanceCost {
   target: string;
@@ -70,9 +75,8 @@ function costsIn({ input, placements }: Year, period: string, { ends_on }: Chart
     const until = addDays(ends_on, kind === 'bill' ? BILLS_COME_WITHIN_DAYS : PAID_WITHIN_DAYS);
     const isOfCharter = part.period === period || (from <= date && date <= until);
     const head = part.line ? heads.get(part.line) : headOfCategory(category);
-    const mayBeGuests = isOneOf(head, APA_HEADS) || !(part.line || head) || part.why === 'supplier';
     // The charterers' box may have paid for the yacht itself, which somebody has to take off.
-    return isOfCharter && (mayBeGuests || apa_box);
+    return isOfCharter && (!isOneOf(head, OWNERS_HEADS) || apa_box);
   };
   return placements.filter(
     ({ m, parts }) => standsAlone(m) && belongsToYear(input.plan.body, m) && parts.some((part) => isOffered(m, part)),

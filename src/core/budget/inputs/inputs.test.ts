@@ -462,6 +462,20 @@ test('a cost on a charter’s days is the yacht’s own until a person puts it o
   expect(await unbudgeted()).toBe(47_500);
 });
 
+test('a charterer can be charged with what was for the guests, wherever it is filed', async () => {
+  const core = await startWithBudget({ P06: { match: { counterparties: ['Marina'] } } });
+  const charter = { kind: 'charter', status: 'confirmed', starts_on: '2026-06-01', ends_on: '2026-06-08' };
+  logForAurelia(core.sandbox, 'rec.period', 'qz:rec:june', charter);
+  await core.sync();
+  const date = '2026-06-02';
+  pay(core, 'visitor’s berth', 'Berthing & port', { amount: -90, partnerName: 'Marina', date });
+  pay(core, 'port agent', 'Agency & management', { amount: -80, date });
+  pay(core, 'hired toys', REPAIRS, { amount: -70, date });
+  pay(core, 'wages', 'Payroll & crew', { amount: -60, date });
+  const offered = await core.bridge.budget2AdvanceCosts(core.mcId, 2026, 'qz:rec:june');
+  expect(offered.map(({ amount_minor }) => amount_minor).sort()).toEqual([7000, 8000, 9000]);
+});
+
 test('the shared year follows what the service tells of the company, though no data changed', async () => {
   const { bridge, mcId, sandbox } = await startWithBudget(LINES);
   const year = async () => (await yearAsItStands(mcId, 2026))?.input;

@@ -49,8 +49,8 @@ function ruleForm(ctx: YearContext, line: ReportLine, stored: LineMatch | null, 
 }
 
 export function ruleBox(ctx: YearContext, line: ReportLine, body: LineBody | null): HTMLElement {
-  const goesToApa = ctx.report.plan.kind === 'vessel' && isOneOf(line.head, APA_HEADS);
-  const ending = goesToApa ? ', outside charter periods. During a charter it goes to the APA.' : '.';
+  const mayBeGuests = ctx.report.plan.kind === 'vessel' && isOneOf(line.head, APA_HEADS);
+  const ending = mayBeGuests ? '. Of a charter’s costs, the APA pays those ticked under “What the APA pays…”.' : '.';
   const sentence = matchSentence(body?.match ?? null, line.head) + ending;
   return editorPlace(ctx, `rule ${line.qzid}`, {
     show: (edit) => note(sentence, notesOpen(ctx) && body && [' ', linkButton('Change the rule', edit)]),
