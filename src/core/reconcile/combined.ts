@@ -36,6 +36,8 @@ const TIPPED_WITHIN = 3;
 const SHOWN_WITHIN = 12;
 /** Later, one part may be of the next invoice. */
 const PAID_WITHIN = 30;
+/** Of what somebody has said to be paid: a month's account is paid once its last invoice is due. */
+const MARKED_WITHIN = 60;
 const NOT_COMBINED = ['proforma', 'credit_note', 'payslip', ...NEVER_PAID] as const;
 
 type Payment = CompanyTransaction;
@@ -55,6 +57,8 @@ interface Reading {
   payments: Payment[];
   /** Otherwise it only speaks against other readings. */
   isCertain: boolean;
+  /** Whether something else may have paid the rest. */
+  isPart?: boolean;
 }
 
 interface Party extends Pick<Bounds, 'wasPaid'> {
@@ -176,6 +180,21 @@ function lateReadings({ documents, payments, mayBelong, wasPaid }: Party, near: 
   return undisputed([...near, ...possible]).filter((reading) => reading.isCertain && !near.includes(reading));
 }
 
+/**
+ * Once somebody has said that an invoice was paid, what names it is its own, however late it came. It may be only a part: the rest was
+ * paid ahead, as on a pro forma.
+ */
+function partReadings({ documents, payments, mayBelong, wasPaid }: Party): Reading[] {
+  return documents.filter(wasPaid).flatMap((document) => {
+    const own = payments.filter(
+      (txn) => scoreCurrency(document, txn) === 1 && mayBelong(document, txn) && isNamed(document, txn),
+    );
+    const paid = sumBy(own, ({ amount }) => centsOf(amount));
+    const isPossible = paid > 0 && paid <= centsOf(document.total);
+    return isPossible ? { documents: [document], payments: own, isCertain: true, isPart: true } : [];
+  });
+}
+
 function readingsOf(party: Party): Reading[] {
   const { documents, payments, mayBelong, mayPay, shownTo } = party;
   const byPayment = payments.flatMap((txn) => {
@@ -191,7 +210,7 @@ function readingsOf(party: Party): Reading[] {
     const choices = choicesOf(possible, ({ amount }) => centsOf(amount), centsOf(document.total));
     return choices.flatMap((chosen) => {
       const parts = chosen.map(({ amount }) => centsOf(amount));
-      const isCertain = isTelling(parts, 2 ** possible.length);
+      const isCertain = isTelling(parts, 2 ** possible.length) || chosen.every((txn) => isNamed(document, txn));
       return parts.length > 1 ? { documents: [document], payments: chosen, isCertain } : [];
     });
   });
@@ -200,19 +219,20 @@ function readingsOf(party: Party): Reading[] {
       .filter((txn) => mayBelong(document, txn) && isNear(document, txn, shownTo))
       .map((txn) => ({ documents: [document], payments: [txn], isCertain: isOwn(document, txn, party) })),
   );
-  return [...byPayment, ...inParts, ...near, ...lateReadings(party, near)];
+  const readings = [...byPayment, ...inParts, ...near, ...lateReadings(party, near)];
+  return [...readings, ...undisputed(partReadings(party), readings)];
 }
 
 /** Those that share no document and no payment with another. */
-function undisputed(readings: readonly Reading[]): Reading[] {
+function undisputed(readings: readonly Reading[], others = readings): Reading[] {
   const isShared = (one: Reading, other: Reading) =>
     one.documents.some((document) => other.documents.includes(document)) ||
     one.payments.some((txn) => other.payments.includes(txn));
-  return readings.filter((reading) => readings.every((other) => other === reading || !isShared(reading, other)));
+  return readings.filter((reading) => others.every((other) => other === reading || !isShared(reading, other)));
 }
 
 /** Links a part for each, so that no pass takes one of them for a copy of the other. Answers how many documents it linked. */
-function settle({ documents, payments }: Reading): number {
+function settle({ documents, payments, isPart }: Reading): number {
   const [first] = documents;
   const [txn] = payments;
   if (!first || !txn) return 0;
@@ -223,8 +243,8 @@ function settle({ documents, payments }: Reading): number {
   if (!documents.every(({ id }) => isStillOpen(id)) || !payments.every(isFree)) return 0;
   const linked = documents.filter((document) => {
     const links = payments.map(({ id, bankMc, amount, currency }) => {
-      const part = payments.length > 1 ? Math.abs(amount) : document.total;
-      const allocated = isSplit && { allocatedAmount: part, allocatedCurrency: currency };
+      const part = documents.length > 1 ? document.total : Math.abs(amount);
+      const allocated = (isSplit || isPart) && { allocatedAmount: part, allocatedCurrency: currency };
       return linkDocument(document.id, String(id), { by: 'auto', force: true, txnMc: bankMc, ...allocated });
     });
     return links.every(({ ok }) => ok);
@@ -257,7 +277,9 @@ export function* linkCombined(
     mayBePaidBy(document, txn) &&
     !unlinked.get(document.id)?.has(txnKey(txn.bankMc, txn.id));
   const mayPay = (document: DocumentToMatch, txn: Payment) =>
-    scoreCurrency(document, txn) === 1 && daysAfter(document, txn) <= PAID_WITHIN && mayBelong(document, txn);
+    scoreCurrency(document, txn) === 1 &&
+    daysAfter(document, txn) <= (wasPaid(document) ? MARKED_WITHIN : PAID_WITHIN) &&
+    mayBelong(document, txn);
   let linked = 0;
   for (const [party, own] of byParty) {
     const paid = payments.get(party) ?? [];

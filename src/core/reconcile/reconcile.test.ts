@@ -377,8 +377,11 @@ describe('the days of a payment', () => {
     expect([may, june].map(paymentsOf)).toEqual([[], ['june']]);
   });
 
-  test('months apart, a payment is for the invoice that it names, and not for one whose number that only begins with', async () => {
-    addPayment(mcId, 'p', 100, { ...PAID, date: '2026-06-10', narrative: 'Invoice RB 2026-171' });
+  // Revolut and Wise keep what was written on a payment as its reference.
+  const WRITTEN = ['narrative', 'reference'] as const;
+
+  test.each(WRITTEN)('months apart, a payment is for the invoice that its %s names in full', async (field) => {
+    addPayment(mcId, 'p', 100, { ...PAID, date: '2026-06-10', [field]: 'Invoice RB 2026-171' });
     const ids = [];
     for (const number of ['RB-2026/17', 'RB-2026/171']) {
       ids.push(await addSample({ number, date: '2026-02-10' }));
@@ -387,11 +390,21 @@ describe('the days of a payment', () => {
     expect(ids.map(paymentsOf)).toEqual([[], ['p']]);
   });
 
-  test('a payment that names last month’s invoice, which nobody has added, is not for this month’s', async () => {
-    addPayment(mcId, 'p', 100, { ...PAID, narrative: 'Invoice RB 2026-17' });
-    const id = await addSample({ number: 'RB-2026/18' });
+  test.each(WRITTEN)(
+    'a payment whose %s names last month’s invoice, which nobody has added, is not for this month’s',
+    async (field) => {
+      addPayment(mcId, 'p', 100, { ...PAID, [field]: 'Invoice RB 2026-17' });
+      const id = await addSample({ number: 'RB-2026/18' });
+      await passes();
+      expect(paymentsOf(id)).toEqual([]);
+    },
+  );
+
+  test('a number that the bank gave the payment names no invoice', async () => {
+    addPayment(mcId, 'p', 100, { ...PAID, reference: '8841207', bankReference: '8841207' });
+    const id = await addSample({ number: '2026-117' });
     await passes();
-    expect(paymentsOf(id)).toEqual([]);
+    expect(paymentsOf(id)).toEqual(['p']);
   });
 });
 

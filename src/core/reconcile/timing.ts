@@ -3,6 +3,7 @@ import { namesNumber, namesSibling, normInvoiceNo } from '#core/documents/invoic
 import { partyName } from '#shared/bank-records';
 import { addMonths, daysBetween, hasDayShape } from '#shared/days';
 import { toCents } from '#shared/money';
+import { joinPresent } from '#shared/text';
 import { text } from '#shared/values';
 import type { Billing } from './billing';
 import type { MatchDocument, MatchTransaction } from './candidates';
@@ -56,13 +57,18 @@ function rhythmIn(transactions: readonly MatchTransaction[]): (txn: MatchTransac
   };
 }
 
-function quotes({ narrative }: MatchTransaction, invoiceNumber: string | null): boolean {
-  return normInvoiceNo(invoiceNumber).length >= SHORTEST_QUOTED_NUMBER && namesNumber(text(narrative), invoiceNumber);
+/** Revolut and Wise list what the payer wrote as the reference, where others give a number of their own. */
+function wordsOf({ narrative, reference, bankReference }: MatchTransaction): string {
+  return joinPresent([narrative, reference !== bankReference && reference]);
+}
+
+function quotes(txn: MatchTransaction, invoiceNumber: string | null): boolean {
+  return normInvoiceNo(invoiceNumber).length >= SHORTEST_QUOTED_NUMBER && namesNumber(wordsOf(txn), invoiceNumber);
 }
 
 /** Digits alone may also be a customer's number, or a card's. */
-export function quotesAnother({ narrative }: MatchTransaction, invoiceNumber: string | null): boolean {
-  return /\D/.test(text(invoiceNumber)) && namesSibling(text(narrative), invoiceNumber);
+export function quotesAnother(txn: MatchTransaction, invoiceNumber: string | null): boolean {
+  return /\D/.test(text(invoiceNumber)) && namesSibling(wordsOf(txn), invoiceNumber);
 }
 
 /**

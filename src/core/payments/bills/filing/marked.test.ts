@@ -4,7 +4,7 @@ import { keep as keepRates } from '#core/budget/network/rates';
 import { listLinksForTransfer } from '#core/documents/links/lists';
 import { documentRow } from '#core/documents/rows';
 import type { SampleFacts } from '#sandbox/model/samples/reading';
-import { MINUTE_MS } from '#shared/days';
+import { DAY_MS, MINUTE_MS } from '#shared/days';
 import { setUpPaymentKey } from '#testing/addon';
 import { addPayment } from '#testing/fixtures/documents';
 import { approvedBill, startPaying } from '#testing/fixtures/paying';
@@ -97,6 +97,45 @@ test('a payment that names its bill is that one’s, though a like bill still wa
   addPayment(mcId, 'p', 1165, { ...TO, narrative: 'KM-6121' });
   await mark(bill);
   expect(paidBy('p')).toEqual(['KM-6121']);
+});
+
+test.each([
+  ['a rest that names it', ['KM-6120 balance'], ['KM-6120']],
+  ['all parts that name it', ['KM-6120 second stage', 'Rest of KM-6120'], ['KM-6120', 'KM-6120']],
+  ['no part that doesn’t', ['Balance'], []],
+])('a bill whose first part was paid ahead is matched to %s once it is marked', async (_which, words, paid) => {
+  const { core, mcId, approve, mark, paidBy } = await start();
+  const bill = await approve({ number: 'KM-6120' });
+  for (const [index, narrative] of words.entries()) addPayment(mcId, `p${index}`, 300 + index, { ...TO, narrative });
+  await mark(bill);
+  const found = () => words.flatMap((_words, index) => paidBy(`p${index}`));
+  expect(found()).toEqual(paid);
+  expect(await core.clock.run(core.bridge.reconcileStrictRun(mcId))).toMatchObject({ ok: true, unlinked: 0 });
+  expect(found()).toEqual(paid);
+});
+
+test.each(['2026-06-12', '2026-07-14'])(
+  'a bill that was paid in two halves until %s is matched to both',
+  async (date) => {
+    const { core, mcId, approve, mark, paidBy } = await start();
+    const bill = await approve({ number: 'KM-6120' });
+    await core.clock.jump(30 * DAY_MS);
+    addPayment(mcId, 'first', 590, { ...TO, date: '2026-06-05', narrative: 'KM-6120 first half' });
+    addPayment(mcId, 'second', 590, { ...TO, date, narrative: 'KM-6120 second half' });
+    await mark(bill);
+    expect(['first', 'second'].map(paidBy)).toEqual([['KM-6120'], ['KM-6120']]);
+  },
+);
+
+test('a month’s deliveries that were paid together when the last was due are matched once all are marked', async () => {
+  const { mcId, approve, mark, paidBy } = await start();
+  const bills = [
+    await approve({ number: 'KM-5101', date: '2026-05-02', total: 4317.35 }),
+    await approve({ number: 'KM-5117', date: '2026-05-19', total: 2688.12 }),
+  ];
+  addPayment(mcId, 'p', 7005.47, { ...TO, narrative: 'May account' });
+  for (const bill of bills) await mark(bill);
+  expect(paidBy('p').sort()).toEqual(['KM-5101', 'KM-5117']);
 });
 
 test('a bill is matched to the payment that stayed, though one before came back and next month’s bill waits', async () => {

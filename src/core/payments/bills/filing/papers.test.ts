@@ -10,8 +10,8 @@ import { billsOfDocuments } from './papers';
 test('what a bank or an export brought is its bill’s by the file alone, and of a bill that was rejected nobody is asked to pay it', async () => {
   const { mcId, receive } = await startWithLog();
   const [sha256, scan] = ['paper', 'scan'].map(sha256Hex);
-  const tell = (id: string, state: string, file = sha256) =>
-    receive('bill', `qz:bill:${id}`, { state, docs: [{ sha256: file }] });
+  const tell = (id: string, state: string, file = sha256, payment = {}) =>
+    receive('bill', `qz:bill:${id}`, { state, docs: [{ sha256: file }], payment });
   const paper = { file_hash: 'bankatt:7', content_sha256: sha256, due_date: '2026-06-20' };
   const document = addDocument(mcId, { ...paper, source: 'bank_attachment' });
   const due = () => atOnce(openInvoices([mcId], { from: '2026-06-01', atMost: 9 })).length;
@@ -24,6 +24,9 @@ test('what a bank or an export brought is its bill’s by the file alone, and of
   expect([billsOfDocuments(mcId).get(document), due()]).toEqual(['again', 0]);
   tell('again', 'paid');
   tell('scanned', 'to_review', scan);
+  expect(billsOfDocuments(mcId).get(document)).toBe('again');
+  // The app has paid the scan, whose payment names it, and somebody has then marked the other as paid.
+  tell('scanned', 'paid', scan, { pay: 'qz:pay:1' });
   expect(billsOfDocuments(mcId).get(document)).toBe('again');
   for (const id of ['again', 'scanned']) tell(id, 'denied');
   expect(due()).toBe(0);

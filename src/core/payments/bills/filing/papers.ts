@@ -29,9 +29,12 @@ interface Paper {
 
 const isPaid = (state: unknown) => isOneOf(state, ['paid', 'filed']);
 
-/** A paper may have come twice. It belongs to the bill that was paid, or else to the one that still may be. */
-function claimOf({ state: { state } }: { state: JsonRecord }): number {
-  if (isPaid(state)) return 2;
+/**
+ * A paper may have come twice. It belongs to the bill that was paid, or else to the one that still may be. Of two that were paid, it is
+ * that of the one which somebody has marked so, as nothing else tells its payment.
+ */
+function claimOf({ state: { state, payment } }: { state: JsonRecord }): number {
+  if (isPaid(state)) return record(payment).pay ? 2 : 3;
   return isOneOf(state, DROPPED_BILLS) ? 0 : 1;
 }
 
