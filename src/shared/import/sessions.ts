@@ -191,6 +191,8 @@ export interface ImportSummary {
   counts: ImportCounts;
   /** Whether any payment of the company is known. Until then no line can find its own. */
   isBankRead: boolean;
+  /** The day with which the known payments begin, if an unpaid invoice is older: a bank that isn't connected may have paid it. */
+  paymentsSince: string | null;
   /** Whether the person may see the company's payments. */
   seesPayments: boolean;
   /** Whether the company has To Pay, as far as that is known. */

@@ -1,5 +1,5 @@
 /** Bank payments that may have paid an import line, with words that say why. */
-import { candidateFinder, type MatchTransaction } from '#core/reconcile/candidates';
+import { candidateFinder, composite, type MatchTransaction } from '#core/reconcile/candidates';
 import { DATE_WINDOW_DAYS, dayGap, nameScore, UNKNOWN_GAP } from '#core/reconcile/receipt-match';
 import type { BankTransaction } from '#shared/bank-records';
 import { daysBetween } from '#shared/days';
@@ -12,7 +12,7 @@ import { isPresent } from '#shared/values';
 import { currenciesAgree, isSameAmount } from './amounts';
 
 /** What the import reads of a bank transaction. */
-export type Payment = MatchTransaction & Pick<BankTransaction, 'reference' | 'typeLabel'>;
+export type Payment = MatchTransaction & Pick<BankTransaction, 'typeLabel'>;
 
 export interface CandidateOptions<Txn> {
   /** The text by which decisions name a payment. */
@@ -169,7 +169,9 @@ export function paymentFinder<Txn extends Payment>(payments: readonly Txn[]): Pa
     };
     const { minScore = MIN_SCORE } = options;
     const scored = finders[line.direction]?.(document, { minScore, limit: MOST_SCORED }) ?? [];
-    const candidates = scored.map(({ txn, score }): PaymentCandidate => {
+    const candidates = scored.map(({ txn, reasons }): PaymentCandidate => {
+      // A line that names no currency takes its payment's.
+      const score = composite(line.currency ? reasons : { ...reasons, currency: 1 });
       const described = describePayment(line, txn, options);
       const words = wordsFor(line, txn);
       if (described.documented) words.push('already has an invoice or receipt');

@@ -338,6 +338,7 @@ describe('values', () => {
     ['Invoice', 'quickbooks', 'sales', 'invoice'],
     ['Journal', 'csv', null, 'other'],
     ['Nota di credito', 'csv', null, 'credit_note'],
+    ['TD06 Parcella', 'csv', null, 'invoice'],
     ['Reçu', 'csv', null, 'receipt'],
     ['Eingangsrechnung', 'csv', 'purchase', 'invoice'],
     ['Factura rectificativa', 'csv', null, 'credit_note'],
@@ -355,7 +356,7 @@ describe('values', () => {
 
   test('a sum under the lines is no document', () => {
     const mapping = { date: 1, total: 2 };
-    expect(isDocumentRow(['Total', '', '1234.00'], mapping)).toBe(false);
+    for (const sum of ['Total', 'Totaal']) expect(isDocumentRow([sum, '', '1234.00'], mapping)).toBe(false);
     expect(isDocumentRow(['Total Energies', '05/03/2024', '1234.00'], mapping)).toBe(true);
     expect(isDocumentRow(['Kalkara', '05/03/2024', ''], mapping)).toBe(true);
     expect(isDocumentRow(['Notes', '', ''], mapping)).toBe(false);
@@ -374,6 +375,11 @@ test.each([
   ['Date facture;Fournisseur;N° facture;Montant HT;TVA;Montant TTC;Devise;Libellé', 'French'],
   ['Rechnungsdatum;Lieferant;Rechnungsnr.;Netto;MwSt.;Brutto;Währung;Beschreibung', 'German'],
   ['Fecha factura;Proveedor;Nº factura;Base imponible;Cuota IVA;Total factura;Moneda;Concepto', 'Spanish'],
+  ['Fecha Expedición;Nombre Expedidor;Serie-Número;Base Imponible;Cuota IVA Soportado;Total Factura;;', 'a gestoría’s'],
+  [
+    'Data emissione;Denominazione fornitore;Numero fattura / Documento;Imponibile/Importo (totale in euro);Imposta (totale in euro);;;',
+    'the Italian tax office’s',
+  ],
   ['Datum knjiženja;Primatelj;Poziv na broj;;;Iznos;Valuta;Opis plaćanja', 'a Croatian bank’s'],
   ['Data contabile;Beneficiario;Riferimento;;;Importo;Divisa;Causale', 'an Italian bank’s'],
   ['Date opération;Bénéficiaire;Numéro de pièce;;;Débit;Devise;Libellé opération', 'a French bank’s'],

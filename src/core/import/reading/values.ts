@@ -35,7 +35,7 @@ const PURCHASE_WORDS =
 const CREDIT_WORDS = /credit|refund|return|\bavoir\b|gutschrift|storno|\babono\b|rectificativa|odobrenje|povrat/;
 const RECEIPT_WORDS =
   /receipt|expense|check|cheque|cash|scontrino|ricevuta|\brecu\b|\bticket\b|quittung|kassenbon|\brecibo\b|paragon/;
-const INVOICE_WORDS = /invoice|bill|accpay|accrec|fattura|factur|rechnung|racun/;
+const INVOICE_WORDS = /invoice|bill|accpay|accrec|fattura|parcella|factur|rechnung|racun/;
 const QUICKBOOKS_SALES = ['invoice', 'sales receipt', 'payment', 'deposit'];
 
 function sideOf(type: string, platform: Platform): DocumentSide | null {
@@ -89,7 +89,7 @@ export function isDocumentRow(row: Row, { date, total, net, type }: ColumnMappin
   const first = row.find((each) => !isBlankCell(each));
   if (first === undefined || NO_DOCUMENT.test(cell(row, type))) return false;
   if (/\d/.test(cell(row, date))) return true;
-  if (/^(total[es]?|grand total|subtotal|sum(me|a)?|gesamt|(sve)?ukupno)\b/.test(first.trim().toLowerCase()))
+  if (/^(total[es]?|totaal|grand total|subtotal|sum(me|a)?|gesamt|(sve)?ukupno)\b/.test(first.trim().toLowerCase()))
     return false;
   return cell(row, total) !== '' || cell(row, net) !== '';
 }

@@ -81,6 +81,13 @@ export async function readBills(mcId: number): Promise<{ bills: BillRow[]; isAns
   return { bills, isAnswered: true };
 }
 
+/** The day of the first known payment. */
+export function firstPaymentDay(mcId: number): string | null {
+  const scope = scopeSql(mcId);
+  const find = sql<string | null>(`SELECT min(date) FROM bank_transactions WHERE ${scope.sql}`).pluck();
+  return find.get(...scope.args) ?? null;
+}
+
 type HeldRow = Omit<HeldDocument, 'hasFile' | 'linked'> & { hasFile: number; linked: number };
 
 /** Every document of the company. Only imported ones have a category of their own, so the other readings stay unparsed. */

@@ -323,6 +323,25 @@ test('monthly invoices with a term find their own payments, also in an export th
   expect(await lineView(booked.id, 0)).toMatchObject({ suggested: 'match', candidates: [{ key: `${mcId}:booked` }] });
 });
 
+test.each(['EUR', ''])(
+  'an invoice paid weeks later has the one payment of its sum, in a list with currency "%s"',
+  async (currency) => {
+    addPayment(mcId, 'paid', 3872, { date: '2026-05-28', partnerName: 'Yard' });
+    const { id } = await start([`05/05/2026,Yard,Y-1,3872,${currency}`], 'Date,Supplier,Number,Total,Currency');
+    expect(await lineView(id, 0)).toMatchObject({ suggested: 'match' });
+  },
+);
+
+test('an unpaid invoice may have been paid before the known payments begin', async () => {
+  const { id } = await start(['05/05/2026,Yard,Y-1,3872,']);
+  addPayment(mcId, 'first', 20, { date: '2026-05-20' });
+  expect(summaryOf(id).paymentsSince).toBeNull();
+  decide(id, 0, { action: 'no-payment' });
+  expect(summaryOf(id).paymentsSince).toBe('2026-05-20');
+  addPayment(mcId, 'earlier', 20, { date: '2026-05-05' });
+  expect(summaryOf(id).paymentsSince).toBeNull();
+});
+
 test('an import is discarded with its files, but not while it is written or afterwards', async () => {
   const { id } = await start(['10/06/2026,Kalkara,1,45,']);
   decide(id, 0, { action: 'skip' });

@@ -9,7 +9,7 @@ import { platformLabel } from '#shared/import/platforms';
 import type { CommitResult, ImportAction, ImportCounts, ImportSummary, LineDecision } from '#shared/import/sessions';
 import { clamp, isRecord, parseJson } from '#shared/values';
 import { linkedBefore, takeBackable, writtenLines } from '../commit/takeable';
-import { countPayments } from './company-records';
+import { countPayments, firstPaymentDay } from './company-records';
 import { memoOf } from './memo';
 import { linesOf, sessionRow } from './session';
 import { decisionOf, filesOf, type LineRow, lineRows, wantedLinks } from './tables';
@@ -43,6 +43,11 @@ export function isUnpaidInvoice(
   return decision?.action === 'no-payment' && isInvoice && isRecent && !paidWith;
 }
 
+/** What an interrupted commit has written stays where it is. */
+function isLeftUnpaid(line: ImportLine, row: LineRow | undefined, decision = decisionOf(row)): boolean {
+  return !row?.bill_uid && !row?.invoice_id && isUnpaidInvoice(line, decision, utcDay());
+}
+
 function countsOf(lines: readonly ImportLine[], rows: ReadonlyMap<number, LineRow>): ImportCounts {
   const counts: ImportCounts = {
     match: 0,
@@ -59,7 +64,6 @@ function countsOf(lines: readonly ImportLine[], rows: ReadonlyMap<number, LineRo
     unpaid: 0,
     unpaidWithoutFile: 0,
   };
-  const today = utcDay();
   for (const line of lines) {
     const row = rows.get(line.index);
     const decision = decisionOf(row);
@@ -67,13 +71,20 @@ function countsOf(lines: readonly ImportLine[], rows: ReadonlyMap<number, LineRo
     if (fileCount > 0) counts.withFile++;
     // Sync fetches what the export links to, and by then the person must have been asked.
     const hasFileAtSync = fileCount + wantedLinks(line, row).length > 0;
-    // What an interrupted commit has written stays where it is.
-    if (!row?.bill_uid && !row?.invoice_id && isUnpaidInvoice(line, decision, today))
-      counts[hasFileAtSync ? 'unpaid' : 'unpaidWithoutFile']++;
+    if (isLeftUnpaid(line, row, decision)) counts[hasFileAtSync ? 'unpaid' : 'unpaidWithoutFile']++;
     if (decision?.auto) counts.auto++;
     counts[decision ? COUNTERS[decision.action] : 'undecided']++;
   }
   return counts;
+}
+
+/** The day with which the known payments begin, if an unpaid invoice is older. */
+function paymentsSince(mcId: number, lines: readonly ImportLine[], rows: ReadonlyMap<number, LineRow>): string | null {
+  const since = firstPaymentDay(mcId);
+  if (!since) return null;
+  const isOlder = (line: ImportLine) =>
+    line.date !== null && line.date < since && isLeftUnpaid(line, rows.get(line.index));
+  return lines.some(isOlder) ? since : null;
 }
 
 function companyLabel(mcId: number): string {
@@ -88,6 +99,7 @@ export function resultOf(json: string | null): CommitResult | null {
 export function summaryOf(sessionId: string): ImportSummary {
   const session = sessionRow(sessionId);
   const lines = linesOf(session);
+  const rows = lineRows(session.id);
   const { managed_client_id: mcId, unpaid_to_pay: unpaid } = session;
   return {
     id: session.id,
@@ -99,8 +111,9 @@ export function summaryOf(sessionId: string): ImportSummary {
     lines: lines.length,
     cursor: clamp(session.cursor, 0, Math.max(0, lines.length - 1)),
     status: session.status,
-    counts: countsOf(lines, lineRows(session.id)),
+    counts: countsOf(lines, rows),
     isBankRead: countPayments(mcId) > 0,
+    paymentsSince: paymentsSince(mcId, lines, rows),
     seesPayments: mayStillRead(mcId, 'txn.read'),
     hasToPay: uidOf(mcId) !== null && toPayOn(mcId) !== false,
     isWriting: memoOf(session.id).committing,

@@ -2,6 +2,7 @@
 import { SERVICE_NAME } from '#shared/addresses';
 import type { CommitResult, ImportCounts, ImportSummary } from '#shared/import/sessions';
 import { joinPresent, plural, pluralWord } from '#shared/text';
+import { shortDayText } from '#shared/written-days';
 import { formatCount } from '#shared/written-money';
 
 /** A count and what it counts. */
@@ -58,6 +59,11 @@ export const HIDDEN_PAYMENTS =
 
 export const NO_BANK_YET =
   'No bank of this company has been read yet, so invoices that are already paid count as unpaid here. Connect the bank first, then press “Undo every decision”: each line finds its payment.';
+
+/** Many companies begin with a new account, beside one at a bank that can't be connected. */
+export function paymentsSinceWords(day: string): string {
+  return `Payments are known from ${shortDayText(day)} on, so invoices that were paid before that, or from another account, count as unpaid here. If there are any, answer “No” and add only the unpaid ones in To Pay, or the others are paid twice.`;
+}
 
 /** They go to Records, which nobody pays from. */
 export function withoutFileWords(count: number): string {

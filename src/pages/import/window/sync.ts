@@ -22,6 +22,7 @@ import {
   HIDDEN_PAYMENTS,
   NO_BANK_YET,
   outcomeWords,
+  paymentsSinceWords,
   plannedTally,
   readyWords,
   resultTally,
@@ -107,11 +108,18 @@ async function undo(page: ImportPage, { id, status, written }: ImportSummary): P
   page.paint();
 }
 
+/** Why invoices that are paid may count as unpaid. */
+function lackWords({ seesPayments, isBankRead, paymentsSince }: ImportSummary): string | null {
+  if (!seesPayments) return HIDDEN_PAYMENTS;
+  if (!isBankRead) return NO_BANK_YET;
+  return paymentsSince && paymentsSinceWords(paymentsSince);
+}
+
 function readyPage(page: ImportPage, session: ImportSummary): { body: Content; foot: Content } {
-  const { counts, unpaidToPay, hasToPay, isBankRead, seesPayments, written } = session;
+  const { counts, unpaidToPay, hasToPay, written } = session;
   const isAsked = hasToPay && counts.unpaid > 0;
   const mustAnswer = isAsked && unpaidToPay === null;
-  const lacksPayments = seesPayments ? !isBankRead && NO_BANK_YET : HIDDEN_PAYMENTS;
+  const lacksPayments = lackWords(session);
   return {
     body: [
       intro('Ready to Sync', readyWords(session)),
