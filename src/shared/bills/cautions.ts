@@ -25,6 +25,7 @@ export function aiWarning({ warning }: Pick<CautionFacts, 'warning'>): string | 
 const NO_BILL = {
   credit_note: 'This is a credit note: the supplier owes the sum',
   statement: 'This is a statement, not an invoice: what it lists may have been paid already',
+  delivery_note: 'This is a delivery note: its invoice may still come',
 };
 
 export function paperCaution({ kind }: Pick<CautionFacts, 'kind'>): string | null {

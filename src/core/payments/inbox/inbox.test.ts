@@ -153,6 +153,7 @@ describe('the inbox', () => {
   test.each([
     ['credit_note', 'This is a credit note: the supplier owes the sum'],
     ['statement', 'This is a statement, not an invoice: what it lists may have been paid already'],
+    ['delivery_note', 'This is a delivery note: its invoice may still come'],
   ])('says what speaks against a %s, and takes no approval from whoever was not told', async (kind, caution) => {
     const core = await startProvisioning('manager');
     await setUpPaymentKey(core);
