@@ -9,6 +9,7 @@ import { linkDocument } from '#core/documents/links';
 import { FEE_KEY_END } from '#core/ledger/past-balances';
 import { setCategory, upsertTransactions } from '#core/ledger/transactions';
 import { saveWalletAccounts, saveWalletCards } from '#core/ledger/wallets';
+import { approvalFingerprint } from '#core/payments/approval/fingerprint';
 import { saveRecord } from '#core/sharing/records/local';
 import { db, sql } from '#core/store/db';
 import { clientFolder } from '#core/store/managed-clients';
@@ -189,6 +190,11 @@ test('the fleet shows a payment until the owner has spoken about it as it stands
   for (const beneficiary_name of ['Declined first', 'Declined', 'Declined too']) {
     askOwner('declined', { beneficiary_name, approval_json: '[{"decision":"declined"}]' });
   }
+  const fingerprint = approvalFingerprint({ amount: 100, currency: 'EUR', iban: 'DE89370400440532013000' });
+  const approval_json = JSON.stringify([{ decision: 'approved', fingerprint }]);
+  for (const beneficiary_name of ['Paid in the bank’s app', 'Approved first', 'Approved', 'Approved too']) {
+    askOwner('approved', { beneficiary_name, approval_json });
+  }
   // What only waits in Wise has not made the payee known.
   const unpaid = { partnerAccount: 'DE89370400440532013000', state: 'INCOMING_PAYMENT_WAITING' };
   upsertTransactions(addLocalBank('Bluewater Ltd', { bank_kind: 'wise' }), [bankTransaction(unpaid)]);
@@ -197,6 +203,9 @@ test('the fleet shows a payment until the owner has spoken about it as it stands
   expect(waiting.map(({ beneficiaryName }) => beneficiaryName)).toEqual(['Riviera Bunkers', 'Changed since']);
   const said = companies.flatMap(({ ownerSaid }) => ownerSaid);
   expect(said.map(({ beneficiaryName, said: word }) => [beneficiaryName, word])).toEqual([
+    ['Approved first', 'approved'],
+    ['Approved', 'approved'],
+    ['Approved too', 'approved'],
     ['Asked about', 'question'],
     ['Declined first', 'declined'],
     ['Declined', 'declined'],

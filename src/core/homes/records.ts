@@ -221,9 +221,9 @@ export interface WaitingForOwner {
   firstToPayee: boolean;
 }
 
-/** What the owner said about a payment that leaves the next step to those who asked. */
+/** What the owner said about a payment that leaves the next step to the company’s people. */
 export interface OwnerSaid extends Pick<WaitingForOwner, 'amount' | 'currency' | 'beneficiaryName' | 'reference'> {
-  said: 'declined' | 'question';
+  said: 'approved' | 'declined' | 'question';
   words: string | null;
 }
 

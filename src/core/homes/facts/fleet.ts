@@ -17,7 +17,7 @@ import { budgetLinesOf } from '../reads/budget';
 import { arrivalOf, bankAtOf, cashOf, homeCompanies } from '../reads/companies';
 import { renewalsOf } from '../reads/papers';
 import { type Payee, payeeHistories } from '../reads/payees';
-import { askedOfOwner, ownerSaidOf, stateOfAsked } from '../reads/payments';
+import { approvedToSend, askedOfOwner, ownerSaidOf, stateOfAsked } from '../reads/payments';
 import { payrollOf } from '../reads/payroll';
 import { ROWS_PER_STEP } from '../reads/transactions';
 import { vatOf } from '../reads/vat';
@@ -120,7 +120,7 @@ function* companyFacts(
     bankAt: bankAtOf(ids, localDay(time)),
     ...holdersOf(ids),
     ...given,
-    ownerSaid: ownerSaidOf(ids),
+    ownerSaid: [...approvedToSend(ids), ...ownerSaidOf(ids)],
     undocumented: undocumented ?? { count: 0, byCurrency: {}, cards: 0, oldest: null },
     renewals: renewalsOf(ids, time, RENEWAL_DAYS),
     payroll: payrollOf(ids, time),

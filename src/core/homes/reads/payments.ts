@@ -5,6 +5,7 @@ import { type ApprovalState, stateOf, storedDecisions } from '#core/payments/app
 import type { PaymentRow } from '#core/payments/records';
 import { placeholders, sql } from '#core/store/db';
 import { guarded } from '#core/store/guarded';
+import type { Ability } from '#shared/abilities';
 import type { OwnerSaid } from '../records';
 
 /** One of them is enough. */
@@ -28,21 +29,29 @@ export function stateOfAsked(payment: PaymentRow): ApprovalState | null {
   return guarded('the decision', () => stateOf(payment, storedDecisions(payment)));
 }
 
-/** What nobody clears away for long is not to push out the day's work. */
-const MOST_DECLINED = 3;
+/** Of a company, the newest. What nobody clears away for long is not to push out the day's work. */
+const MOST_LISTED = 3;
+
+/** What the owner said last, of the payments of those banks where the person may do what follows. */
+function saidOf(ids: readonly number[], said: OwnerSaid['said'], follows: Ability): OwnerSaid[] {
+  const payments = askedOfOwner(ids.filter((id) => mayRead(id, follows)));
+  return payments.flatMap((payment) => {
+    if (stateOfAsked(payment) !== said) return [];
+    const { amount, currency, beneficiary_name: beneficiaryName, reference } = payment;
+    const words = storedDecisions(payment).findLast(({ decision }) => decision === said)?.note ?? null;
+    return { said, words, amount, currency, beneficiaryName, reference };
+  });
+}
 
 /** For whoever may answer the questions, and cancel what was declined. */
 export function ownerSaidOf(ids: readonly number[]): OwnerSaid[] {
-  const prepared = ids.filter((id) => mayRead(id, 'payments.draft'));
-  const said = askedOfOwner(prepared).flatMap((payment) => {
-    const state = stateOfAsked(payment);
-    if (state !== 'declined' && state !== 'question') return [];
-    const { amount, currency, beneficiary_name: beneficiaryName, reference } = payment;
-    const words = storedDecisions(payment).findLast(({ decision }) => decision === state)?.note ?? null;
-    return { said: state, words, amount, currency, beneficiaryName, reference };
-  });
-  const declined = said.filter((each) => each.said === 'declined');
-  return [...said.filter((each) => each.said === 'question'), ...declined.slice(-MOST_DECLINED)];
+  const declined = saidOf(ids, 'declined', 'payments.draft');
+  return [...saidOf(ids, 'question', 'payments.draft'), ...declined.slice(-MOST_LISTED)];
+}
+
+/** What nobody has sent yet, for whoever may. One that was paid in the bank's own app stays until somebody cancels it. */
+export function approvedToSend(ids: readonly number[]): OwnerSaid[] {
+  return saidOf(ids, 'approved', 'payments.execute').slice(-MOST_LISTED);
 }
 
 /** Those that lie prepared at a bank. */

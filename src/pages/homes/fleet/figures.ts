@@ -188,7 +188,7 @@ export async function toPayFleetCard(
 ): Promise<HTMLElement | null> {
   const { bills, isUnread } = await billsToPay(mcIds);
   if (!bills || signal.aborted) return null;
-  const { open, toReview, askedOfMe, readyToPay, needsInfo, companies, first } = bills;
+  const { open, toReview, askedOfMe, readyToPay, paying, needsInfo, companies, first } = bills;
   const label = 'To Pay across the fleet';
   if (open === 0 && isUnread) return null;
   if (open === 0) {
@@ -203,13 +203,16 @@ export async function toPayFleetCard(
   }
   const waiting = joinPresent([
     askedOfMe > 0 && `${askedOfMe} asked of you`,
+    // Most of what is asked of the person is among them.
+    toReview > askedOfMe && `${toReview} to review`,
     readyToPay > 0 && `${readyToPay} ready to pay`,
+    paying > 0 && `${paying} being paid`,
     needsInfo > 0 && `${needsInfo} need info`,
   ]);
   return kpiCard({
     label,
     figure: `${open} open`,
-    sub: waiting || (toReview > 0 ? `${toReview} to review` : 'Nothing waits for you'),
+    sub: waiting || 'Nothing waits for you',
     chip: companiesWords(companies),
     tone: askedOfMe > 0 ? 'rose' : 'warn',
     action: { label: 'Open To Pay', run: () => navigate({ mcId: first, module: 'topay' }) },

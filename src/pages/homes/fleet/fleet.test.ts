@@ -44,14 +44,14 @@ test('who should act is a person of the right role who can, and never who looks'
 
 test('To Pay is summed over the companies that have it, and opens where most is asked', () => {
   const counts = (open: number, asked_of_me: number) => {
-    return { open, asked_of_me, to_review: open - 1, ready_to_pay: 1, needs_info: 0 };
+    return { open, asked_of_me, to_review: open - 1, ready_to_pay: 1, paying: 1, needs_info: 0 };
   };
   const rows = [
     { mcId: 1, on: true, counts: counts(2, 1) },
     { mcId: 2, on: true, counts: counts(5, 1) },
     { mcId: 3, on: null, counts: counts(9, 9) },
   ];
-  const counted = { open: 7, toReview: 5, askedOfMe: 2, readyToPay: 2, needsInfo: 0 };
+  const counted = { open: 7, toReview: 5, askedOfMe: 2, readyToPay: 2, paying: 2, needsInfo: 0 };
   expect(fleetToPay(rows)).toEqual({ ...counted, companies: 2, first: 2 });
   expect(fleetToPay(rows.slice(2))).toBeNull();
 });

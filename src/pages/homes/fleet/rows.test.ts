@@ -59,14 +59,16 @@ test('what waits for the owner says since when and why', () => {
   ]);
 });
 
-test('what the owner asked or declined needs whoever asked them', () => {
+test('what the owner has spoken about needs somebody again', () => {
   const payment = { amount: 2400, currency: 'EUR', beneficiaryName: 'Yard', reference: 'R-1' };
   const ownerSaid = [
+    { ...payment, said: 'approved' as const, words: null },
     { ...payment, said: 'question' as const, words: 'For the whole year?' },
     { ...payment, said: 'declined' as const, words: null },
   ];
   const rows = fleetRows([company('A', { ownerSaid })], NOW);
   expect(rows.map(({ title, sub, whoRole }) => [title, sub, whoRole])).toEqual([
+    ['€2,400 is approved and not sent yet', 'Yard', 'you'],
     ['The owner asks about €2,400', 'Yard · “For the whole year?”', 'you'],
     ['The owner declined €2,400', 'Yard', 'you'],
   ]);

@@ -6,7 +6,7 @@ import { maxBy, sumBy } from '#shared/collections';
 interface ToPayRow {
   mcId: number;
   on: boolean | null;
-  counts: Readonly<Record<'open' | 'to_review' | 'asked_of_me' | 'ready_to_pay' | 'needs_info', number>>;
+  counts: Readonly<Record<'open' | 'to_review' | 'asked_of_me' | 'ready_to_pay' | 'paying' | 'needs_info', number>>;
 }
 
 /** The bills of every company that has To Pay; null when none has. */
@@ -23,6 +23,8 @@ export function fleetToPay(rows: readonly ToPayRow[]) {
     toReview: sumBy(on, ({ counts }) => counts.to_review),
     askedOfMe: sumBy(on, ({ counts }) => counts.asked_of_me),
     readyToPay: sumBy(on, ({ counts }) => counts.ready_to_pay),
+    /** Some may only have been begun. */
+    paying: sumBy(on, ({ counts }) => counts.paying),
     needsInfo: sumBy(on, ({ counts }) => counts.needs_info),
     companies: on.filter(({ counts }) => counts.open > 0).length,
     /** The company that asks most of the person. */

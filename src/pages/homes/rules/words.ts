@@ -89,11 +89,16 @@ export function sumByCurrency<Item extends { currency: string }>(
   return Object.fromEntries([...groups].map(([currency, group]) => [currency, sumBy(group, amountOf)]));
 }
 
-/** The owner waits for the answer, and a declined payment for whoever cancels it. */
+const SAID: Record<OwnerSaid['said'], (sum: string) => string> = {
+  approved: (sum) => `${sum} is approved and not sent yet`,
+  declined: (sum) => `The owner declined ${sum}`,
+  question: (sum) => `The owner asks about ${sum}`,
+};
+
+/** The owner waits for the answer, an approved payment for whoever sends it, and a declined one for whoever cancels it. */
 export function saidWords({ said, words, amount, currency, ...payee }: OwnerSaid): { title: string; sub: string } {
-  const sum = wholeMoney(amount, currency);
   return {
-    title: said === 'question' ? `The owner asks about ${sum}` : `The owner declined ${sum}`,
+    title: SAID[said](wholeMoney(amount, currency)),
     sub: joinPresent([payeeWords(payee), words && `“${words}”`]),
   };
 }
