@@ -127,7 +127,7 @@ export function restQuestion(issued: Issued, rest: number) {
   const paper = 'net' in issued ? 'payslip' : 'statement';
   return {
     title: `Nothing more is owed to ${payeeOf(issued)} for ${periodLabel(issued.period)}?`,
-    message: `${restText(rest, sumOf(issued), issued.currency)} The ${paper} will count as paid: the sum is no longer offered for payment, nor expected by the budget. The ${paper} itself stays as it was issued.`,
+    message: `${restText(rest, sumOf(issued), issued.currency)} The ${paper} will count as paid: this sum is no longer offered for payment, and the budget no longer counts it. The ${paper} itself stays as it was issued.`,
     confirmLabel: 'Nothing more is owed',
   };
 }
