@@ -202,7 +202,8 @@ function readingsOf(party: Party): Reading[] {
     const choices = choicesOf(possible, ({ total }) => centsOf(total), centsOf(txn.amount));
     return choices.map((chosen) => {
       const parts = chosen.map(({ total }) => centsOf(total));
-      return { documents: chosen, payments: [txn], isCertain: isTelling(parts, 2 ** possible.length) };
+      const isCertain = isTelling(parts, 2 ** possible.length) || chosen.every((document) => isNamed(document, txn));
+      return { documents: chosen, payments: [txn], isCertain };
     });
   });
   const inParts = documents.flatMap((document) => {

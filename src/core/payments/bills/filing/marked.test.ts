@@ -127,13 +127,17 @@ test.each(['2026-06-12', '2026-07-14'])(
   },
 );
 
-test('a month’s deliveries that were paid together when the last was due are matched once all are marked', async () => {
+test.each([
+  ['of odd sums', { first: 4317.35, second: 2688.12, paid: 7005.47, narrative: 'May account' }],
+  ['of round sums that it names', { first: 5000, second: 3000, paid: 8000, narrative: 'KM-5101, KM-5117' }],
+])('one payment for a month’s deliveries %s is matched once all are marked', async (_which, facts) => {
+  const { first, second, paid, narrative } = facts;
   const { mcId, approve, mark, paidBy } = await start();
   const bills = [
-    await approve({ number: 'KM-5101', date: '2026-05-02', total: 4317.35 }),
-    await approve({ number: 'KM-5117', date: '2026-05-19', total: 2688.12 }),
+    await approve({ number: 'KM-5101', date: '2026-05-02', total: first }),
+    await approve({ number: 'KM-5117', date: '2026-05-19', total: second }),
   ];
-  addPayment(mcId, 'p', 7005.47, { ...TO, narrative: 'May account' });
+  addPayment(mcId, 'p', paid, { ...TO, narrative });
   for (const bill of bills) await mark(bill);
   expect(paidBy('p').sort()).toEqual(['KM-5101', 'KM-5117']);
 });
