@@ -94,6 +94,7 @@ const WORDS = [
     'accommodation',
     `h[oô]tel…, accommodation, lodging, smje[sš]taj…, albergo, alloggio, alojami?ento, overnachting…,
     h[eé]bergement, nuit[eé]es?, unterkunft, übernachtung…, pernottament…, no[cć]enj…, διαμον[ηή], airbnb, apartman…`,
+    '(?:de )?(?:web, internet, sites?, domaines?), mutualis[eé]',
   ),
   entry(
     'restaurant',
@@ -191,7 +192,7 @@ const WORDS = [
     [eé]lectricit[eé], water supply, water connection, vod[aeu], acqua, agua`,
   ),
   entry('telecom', 'phone, mobile, sim, internet, wi-?fi, starlink, vsat, telecom…, mobitel'),
-  entry('software', 'software, subscription, licen[cs]e, saas, app store, cloud'),
+  entry('software', 'software, subscription, licen[cs]e, saas, app store, cloud, h[eé]bergement'),
   // A "provision" is a German commission, or that of services.
   entry(
     'provisions',

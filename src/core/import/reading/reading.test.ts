@@ -370,6 +370,7 @@ describe('values', () => {
 });
 
 test.each([
+  ['Date;Vendor;Invoice #;;Tax;Amount;;Memo', 'American'],
   ['Datum računa;Dobavljač;Broj računa;Osnovica;PDV;Ukupno;Valuta;Opis', 'Croatian'],
   ['Data fattura;Fornitore;N° fattura;Imponibile;IVA;Totale fattura;Valuta;Descrizione', 'Italian'],
   ['Date facture;Fournisseur;N° facture;Montant HT;TVA;Montant TTC;Devise;Libellé', 'French'],

@@ -210,6 +210,8 @@ test.each([
 });
 
 test.each([
+  ['Hébergement web mutualisé', 'software'],
+  ['Hébergement équipage, 2 nuits', 'accommodation'],
   ['Customs clearance fee', 'tax'],
   ['Customs House Hotel, two nights', 'accommodation'],
   ['Zollamt', 'tax'],
