@@ -8,8 +8,9 @@ import { isOneOf, parseJson, record, text } from '#shared/values';
 import { normInvoiceNo } from '../invoice-numbers';
 import { type DocumentRow, OPERATOR_SOURCES } from '../rows';
 
+/** And what some write as a sign, or leave out. */
 const LEGAL_FORMS = new Set(
-  'LTD LIMITED LLC INC PLC LLP CO COMPANY CORP DOO DD JDOO SRL SPA SAS SARL SA SL SLU GMBH AG KG BV NV OY AB AS APS KFT LDA SE AE EPE IKE OE THE'.split(
+  'LTD LIMITED LLC INC PLC LLP CO COMPANY CORP DOO DD JDOO SRL SPA SAS SARL SA SL SLU GMBH AG KG BV NV OY AB AS APS KFT LDA SE AE EPE IKE OE THE AND UND'.split(
     ' ',
   ),
 );

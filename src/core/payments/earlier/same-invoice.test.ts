@@ -3,6 +3,7 @@ import { isLikelyPayee } from './same-invoice';
 
 test.each([
   ['Bauer Ltd', 'BAUER LIMITED', true],
+  ['Carter & Lowe', 'CARTER AND LOWE', true],
   ['Müller Segel GmbH', 'MUELLER SEGEL', true],
   ['Ace Ltd', 'PALACE HOTEL', false],
 ])('whether "%s" and "%s" are one payee', (beneficiaryName, partnerName, areOne) => {
