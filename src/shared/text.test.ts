@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { oneFullStop } from './text';
+import { oneFullStop, uncapitalize } from './text';
 
 test.each([
   ['Paid to Rossi S.r.l.. It waits.', 'Paid to Rossi S.r.l. It waits.'],
@@ -8,4 +8,11 @@ test.each([
   ['Reading... ../statements 1..5', 'Reading... ../statements 1..5'],
 ])('%s', (written, shown) => {
   expect(oneFullStop(written)).toBe(shown);
+});
+
+test('within a sentence a word begins small, and an abbreviation stays', () => {
+  expect(['The same as its order', 'NZD 70.00 below its order'].map(uncapitalize)).toEqual([
+    'the same as its order',
+    'NZD 70.00 below its order',
+  ]);
 });

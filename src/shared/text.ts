@@ -32,8 +32,9 @@ export function capitalize(text: string): string {
   return text.charAt(0).toUpperCase() + text.slice(1);
 }
 
+/** As within a sentence, where "NZD" stays as it is. */
 export function uncapitalize(text: string): string {
-  return text.charAt(0).toLowerCase() + text.slice(1);
+  return text.replace(/^\p{Lu}(?!\p{Lu})/u, (first) => first.toLowerCase());
 }
 
 /** "DEBIT_CARD_OUTGOING" reads "Debit Card Outgoing". */
@@ -65,11 +66,12 @@ export function folded(text: string): string {
 }
 
 /**
- * Banks write "ü" as "u" or "ue", and "å" as "a" or "aa". So names without accents are compared without that second letter:
- * "Mueller" gives "Muller". A short word stays whole, as what is left of "Gael" stands in "Portugal". Not for showing or storing.
+ * Banks write "ü" as "u" or "ue", "å" as "a" or "aa", and "đ" as "d" or "dj". So names without accents are compared without that
+ * second letter: "Mueller" gives "Muller". A short word stays whole, as what is left of "Gael" stands in "Portugal". Not for showing
+ * or storing.
  */
 export function oneSpelling(plainName: string): string {
-  return plainName.replace(/\w{5,}/g, (word) => word.replace(/(?<=a)[ae]+|(?<=[ou])e+/gi, ''));
+  return plainName.replace(/\w{5,}/g, (word) => word.replace(/(?<=a)[ae]+|(?<=[ou])e+|(?<=d)j/gi, ''));
 }
 
 /** "a, b and c". */

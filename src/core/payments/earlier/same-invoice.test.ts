@@ -5,6 +5,7 @@ test.each([
   ['Bauer Ltd', 'BAUER LIMITED', true],
   ['Carter & Lowe', 'CARTER AND LOWE', true],
   ['Müller Segel GmbH', 'MUELLER SEGEL', true],
+  ['Petar Đukanović', 'PETAR DJUKANOVIC', true],
   ['Ace Ltd', 'PALACE HOTEL', false],
 ])('whether "%s" and "%s" are one payee', (beneficiaryName, partnerName, areOne) => {
   const payment = { amount: 100, currency: 'EUR' };

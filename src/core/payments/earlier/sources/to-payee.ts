@@ -104,7 +104,7 @@ function rowsTo(mcId: number, payee: Paying, since: string): number[] {
     `SELECT rowid AS id, ${PAYEE} AS payee FROM bank_transactions
      WHERE ${scope.sql} AND direction = 'out' AND date >= ?
        AND (instr(replace(${PAYEE}, ' ', ''), ?) OR ${PAYEE} LIKE ? OR octet_length(${PAYEE}) <> length(${PAYEE}))`,
-  ).all(...scope.args, since, payeeAccountOf(payee) || null, word ? `%${word.replace(/[aou]/gi, '$&%')}%` : null);
+  ).all(...scope.args, since, payeeAccountOf(payee) || null, word ? `%${word.replace(/[adou]/gi, '$&%')}%` : null);
   const isTheirs = ({ payee: facts }: (typeof rows)[number]) => {
     const [partnerName, merchant, narrative, beneficiaryIban] = JSON.parse(facts);
     const says = { amount: 0, currency: '', beneficiaryIban };
