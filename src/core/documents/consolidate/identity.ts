@@ -7,7 +7,7 @@ import { hashFile } from '#core/store/file-hash';
 import { DOC_PREFIX } from '#shared/doc-qzid';
 import { SEPARATE_DOCUMENTS } from '../links/decisions';
 import { type DocumentRow, documentRow, updateDocument } from '../rows';
-import { areOneInvoice } from './keys';
+import { areOneInvoice, type InvoiceFacts } from './keys';
 
 const UNHASHED = "SELECT id, file_path FROM parsed_invoices WHERE content_sha256 IS NULL AND file_path <> ''";
 const LONGEST_REASON = 120;
@@ -63,6 +63,14 @@ export function resolveDocRef(mcId: number, ref: string | null | undefined): num
     WHERE ${scope.sql} AND alias.ref = ?
   `);
   return kept.pluck().get(...scope.args, ref) ?? null;
+}
+
+/** The company's papers of an invoice, which another company may have as well. */
+export function copiesIn(mcId: number, invoice: InvoiceFacts): DocumentRow[] {
+  const scope = scopeSql(mcId);
+  const query = `SELECT * FROM parsed_invoices WHERE ${scope.sql} AND issue_date = ? ORDER BY id`;
+  const ofThatDay = sql<DocumentRow>(query).all(...scope.args, invoice.issue_date);
+  return ofThatDay.filter((paper) => areOneInvoice(paper, invoice));
 }
 
 /** Another paper of the same invoice that has a payment. The two are about to be folded into one document. */

@@ -7,12 +7,11 @@ import { background } from '#core/base/background';
 import { ensureDir, safeFileName } from '#core/base/files';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
-import { twinOf } from '#core/documents/consolidate/identity';
-import { areOneInvoice } from '#core/documents/consolidate/keys';
+import { copiesIn, twinOf } from '#core/documents/consolidate/identity';
 import { linkDocument } from '#core/documents/links';
 import { type DocumentRow, documentRow, insertDocument, READING_COLUMNS } from '#core/documents/rows';
 import { hasRole, mayRead } from '#core/identity/access';
-import { entityMcIds, scopeSql } from '#core/store/companies';
+import { entityMcIds } from '#core/store/companies';
 import { databaseNow, sql, transaction } from '#core/store/db';
 import { clientFolder } from '#core/store/managed-clients';
 import { ownSaleFinder } from '#core/vat/company-identity';
@@ -76,12 +75,7 @@ function copyPath(source: DocumentRow, mcId: number): string {
 
 /** The company's own paper of the invoice, whichever of its banks it came with. Beside a copy, that would stay to be paid. */
 function heldPaper(source: DocumentRow, mcId: number): number | null {
-  const twin = twinOf(mcId, source.file_hash);
-  if (twin !== null) return twin;
-  const scope = scopeSql(mcId);
-  const query = `SELECT * FROM parsed_invoices WHERE ${scope.sql} AND issue_date = ? ORDER BY id`;
-  const ofThatDay = sql<DocumentRow>(query).all(...scope.args, source.issue_date);
-  return ofThatDay.find((paper) => areOneInvoice(paper, source))?.id ?? null;
+  return twinOf(mcId, source.file_hash) ?? copiesIn(mcId, source)[0]?.id ?? null;
 }
 
 /** The id of the copy; null when the file is not on this Mac. */

@@ -256,6 +256,32 @@ describe('an invoice that was paid', () => {
     expect(await core.bridge.paymentEarlier(id, invoice)).toContain(deposit);
   });
 
+  test('on its pro forma or another scan, at a bank that is not read here, is asked about, but not the next one', async () => {
+    const { core, id } = await startPaying();
+    const vendor_name = SUPPLIERS.chandler.name;
+    const markPaid = async (facts: Parameters<typeof approvedBill>[1]) => {
+      const bill = await approvedBill(core, { date: '2026-06-05', ...facts });
+      await core.clock.run(core.bridge.billPay(id, bill.id, { method: 'outside' }));
+      await core.clock.run(core.bridge.syncLogNow(null));
+    };
+    const earlier = (total: number, issue_date: string) => {
+      const sourceInvoiceId = addDocument(id, { total, issue_date, vendor_name, invoice_number: null });
+      const invoice = { ...FUEL_PAYMENT, beneficiaryName: vendor_name, amount: total, sourceInvoiceId };
+      return core.bridge.paymentEarlier(id, invoice);
+    };
+    await markPaid({ type: 'proforma', number: 'PF-9', total: 500 });
+    addDocument(id, { total: 500, issue_date: '2026-06-12', vendor_name });
+    expect(await earlier(80, '2026-06-10')).toBeNull();
+    expect(await earlier(700, '2026-06-11')).toBe(
+      '€500.00 was paid as a bill in To Pay on a pro forma (“PF-9”). That may have been for something else, or a deposit, and this is the rest.',
+    );
+    expect(await earlier(500, '2026-06-12')).toBeNull();
+
+    await markPaid({ number: 'A-1', total: 410 });
+    expect(await earlier(410, '2026-06-05')).toContain('€410.00 was paid as a bill in To Pay (“A-1”)');
+    expect(await earlier(410, '2026-06-12')).toBeNull();
+  });
+
   test('is told of a deposit by card, though its pro forma was marked as paid, until the invoice is, too', async () => {
     const { core, id } = await startPaying();
     const proforma = await approvedBill(core, { type: 'proforma', number: 'PF-9', total: 500 });

@@ -178,7 +178,8 @@ describe('an invoice that was paid', () => {
     const { core, id, sent } = await startPaying({ companies: ['aurelia', 'boreas'] });
     const boreas = core.mcIdOf('boreas');
     const facts = { invoice_number: 'RB-2026/17', total: 1250.5 };
-    const theirs = addDocument(boreas, { ...facts, parsed_json: JSON.stringify({ import: { paid_with: 'card' } }) });
+    const parsed_json = JSON.stringify({ import: { paid_with: 'card' } });
+    const theirs = addDocument(boreas, { ...facts, invoice_number: 'RB 2026-17', parsed_json });
     const invoice = { ...FUEL_PAYMENT, sourceInvoiceId: addDocument(id, facts) };
     expect(await core.bridge.paymentEarlier(id, invoice)).toContain('was paid by Boreas Marine Ltd by card');
     linkDocument(theirs, addPayment(boreas, 'theirs', 1250.5, { date: '2026-06-11' }));
@@ -431,6 +432,7 @@ test.each([
 test.each([
   ['Žužić d.o.o.', 'ZUZIC DOO'],
   ['Mueller GmbH', 'MULLER'],
+  ['Đukić d.o.o.', 'DJUKIC DOO'],
   ['Μαρίνα Ζέας Α.Ε.', 'MARINA ZEAS'],
 ])('a part that was paid to %s is known where the bank writes %s', async (beneficiaryName, partnerName) => {
   const { core, id } = await startPaying();

@@ -20,7 +20,7 @@ import { alikeLines, matchedLines } from './sources/lines';
 import { loggedFor, unmadeTransfers } from './sources/logged';
 import { isCancelled, isDeclined, isLive, isUndone, type Recorded, recordedFor } from './sources/own-payments';
 import { sentTo } from './sources/to-payee';
-import { otherwisePaid, paidInCash, spentInCash } from './sources/without-transfer';
+import { otherPapersPaid, otherwisePaid, paidInCash, spentInCash } from './sources/without-transfer';
 
 type Own = Recorded & Pick<EarlierPayment, 'isMerelyAlike'>;
 
@@ -74,9 +74,15 @@ function cameBack({ documents }: Wanted, own: readonly Recorded[]): boolean {
   return own.some((row) => row.isSure && wasReturned(row)) || returnedFor(documents.map(({ id }) => id)).length > 0;
 }
 
+/** What an export or To Pay says. Another paper tells nothing new of a payment that is listed. */
+function merelySaid(owed: Wanted, listed: readonly EarlierPayment[]): EarlierPayment[] {
+  const others = otherPapersPaid(owed).filter((other) => !listed.some((payment) => isSameSum(payment, other)));
+  return [...(owed.document ? otherwisePaid(owed.document) : []), ...others];
+}
+
 export function earlierPayments(given: Owed): Found {
   const owed = wantedBy(given);
-  const { mcId, document, documents } = owed;
+  const { mcId, documents } = owed;
   const toPayee = owed.isPay ? [] : sentTo(mcId, owed, toldSince());
   const own = recordedFor(owed, toPayee);
   const logged = loggedFor(owed);
@@ -106,7 +112,7 @@ export function earlierPayments(given: Owed): Found {
   const apart = new Set(calledOff.map(({ sent }) => sent.id));
   const paid = [...certain, ...credit, ...likely.filter(({ id }) => !apart.has(id))];
   const isKnownPaid = paid.some(({ standing, isMerelyAlike }) => standing === 'paid' && !isMerelyAlike);
-  const said = !document || isKnownPaid || cameBack(owed, own) ? [] : otherwisePaid(document);
+  const said = isKnownPaid || cameBack(owed, own) ? [] : merelySaid(owed, paid);
   return {
     earlier: uniqueBy([...paid, ...said], ({ id }) => id),
     cancelled: calledOff.filter((row) => !isDeclined(row)),

@@ -9,14 +9,18 @@ import { restOf, wholeOfBill } from './rest';
 import { earlierWords, moneyWords } from './words';
 
 const DOUBT = 'That may have been for something else';
+const DEPOSIT_DOUBT = `${DOUBT}, or a deposit, and this is the rest`;
 /** People would get used to a question that they can't end. */
-const DEPOSIT_DOUBT = `${DOUBT}, or a deposit, and this is the rest: it is asked about until it is matched to its invoice`;
+const UNTIL_MATCHED = 'it is asked about until it is matched to its invoice';
 
 const isCertain = ({ isMerelyAlike }: EarlierPayment) => !isMerelyAlike;
 
 function doubtOf(payments: readonly EarlierPayment[]): string | false {
   if (payments.some(isCertain)) return false;
-  return payments.some(({ isDeposit }) => isDeposit) ? DEPOSIT_DOUBT : DOUBT;
+  const deposits = payments.filter(({ isDeposit }) => isDeposit);
+  if (deposits.length === 0) return DOUBT;
+  // What was only marked as paid has no day, and no payment that could be matched.
+  return deposits.some(({ day }) => day) ? `${DEPOSIT_DOUBT}: ${UNTIL_MATCHED}` : DEPOSIT_DOUBT;
 }
 
 /** A bill may ask only for what these have left of it. */

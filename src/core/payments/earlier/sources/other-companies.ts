@@ -1,10 +1,9 @@
 /** What the person's other companies have paid for the very invoice: it was sent to them as well, or paid from the wrong account. */
-import { areOneInvoice } from '#core/documents/consolidate/keys';
+import { copiesIn } from '#core/documents/consolidate/identity';
 import { namesNumber } from '#core/documents/invoice-numbers';
-import { type DocumentRow, documentRow } from '#core/documents/rows';
+import { documentRow } from '#core/documents/rows';
 import { mayRead } from '#core/identity/access';
-import { companyNameOf, lite, primaryOf, scopeIds } from '#core/store/companies';
-import { sql } from '#core/store/db';
+import { companyNameOf, lite, primaryOf } from '#core/store/companies';
 import { unique, uniqueBy } from '#shared/collections';
 import { joinPresent } from '#shared/text';
 import { text } from '#shared/values';
@@ -27,10 +26,8 @@ export function paidByOthers(owed: Owed): EarlierPayment[] {
     return { ...payment, how: joinPresent([`by ${companyNameOf(company)}`, how], ' '), words, isMerelyAlike: true };
   };
 
-  const numbered = sql<DocumentRow>('SELECT * FROM parsed_invoices WHERE managed_client_id = ? AND invoice_number = ?');
   const matchedBy = (company: number) => {
-    const alike = scopeIds(company).flatMap((id) => numbered.all(id, number));
-    const papers = alike.filter((paper) => areOneInvoice(paper, invoice));
+    const papers = copiesIn(company, invoice);
     const paymentsOf = paidForDocuments(papers.map(({ id }) => id));
     return papers.flatMap((paper) => {
       const known = (paymentsOf.get(paper.id) ?? []).filter(({ standing }) => standing !== 'asked');
