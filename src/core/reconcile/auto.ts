@@ -13,6 +13,7 @@ import { fromSnapshot, placeholders, sql } from '#core/store/db';
 import type { CompanyTransaction } from '#shared/bank-records';
 import { chunk, minBy } from '#shared/collections';
 import { NEVER_PAID } from '#shared/document-kinds';
+import { toCents } from '#shared/money';
 import { txnKey } from '#shared/txn-key';
 import { isKeyOf, isOneOf } from '#shared/values';
 import { billingOf } from './billing';
@@ -145,6 +146,11 @@ function isClearlyNearer(rival: CompanyTransaction, nearest: CompanyTransaction,
   return seriesOf(rival) === seriesOf(nearest) && lead >= CLEAR_LEAD_DAYS;
 }
 
+/** Whether only the bank's fee, which Wise adds to a payment, sets it apart from an invoice that somebody has marked as paid. */
+function isSumWithFee(invoice: DocumentToMatch, { amount, fee }: CompanyTransaction, { wasPaid }: Ledger): boolean {
+  return fee !== null && wasPaid(invoice) && toCents(Math.abs(amount) - fee.amount) === toCents(invoice.total ?? 0);
+}
+
 /** The one payment that is beyond doubt, among those that are free and of a day that fits. */
 function strongMatch({ invoice, candidates, flags }: QueueItem, ledger: Ledger) {
   if (flags.length > 0 || isOneOf(invoice.documentType, NEVER_PAID)) return null;
@@ -157,7 +163,10 @@ function strongMatch({ invoice, candidates, flags }: QueueItem, ledger: Ledger) 
       isExact: reasons.amount === 1,
       days: ledger.distance(invoice, txn),
     }))
-    .filter(({ days, isExact }) => days <= (isExact ? Number.MAX_VALUE : UNEQUAL_WITHIN_DAYS))
+    .filter(
+      ({ txn, days, isExact }) =>
+        days <= (isExact || isSumWithFee(invoice, txn, ledger) ? Number.MAX_VALUE : UNEQUAL_WITHIN_DAYS),
+    )
     .filter(({ txn, isExact }) => ledger.mayBePaidBy(invoice, txn) && isFreeFor(invoice, txn, isExact, ledger));
   const [first] = possible;
   if (!first) return null;

@@ -189,7 +189,8 @@ function partReadings({ documents, payments, mayBelong, wasPaid }: Party): Readi
     const own = payments.filter(
       (txn) => scoreCurrency(document, txn) === 1 && mayBelong(document, txn) && isNamed(document, txn),
     );
-    const paid = sumBy(own, ({ amount }) => centsOf(amount));
+    // Wise adds its fee to each.
+    const paid = sumBy(own, ({ amount, fee }) => centsOf(amount) - centsOf(fee?.amount ?? 0));
     const isPossible = paid > 0 && paid <= centsOf(document.total);
     return isPossible ? { documents: [document], payments: own, isCertain: true, isPart: true } : [];
   });

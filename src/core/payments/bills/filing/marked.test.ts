@@ -10,7 +10,7 @@ import { addPayment } from '#testing/fixtures/documents';
 import { approvedBill, startPaying } from '#testing/fixtures/paying';
 import { EUR_ACCOUNT } from '#testing/fixtures/portal';
 import { sampleFile } from '#testing/fixtures/sample-files';
-import { startSignedIn } from '#testing/sign-in';
+import { signIn, startSignedIn } from '#testing/sign-in';
 import { billsPaidOutside } from './papers';
 
 const TO = { partnerName: 'Kalkara Marine Supplies Ltd', date: '2026-06-15' };
@@ -52,6 +52,18 @@ test.each([
   expect(paidBy('p')).toEqual([]);
   await mark(byBank);
   expect(paidBy('p')).toEqual(['KM-6121']);
+});
+
+test('a bill that was paid weeks later is matched though the bank has added its fee, but to no other sum', async () => {
+  const { core, mcId, approve, mark, paidBy } = await start();
+  const bills = [await approve({ number: 'KM-1', total: 410 }), await approve({ number: 'KM-2', total: 730 })];
+  await core.clock.jump(30 * DAY_MS);
+  await core.clock.run(signIn(core, core.sandbox));
+  const later = { ...TO, date: '2026-07-14' };
+  addPayment(mcId, 'with fee', 410.61, { ...later, fee: { amount: 0.61, currency: 'EUR' } });
+  addPayment(mcId, 'another sum', 730.61, later);
+  for (const bill of bills) await mark(bill);
+  expect(['with fee', 'another sum'].map(paidBy)).toEqual([['KM-1'], []]);
 });
 
 test('a bill is not matched to what was paid after it was marked, and is looked at again only when the bank shows more', async () => {
@@ -114,14 +126,19 @@ test.each([
   expect(found()).toEqual(paid);
 });
 
-test.each(['2026-06-12', '2026-07-14'])(
-  'a bill that was paid in two halves until %s is matched to both',
-  async (date) => {
+test.each([
+  ['2026-06-12', 0],
+  ['2026-07-14', 0],
+  ['2026-06-12', 0.61],
+])(
+  'a bill that was paid in two halves until %s is matched to both, with the bank’s fee of %s',
+  async (date, amount) => {
     const { core, mcId, approve, mark, paidBy } = await start();
     const bill = await approve({ number: 'KM-6120' });
     await core.clock.jump(30 * DAY_MS);
-    addPayment(mcId, 'first', 590, { ...TO, date: '2026-06-05', narrative: 'KM-6120 first half' });
-    addPayment(mcId, 'second', 590, { ...TO, date, narrative: 'KM-6120 second half' });
+    const half = { ...TO, fee: amount ? { amount, currency: 'EUR' } : null };
+    addPayment(mcId, 'first', 590 + amount, { ...half, date: '2026-06-05', narrative: 'KM-6120 first half' });
+    addPayment(mcId, 'second', 590 + amount, { ...half, date, narrative: 'KM-6120 second half' });
     await mark(bill);
     expect(['first', 'second'].map(paidBy)).toEqual([['KM-6120'], ['KM-6120']]);
   },
