@@ -316,6 +316,30 @@ test('the invoice after a pro forma counts only with what it asks beyond it, or 
   });
 });
 
+test('without an order, the invoice after a pro forma counts once with it when both are marked as paid', async () => {
+  const core = await startWithBudget(LINES);
+  const outside = { payment: { method: 'outside' } };
+  const totals = async () => {
+    await core.sync();
+    return (await core.bridge.budget2Report(core.mcId, 2026))?.totals;
+  };
+  // No bank lists what paid the first.
+  logBill(core, 'PF-1', 'paid', '2026-03-01', { kind: 'proforma', ...outside });
+  logBill(core, 'INV-1', 'paid', '2026-04-20', { payee: { name: 'YARD' }, ...outside });
+  logBill(core, 'PF-2', 'paid', '2026-05-01', { kind: 'proforma', payment: { txn: 'second' } });
+  logBill(core, 'INV-2', 'paid', '2026-06-01', outside);
+  pay(core, 'second', REPAIRS, { amount: -1000.61 });
+  expect(await totals()).toMatchObject({ paid_minor: 100_061, committed_minor: 100_000 });
+
+  // The other half may be of the same sum. It is still to be paid, or was.
+  logBill(core, 'PF-3', 'paid', '2026-06-02', { kind: 'proforma', ...outside });
+  logBill(core, 'INV-3', 'approved', '2026-06-03');
+  expect(await totals()).toMatchObject({ paid_minor: 100_061, committed_minor: 300_000 });
+  logBill(core, 'INV-3', 'paid', '2026-06-03', { payment: { txn: 'third' } });
+  pay(core, 'third', REPAIRS, { amount: -1000 });
+  expect(await totals()).toMatchObject({ paid_minor: 200_061, committed_minor: 200_000 });
+});
+
 test('a budget kept in yen counts hundredths too, whatever it was paid in', async () => {
   const core = await startWithBudget({ P09: { annual_minor: 10_000_000 } }, { currency: 'JPY' });
   keepRates({ latest: null, tables: { '2026-06-10': { JPY: '160' } } });
