@@ -32,11 +32,17 @@ export function previousPlan(mcId: number, fiscalYear: number): StoredYear | nul
   return null;
 }
 
-/** Euros that left in the twelve whole months before this one. A paid bill counts only where its payment is not seen. */
-async function spendingOf(mcId: number): Promise<MoneyItem[]> {
+/**
+ * What was `spent` in the twelve whole months before this one, in euros. A paid bill counts only where its payment is not seen, but
+ * tells where that belongs, so it is in `money`.
+ */
+async function spendingOf(mcId: number): Promise<{ money: MoneyItem[]; spent: MoneyItem[] }> {
   const thisMonth = startOfMonth(localDay());
   const [from, to] = [addMonths(thisMonth, -12), addDays(thisMonth, -1)];
-  const money = await moneyOf(mcId, { from, to, currency: 'EUR' });
+  // A bill of the last month may have been paid in this one.
+  const money = (await moneyOf(mcId, { from, to, currency: 'EUR' })).map((item) =>
+    item.date < from || item.date > to ? { ...item, date: item.for_date ?? item.date } : item,
+  );
   const paid = settledOf(money);
   const spent = money.filter((item) => {
     const day = item.for_date || item.date;
@@ -45,10 +51,7 @@ async function spendingOf(mcId: number): Promise<MoneyItem[]> {
     if (item.kind !== 'bill') return item.kind === 'txn';
     return isOneOf(item.state, ['paid', 'filed']) && (paid.get(item.target) ?? 0) < item.amount_minor;
   });
-  // A bill of the last month may have been paid in this one.
-  return spent.map((item) =>
-    item.date < from || item.date > to ? { ...item, date: item.for_date ?? item.date } : item,
-  );
+  return { money, spent };
 }
 
 /**
@@ -130,20 +133,22 @@ export async function history(
   mcId: number,
   fiscalYear: number,
 ): Promise<(SpendingHistory & { since: string; spent_minor: number; payments: Record<string, Payments> }) | null> {
-  const money = await spendingOf(mcId);
-  if (!money.length) return null;
+  const { money, spent } = await spendingOf(mcId);
+  if (!spent.length) return null;
   const lines = linesToPlaceOn(mcId, fiscalYear);
-  const placements = await inTurns(placementSteps({ lines, money, periods: periodsOf(mcId), allocs: allocsOf(mcId) }));
+  const placed = await inTurns(placementSteps({ lines, money, periods: periodsOf(mcId), allocs: allocsOf(mcId) }));
+  const counted = new Set(spent);
+  const placements = placed.filter(({ m: item }) => counted.has(item));
   const isYacht = kindOf(mcId) === 'vessel';
   const heads = byKeyAndMonth(placements, lines, isYacht);
   // A premium that January pays may be of December’s bill, and then lies in the budget of the year before.
   const billed = byKeyAndMonth(placements, lines, isYacht, ({ for_date, date }) => for_date || date);
   const by_head = Object.fromEntries(heads.map(([head, months]) => [head, spentIn(months)]));
-  const since = spendingSince(mcId, money);
+  const since = spendingSince(mcId, spent);
   const minorOf = (months: Payments) =>
     Object.fromEntries(Object.entries(months).map(([key, [minor]]) => [key, minor]));
   return {
-    months: new Set(money.map((item) => monthOf(item.date))).size,
+    months: new Set(spent.map((item) => monthOf(item.date))).size,
     since,
     known: monthsSince(since, addMonths(startOfMonth(localDay()), -12)),
     by_head,

@@ -318,6 +318,20 @@ test('of two years’ plans, what people put on the lines of either is history',
   expect((await history(mcId, 2027))?.by_head).toEqual({ P03: 20_000 });
 });
 
+test('what paid a bill is history on the line on which somebody has put the bill', async () => {
+  const { mcId, ids, sandbox, sync } = await startWithBudget({ P10: {} });
+  const money = { amount: '100000', currency: 'EUR', issue_date: '2026-05-02' };
+  logForAurelia(sandbox, 'bill', 'qz:bill:yard', {
+    state: 'paid',
+    money,
+    payment: { txn: 'yard' },
+    budget: { line: ids.P10 },
+  });
+  await sync();
+  pay(mcId, 'yard', '2026-05-12', 1000, 'Maintenance & repairs');
+  expect((await history(mcId, 2027))?.by_head).toEqual({ P10: 100_000 });
+});
+
 test('a shore company starts empty or from its spending, year after year', async () => {
   const { bridge, mcId, clock } = await startSignedIn({
     companies: ['management'],
