@@ -5,8 +5,8 @@ import type { Basis, MoneyItem } from '#shared/budget/report/records';
 import { lineRow } from '#testing/fixtures/budget-rows';
 import { standingWords, yearFigures } from './year-words';
 
-function yearOn(basis: Basis, season = 'all') {
-  const item = { type: 'bill', date: '2026-03-10', category: 'Fuel & bunkering' };
+function yearOn(basis: Basis, season = 'all', category: string | null = 'Fuel & bunkering') {
+  const item = { type: 'bill', date: '2026-03-10', category };
   const money: MoneyItem[] = [
     { ...item, kind: 'txn', target: 'payment', what: 'Shell', amount_minor: 400_000 },
     { ...item, kind: 'bill', target: 'bill', what: 'Yard', amount_minor: 900_000, state: 'approved' },
@@ -36,4 +36,9 @@ test('an approved bill is committed on the basis "paid", and spent on the basis 
   );
   expect(yearFigures(yearOn('paid', 'off'))[1]).toMatchObject({ value: '€4,000', sub: 'paid in Jan – Mar' });
   expect(yearFigures(yearOn('incurred', 'off'))[1]).toMatchObject({ value: '€13,000', sub: 'spent in Jan – Mar' });
+});
+
+test('what is left names the money that is on no line, and so was taken off nothing', () => {
+  const left = yearFigures(yearOn('paid', 'all', null)).find(({ label }) => label === 'Left');
+  expect(left?.sub).toBe('the projection needs €6,000 · €13,000 landed on no line');
 });

@@ -54,8 +54,13 @@ function ptdWords({ report, season }: Year): string {
   return joinPresent([span, isBudgeted && `${dayParts(as_of).date} days of ${monthName(as_of)}`], ' + ');
 }
 
-function needsWords({ plan, totals }: BudgetReport): string {
-  return `the projection needs ${screenMoney0(Math.max(0, totals.needs_minor), plan.currency)}`;
+/** Money that is on no line was taken off nothing, so whoever reads what is left is told of it. */
+export function leftWords({ plan, totals }: BudgetReport): string {
+  const money = (minor: number) => screenMoney0(minor, plan.currency);
+  return joinPresent([
+    `the projection needs ${money(Math.max(0, totals.needs_minor))}`,
+    totals.unbudgeted_minor > 0 && `${money(totals.unbudgeted_minor)} landed on no line`,
+  ]);
 }
 
 function wholeYearFigures(report: BudgetReport): Figure[] {
@@ -88,7 +93,7 @@ function wholeYearFigures(report: BudgetReport): Figure[] {
     {
       label: left_minor < 0 ? 'Over the budget' : 'Left',
       value: screenMoney0(Math.abs(left_minor), ccy),
-      sub: needsWords(report),
+      sub: leftWords(report),
       bad: left_minor < 0,
     },
     {
@@ -131,7 +136,7 @@ function seasonFigures(year: Year): Figure[] {
     },
     committedInSeason(report),
     { label: 'Plan to date', value: mx(plan_to_date_minor, ccy), sub: ptdWords(year) },
-    { label: 'Left', value: screenMoney0(left_minor, ccy), sub: needsWords(report), bad: left_minor < 0 },
+    { label: 'Left', value: screenMoney0(left_minor, ccy), sub: leftWords(report), bad: left_minor < 0 },
     {
       label: `Projected · ${kept}`,
       value: screenMoney0(projected_minor, ccy),

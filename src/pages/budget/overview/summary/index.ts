@@ -15,7 +15,7 @@ import { asOfLine } from '../../parts/text';
 import { budgetMakeUp } from '../../words/lines';
 import { screenMoney0, screenMoney2, screenSigned0, to100 } from '../../words/money';
 import { aheadWords, bannerParts } from '../../words/sentences';
-import { pushersSentence, SPENT_WORDS } from '../year-words';
+import { leftWords, pushersSentence, SPENT_WORDS } from '../year-words';
 import { bucketsCard } from './buckets';
 import { monthCard, yearCard } from './charts';
 import { unbudgetedCard, watchCard } from './lines';
@@ -82,12 +82,9 @@ function figures(report: BudgetReport): HTMLElement {
       [`${isPaid ? 'paid' : 'spent'} + committed ${money(used)} · `, ahead],
       { title: `${screenMoney2(plan_to_date_minor, ccy)} exactly, shown to the ${money(10_000)}` },
     ),
-    figureTile(
-      left_minor < 0 ? 'Over the budget' : 'Remaining',
-      money(Math.abs(left_minor)),
-      `the projection needs ${money(Math.max(0, totals.needs_minor))}`,
-      { bad: left_minor < 0 },
-    ),
+    figureTile(left_minor < 0 ? 'Over the budget' : 'Remaining', money(Math.abs(left_minor)), leftWords(report), {
+      bad: left_minor < 0,
+    }),
     figureTile(
       `Projected year-end · ${projectedShare(report)}`,
       money(totals.projected_minor),

@@ -41,7 +41,9 @@ function ruleForm(ctx: YearContext, line: ReportLine, stored: LineMatch | null, 
     await sayAndReload(ctx, 'The rule changes where money lands from now on — money a person placed stays where it is');
   }
   return [
-    field('Money to (counterparties)', counterparties),
+    field('Money to (counterparties)', counterparties, {
+      hint: 'Each one’s whole name, as its bills and payments show it',
+    }),
     field('Or categorised', categories),
     field('Or mentioning', keywords, { hint: 'Only money that no line takes by its counterparty or category' }),
     row({}, button('Save the rule', { onClick: save }), button('Cancel', { kind: 'quiet', onClick: close })),
