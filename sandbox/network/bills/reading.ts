@@ -8,7 +8,7 @@ const hundredths = (amount: number) => String(toCents(amount));
 function factsOf(reading: SampleReading): Pick<BillBody, 'kind' | 'payee' | 'money' | 'vat'> {
   const { vendor } = reading;
   return {
-    kind: reading.documentType === 'receipt' ? 'invoice' : reading.documentType,
+    kind: reading.documentType,
     payee: { name: vendor.name, iban: vendor.iban, bic: vendor.bic, country: vendor.countryCode },
     money: {
       amount: hundredths(reading.total),

@@ -26,6 +26,7 @@ const NO_BILL = {
   credit_note: 'This is a credit note: the supplier owes the sum',
   statement: 'This is a statement, not an invoice: what it lists may have been paid already',
   delivery_note: 'This is a delivery note: its invoice may still come',
+  receipt: 'This is a receipt: its sum may have been paid already',
 };
 
 export function paperCaution({ kind }: Pick<CautionFacts, 'kind'>): string | null {
@@ -35,7 +36,10 @@ export function paperCaution({ kind }: Pick<CautionFacts, 'kind'>): string | nul
 /** No bank has such an account, so a bill that names one is put right before anybody approves it. */
 export function wrongIban(iban: string | null | undefined): string | null {
   if (!iban || normalizeIban(iban)) return null;
-  return `The IBAN ${groupIban(iban)} is wrong: its check digits do not match`;
+  // Many invoices print the account as banks within their country write it.
+  const hasCountry = /^[A-Z]{2}/.test(compactIban(iban));
+  const reason = hasCountry ? 'its check digits do not match' : 'it lacks its country’s letters';
+  return `The IBAN ${groupIban(iban)} is wrong: ${reason}`;
 }
 
 /** Why a bill cannot be approved as it stands, wherever it is shown. The service would refuse it. */

@@ -68,7 +68,7 @@ function isOutdated({ history, money, vat }: BillDetail): boolean {
 
 /** What its paper is, in the words of a document's reading. */
 export function paperTypeOf({ kind }: { kind: string | null }) {
-  return oneOf(kind, ['proforma', 'credit_note', 'statement', 'delivery_note']) ?? 'invoice';
+  return oneOf(kind, ['proforma', 'receipt', 'credit_note', 'statement', 'delivery_note']) ?? 'invoice';
 }
 
 /** The reading that the document store keeps for a bill, taken from the bill so that its file need not be read again. */

@@ -154,6 +154,7 @@ describe('the inbox', () => {
     ['credit_note', 'This is a credit note: the supplier owes the sum'],
     ['statement', 'This is a statement, not an invoice: what it lists may have been paid already'],
     ['delivery_note', 'This is a delivery note: its invoice may still come'],
+    ['receipt', 'This is a receipt: its sum may have been paid already'],
   ])('says what speaks against a %s, and takes no approval from whoever was not told', async (kind, caution) => {
     const core = await startProvisioning('manager');
     await setUpPaymentKey(core);

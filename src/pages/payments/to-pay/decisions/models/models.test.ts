@@ -314,6 +314,9 @@ test('nobody approves or pays a bill without reading what the review holds again
   const mistyped = detailModel(bill({ iban: 'DE89370400440532013001' }), SEAT);
   expect(mistyped.warning).toContain('its check digits do not match');
   expect(mistyped.acts.find(({ id }) => id === 'approve')?.disabled).toBe('Correct the IBAN first.');
+  // As Polish invoices print it.
+  const domestic = detailModel(bill({ iban: '37 1140 2004 0000 0010 0010 4729' }), SEAT);
+  expect(domestic.warning).toContain('it lacks its country’s letters');
   const creditNote = detailModel(bill({ amountMinor: -12_000, canFillIn: true }), SEAT);
   expect(creditNote.acts.find(({ id }) => id === 'approve')?.disabled).toMatch(/^The supplier owes this sum/);
 });
