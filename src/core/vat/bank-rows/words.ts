@@ -79,18 +79,19 @@ export const BESIDE_APA = new RegExp(
 );
 
 export const DEPOSIT =
-  words(`deposit, kauci?j…, kauce, depozit…, caparra, cauzione, dep[óo]sito, fianza, kaution…, caution,
+  words(`deposit(?:um)?, dep[óo]sito, kauci?j…, kauce, depozit…, caparra, cauzione, cau[çc][ãa]o, fianza, kaution…, caution,
   d[ée]p[ôo]t de garantie, waarborg…, eggyis…`);
 
 export const CLAIM = words(`insurance claim, claim settlement, indemnit…, od[šs]tet…, schadensersatz, risarcimento,
   indemnizaci[óo]n`);
 
 export const EXPENSE_CLAIM =
-  words(`reimburs…, expenses? claim, (?:naknad…|povrat) tro[šs]kov…, putni nalog, rimborso spese,
-  reembolso (?:de )?gastos, note de frais, remboursement (?:des? )?frais, spesenabrechnung, auslagenersatz`);
+  words(String.raw`reimburs…, expenses? claim, (?:naknad…|povrat) tro[šs]kov…, putni nalog, rimborso spese,
+  (?:reembolso|devolu\S+) (?:de )?(?:gastos|despesas), note de frais, remboursement (?:des? )?frais,
+  spesenabrechnung, auslagenersatz`);
 
 export const REFUND = words(
-  'refund…, povrat…, rimborso, reembolso, r(?:ü|ue?)ckerstattung, remboursement, chargeback, storno',
+  'refund…, povrat…, rimborso, reembolso, devolu…, r(?:ü|ue?)ckerstattung, remboursement, chargeback, storno',
 );
 
 /** "doo" finds "d.o.o.", "d. o. o." and "doo". */
