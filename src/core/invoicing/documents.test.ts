@@ -20,7 +20,7 @@ import { startInvoicing } from '#testing/fixtures/invoicing';
 import { succeeded } from '#testing/fixtures/provisioning';
 import { sampleFile } from '#testing/fixtures/sample-files';
 import { addBank } from '#testing/fixtures/store';
-import { MALTESE_CHARTER } from '#testing/fixtures/vat';
+import { addReadInvoice, MALTESE_CHARTER } from '#testing/fixtures/vat';
 import { signIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
 import { bookInvoiceReceipts } from './documents';
@@ -57,6 +57,27 @@ test('what it passes on without VAT, and says why, keeps none of its VAT out of 
     lines: [HOURS, { name: 'Berth', amount_minor: 6000, exempt_note: 'Paid in your name and for your account' }],
   });
   expect(await prepared()).toMatchObject({ documents: 2, returns: [{ netDue: 280.4 }], review: [] });
+});
+
+test('a run asks about the VAT that it deducts of a bill that was passed on without any', async () => {
+  const { bridge, mcId, sandbox, sent } = await startInvoicing();
+  const { bills } = sandbox.network;
+  await bridge.vatProfileSave(mcId, MALTESE_CHARTER);
+  const [survey = 0] = [
+    { name: 'Sliema Marine Ltd', countryCode: 'MT', vatId: 'MT15121333' },
+    { name: 'Valletta Yards', countryCode: 'MT', vatId: 'MT16171823' },
+  ].map((vendor) => addReadInvoice(mcId, { vendor, invoiceNumber: '18', line: 'Survey', rate: 18 }));
+  const asked = async () =>
+    succeeded(await bridge.vatRunPrepare(mcId, ...JUNE)).preview.summary.gaps.filter((gap) => gap.includes('at cost'));
+  const money = { amount: '118000', currency: 'EUR', invoice_number: '18' };
+  const bill = bills.create(AURELIA, { source: { channel: 'api' }, payee: { name: 'Sliema Marine' }, money }, null);
+  bills.move(bill, 'decide', 'approved', null);
+  expect(await asked()).toEqual([]);
+  await sent({ source: { type: 'bills', bills: [bill.id] } });
+  expect(await asked()).toEqual([expect.stringMatching(/^1 purchase was passed on .* \(18\)/)]);
+  // Whatever a person answers, it is asked once.
+  await bridge.vatDocOverrideSet(survey, { deductiblePct: 100 });
+  expect(await asked()).toEqual([]);
 });
 
 test.each([

@@ -326,6 +326,18 @@ test.each<[string, Facts, VatProfileInput, string, object]>([
     { nature: 'goods_transport', selfAssessed: 16200 },
   ],
   [
+    'a yacht’s transport, as only the reverse charge tells',
+    {
+      ...{ vendor: from('NL'), net: 9800, rate: 0, vatAmount: 0, exemptionNotes: ['Btw verlegd, art. 196'] },
+      lineItems: [
+        { description: 'Transport zeiljacht Palma - Zeebrugge', total: 9800, category: 'Travel & transport' },
+      ],
+    },
+    {},
+    'claimable',
+    { treatment: 'reverse_charge', selfAssessed: 1764 },
+  ],
+  [
     'what an agent paid',
     { vendor: from('DE'), line: 'Disbursements (at cost)', rate: 0 },
     {},

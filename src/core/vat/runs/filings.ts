@@ -138,9 +138,11 @@ function vatNumberIn(state: string, profile: VatProfile, period: Period): string
 
 const MONTHS: Record<VatFiling, number> = { monthly: 1, quarterly: 3, annual: 12 };
 
-export function isReturnPeriod(filing: VatFiling, { from, to }: Period): boolean {
-  return from === startOfMonth(from) && to === endOfMonth(addMonths(from, MONTHS[filing] - 1));
+export function isOfMonths(months: number, { from, to }: Period): boolean {
+  return from === startOfMonth(from) && to === endOfMonth(addMonths(from, months - 1));
 }
+
+export const isReturnPeriod = (filing: VatFiling, period: Period) => isOfMonths(MONTHS[filing], period);
 
 /**
  * Where these days are no return of this state: how often it takes them. Once a registration has ended none follows, and what

@@ -2,6 +2,10 @@
 import { countImprovable } from '#core/ai-jobs/reread/documents';
 import { atOnce } from '#core/base/steps';
 import { apaOf, periodsOf } from '#core/budget/store';
+import { normVendor } from '#core/documents/consolidate/keys';
+import { namesNumber } from '#core/documents/invoice-numbers';
+import { companyOf } from '#core/invoicing/kept';
+import { lastRead } from '#core/invoicing/read';
 import { sumBy, unique } from '#shared/collections';
 import { addDays, addMonths } from '#shared/days';
 import { joinWords, plural } from '#shared/text';
@@ -323,6 +327,29 @@ function advanceGap(documents: RunDocument[], input: RunInput): string[] {
   ];
 }
 
+/** The same holds for bills that were passed on at cost. Each is a line of the client’s invoice, which begins with the payee. */
+function passedOnGap(documents: RunDocument[], { mcId }: RunInput): string[] {
+  const company = companyOf(mcId);
+  const invoices = company ? lastRead(company) : [];
+  const atCost = invoices
+    .filter(({ sent, state, source }) => sent && state !== 'canceled' && source?.type === 'bills')
+    .flatMap(({ lines = [] }) => lines.flatMap(({ name, tax_minor }) => (tax_minor === 0 ? name : [])));
+  const byPayee = Map.groupBy(atCost, (name) => normVendor(name.split(' · ')[0]));
+  const passedOn = documents.filter(
+    ({ vendor, number, status, isSettled, totals }) =>
+      isOneOf(status, ['claimable', 'refund']) &&
+      !isSettled &&
+      totals.vat > 0 &&
+      byPayee.get(normVendor(vendor))?.some((name) => namesNumber(name, number)),
+  );
+  return counted(
+    passedOn.length,
+    'purchase was',
+    'purchases were',
+    `passed on to clients at cost, without VAT (${namesOf(passedOn)}) — then none can be deducted either: set that, or cancel the invoice to the client and charge the cost by hand, with VAT.`,
+  );
+}
+
 /** A company that sells mostly deducts, but one called "… Holdings" is first taken for a mere holding, and "private" is soon said. */
 function noDeductionGap(documents: RunDocument[], { profile, transactions }: RunInput): string[] {
   const sells =
@@ -479,6 +506,7 @@ export function preconditions(input: RunInput): string[] {
   return [
     ...registrationGap(input, inRun),
     ...advanceGap(inRun, input),
+    ...passedOnGap(inRun, input),
     ...firstReturnGap(input),
     ...counted(
       keptRuns(mcId).filter(sharesDays).length,

@@ -11,7 +11,7 @@ import { round2 } from '#shared/money';
 import { isOneOf } from '#shared/values';
 import { type FrozenRunSummary, getVatRun, listVatRuns } from '../frozen-runs';
 import { FILINGS } from '../profile/record';
-import { isReturnPeriod } from './filings';
+import { isOfMonths, isReturnPeriod } from './filings';
 import {
   type PaperNames,
   type Period,
@@ -52,8 +52,14 @@ const ALIKE_WITHIN = 3;
 const lengthOf = ({ from, to }: Period) => daysBetween(from, to);
 const unlike = (one: Period, other: Period) => Math.abs(lengthOf(one) - lengthOf(other));
 
-/** The year so far is kept as a look, though it may be nearly as long as a quarter. */
-const isLook = (run: Period) => !FILINGS.some((filing) => isReturnPeriod(filing, run));
+/**
+ * The year so far is kept as a look, though it may be nearly as long as a quarter. Two months, which Norway and Ireland ask for, are
+ * a return only to other runs of two months.
+ */
+function isLookTo(period: Period, run: Period): boolean {
+  const areOfTwoMonths = [period, run].every((days) => isOfMonths(2, days));
+  return !areOfTwoMonths && !FILINGS.some((filing) => isReturnPeriod(filing, run));
+}
 
 /**
  * A run of the whole year sums up its quarters, unless the year is the return and they were looks. A quarter is no sum of the
@@ -71,6 +77,7 @@ function isSum(run: KeptRun, runs: readonly KeptRun[]): boolean {
  * no return. Where one state takes a return each quarter and another each month, the months follow no quarter.
  */
 export function otherReturns(period: Period, runs: readonly KeptRun[]): KeptRun[] {
+  const isLook = (run: Period) => isLookTo(period, run);
   const beside = runs.filter(
     (run) => run.from <= period.to && run.to >= period.from && !isLook(run) && unlike(run, period) > ALIKE_WITHIN,
   );

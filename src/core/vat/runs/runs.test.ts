@@ -309,15 +309,26 @@ test('a late purchase is deducted in the next quarter, though a run of the year 
   expect(await core.bridge.vatRunPrepare(mcId, ...quarter)).toMatchObject({ kept: { runId } });
 });
 
-test('a look at the year so far that is about as long as a quarter hides no return from the first quarter', async () => {
-  for (const [from, to] of [
-    ['2025-01-01', '2025-03-31'],
-    ['2025-10-01', '2025-12-31'],
-    ['2026-01-01', '2026-04-05'],
-  ] as const)
-    await freezeVatRun(mcId, await prepareVatRun(mcId, from, to), 'Ana');
+test.each([
+  [
+    'the year so far, which is about as long',
+    [
+      ['2025-01-01', '2025-03-31'],
+      ['2025-10-01', '2025-12-31'],
+      ['2026-01-01', '2026-04-05'],
+    ],
+  ],
+  [
+    'two months, after a yearly return',
+    [
+      ['2025-01-01', '2025-12-31'],
+      ['2025-11-01', '2025-12-31'],
+    ],
+  ],
+] as const)('a look hides no return from the first quarter: %s', async (_what, kept) => {
+  for (const [from, to] of kept) await freezeVatRun(mcId, await prepareVatRun(mcId, from, to), 'Ana');
   const vendor = { name: 'Sliema Marine', countryCode: 'MT', vatId: 'MT15121333' };
-  addReadInvoice(mcId, { vendor, line: 'Repairs', rate: 18, issueDate: '2025-12-20' });
+  addReadInvoice(mcId, { vendor, line: 'Repairs', rate: 18, issueDate: '2025-10-20' });
   expect((await prepareVatRun(mcId, '2026-01-01', '2026-03-31')).summary.returns).toMatchObject([{ netDue: -180 }]);
 });
 
@@ -345,6 +356,18 @@ test('what a month has deducted is not deducted again by the first quarter, thou
   expect((await keep('2026-05-01', '2026-05-31')).returns).toMatchObject([{ netDue: -180 }]);
   for (const [from, to] of [['2026-06-01', '2026-06-30'], YEAR] as const) await keep(from, to);
   expect((await keep('2026-07-01', '2026-09-30')).returns).toEqual([]);
+});
+
+test('what a return of two months has deducted is not deducted again by the next, though quarters were kept beside them', async () => {
+  const keep = async (from: string, to: string) => {
+    await core.clock.jump(60 * SECOND_MS);
+    return freezeVatRun(mcId, await prepareVatRun(mcId, from, to), 'Ana');
+  };
+  await keep('2026-04-01', '2026-06-30');
+  const vendor = { name: 'Sliema Marine', countryCode: 'MT', vatId: 'MT15121333' };
+  addReadInvoice(mcId, { vendor, line: 'Repairs', rate: 18, issueDate: '2026-06-20' });
+  expect((await keep('2026-05-01', '2026-06-30')).returns).toMatchObject([{ netDue: -180 }]);
+  expect((await keep('2026-07-01', '2026-08-31')).returns).toEqual([]);
 });
 
 test('a late purchase that a yearly return has isn’t deducted again, though the quarters of that year were kept as looks', async () => {

@@ -373,6 +373,12 @@ function isHiredCrew(purchase: LineCase): boolean {
   return hasVat || (!lines.some(isFee) && isLeftToClient(purchase));
 }
 
+/** Nobody carries passengers under reverse charge, so what is filed under travel is then the transport of a yacht or of goods. */
+function isFreight(purchase: LineCase): boolean {
+  const { line, built } = purchase;
+  return line.nature === 'passenger_transport' && Boolean(built.byCategory) && isLeftToClient(purchase);
+}
+
 /** Second-hand goods, and what travel agents sell. */
 function isTaxedOnMargin({ hasVat, input }: LineCase): boolean {
   return !hasVat && input.doc.vatScheme === 'margin_scheme';
@@ -389,7 +395,7 @@ export function treatPurchase(purchase: LineCase): void {
   if (isTaxedOnMargin(purchase)) taxedOnMargin(purchase);
   else if (isAtCost(purchase)) rule(purchase.line, { treatment: 'outside_scope', vatCorrect: 'yes' }, C.art79);
   else if (isImportVat(purchase)) importVat(purchase);
-  else if (isHiredCrew(purchase)) generalService(purchase);
+  else if (isHiredCrew(purchase) || isFreight(purchase)) generalService(purchase);
   else if (OUTSIDE_NATURES.has(nature) || isRounding(purchase)) outsideScope(purchase);
   else if (EXEMPT_NATURES.has(nature)) exemptService(purchase);
   else if (GOODS_NATURES.has(nature) || nature === 'gift') goods(purchase);

@@ -91,8 +91,8 @@ function returnCard(draft: ReturnDraft, view: RunView): HTMLElement {
           cell: ({ label, cite, documents }) =>
             noted(label, joinPresent([cite, documents.length > 0 && plural(documents.length, 'document')])),
         },
-        { title: 'Net', numeric: true, width: 132, cell: ({ net }) => (net === 0 ? '' : money(net, currency)) },
-        { title: 'VAT', numeric: true, width: 124, cell: ({ vat }) => (vat === 0 ? DASH : money(vat, currency)) },
+        { title: 'Net', numeric: true, width: 148, cell: ({ net }) => (net === 0 ? '' : money(net, currency)) },
+        { title: 'VAT', numeric: true, width: 148, cell: ({ vat }) => (vat === 0 ? DASH : money(vat, currency)) },
       ],
     }),
   );
