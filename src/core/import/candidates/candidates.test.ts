@@ -91,6 +91,8 @@ describe('documents already held', () => {
       [1, 'amount+date', 'the same amount on the same day'],
     ]);
     expect(find([{ vendor: 'Kalkara Marine', number: '9' }], { number: '9' })).toEqual([]);
+    // QuickBooks writes this for each electronic payment.
+    expect(find([{ vendor: 'Kalkara Marine', number: 'EFT' }], { number: 'EFT' })).toEqual([]);
     // A supplier may number each year from 1.
     const lastYears = { vendor: 'Kalkara Marine', number: 'KM-5109', date: '2025-06-10', total: 900 };
     const words = 'the same number (KM-5109) from the same supplier, in another year';

@@ -1,10 +1,13 @@
 /** When two names mean one party, and two numbers one document. */
 import { nameTokens } from '#core/reconcile/receipt-match';
 
-/** "INV-00123" and "inv 123" are one number: only letters and digits count, without leading zeros. */
+/**
+ * "INV-00123" and "inv 123" are one number: only letters and digits count, without leading zeros. A mere word, such as "EFT" or
+ * "yes", is none.
+ */
 export function normNumber(text: string | null | undefined): string {
   const folded = flat(text);
-  return folded.replace(/(^|[a-z])0+(?=\d)/g, '$1');
+  return /\d/.test(folded) ? folded.replace(/(^|[a-z])0+(?=\d)/g, '$1') : '';
 }
 
 /** Lower case, with nothing but letters and digits. */
