@@ -28,6 +28,7 @@ test('a payment is typed back and authorised, and one in doubt is finished from 
   const { page } = app;
   await openPayments(app);
   const sheet = await fillPayment(page, '1,5,0');
+  await expect(sheet).toContainText(`New payment · ${DEMO_COMPANIES.aurelia.name}`);
   await press(page, 'Sign & pay');
   await expect(sheet.getByText(/^Type the amount in figures/)).toBeVisible();
   await expect(sheet.getByLabel('Amount', { exact: true })).toBeFocused();

@@ -11,6 +11,7 @@ import { leavingAsks } from '#pages/kit/sheets/ask';
 import { sheetNote } from '#pages/kit/sheets/card';
 import { showProgressOverlay } from '#pages/kit/surfaces';
 import { toastError } from '#pages/kit/toast';
+import { joinPresent } from '#shared/text';
 import { reviewSteps, stepEscape } from '../confirm';
 import { startLookups } from '../lookups';
 import { documentPane, scanButton } from '../lookups/document';
@@ -98,7 +99,13 @@ function showSheet(opening: Opening): void {
   const preview = documentPane(form, card, sheet.signal);
   const opener = options.locked ? banner({ icon: Lock, text: LOCKED_NOTE }) : scanButton(form, lookups, preview);
   card.append(
-    stack({ class: 'pay-head' }, el('h3', {}, words.title), reviewSteps(opening), sheetNote(words.subtitle)),
+    stack(
+      { class: 'pay-head' },
+      // Opened from a page of all companies, nothing else on it says whose money it is.
+      el('h3', {}, joinPresent([words.title, opening.company])),
+      reviewSteps(opening),
+      sheetNote(words.subtitle),
+    ),
     el('div', { class: 'pay-panes' }, stack({ gap: 4, class: 'pay-fields' }, opener, form.element), preview.element),
     view.problems,
     el('div', { class: 'sheet-footer' }, view.cancel, opening.canAskOwner && view.ask, mayPay && view.send),
