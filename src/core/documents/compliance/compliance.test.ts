@@ -54,6 +54,15 @@ test.each<[expected: string, documents: DocumentColumns[]]>([
   expect(judged('t')).toBe(expected);
 });
 
+test('a payment to which the bank has added its fee needs no paper for that, but one for the rest', () => {
+  addPayment(mcId, 't', 80.61, { fee: { amount: 0.61, currency: 'EUR' } });
+  linkDocument(addDocument(mcId, { total: 80 }), 't');
+  expect(judged('t')).toBe('complete');
+  addPayment(mcId, 'less', 80.61, { fee: { amount: 0.61, currency: 'EUR' } });
+  linkDocument(addDocument(mcId, { total: 79 }), 'less');
+  expect(judged('less')).toBe('partial under-covered');
+});
+
 test('a document allocated beyond its total unsettles every payment it covers', () => {
   const id = addDocument(mcId);
   linkDocument(id, addPayment(mcId, 'a', 80), { allocatedAmount: 80 });

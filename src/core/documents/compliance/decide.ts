@@ -48,6 +48,7 @@ export const TXN_FACTS = [
   'narrative',
   'reference',
   'state',
+  'fee',
 ] as const;
 
 export type TxnFacts = Partial<Pick<BankTransaction, (typeof TXN_FACTS)[number]>>;
@@ -147,7 +148,9 @@ function documentation({ row, txn, covers }: Case): Decision {
   const [awaiting, toCheck] = [withStanding('pending'), withStanding('review')];
   const covered = coverage(withStanding('valid'), required);
   const unsettled = coverage([...awaiting, ...toCheck], required);
-  const suffices = (amount: number) => !exceeds(required, amount, required);
+  // Wise adds its fee to what the invoice asks.
+  const billed = required - (txn?.fee?.amount ?? 0);
+  const suffices = (amount: number) => !exceeds(billed, amount, required);
   const unverified = (rule: string): Decision => ({ status: 'unverified', detail: { rule, covered, required } });
 
   if (covers.some((cover) => cover.failed)) return unverified('verification-failed');

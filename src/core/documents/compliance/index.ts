@@ -101,9 +101,9 @@ function* loadActiveLinks(mcId: number): Steps<Map<string, Cover[]>> {
 
 /** The database picks them out of the record, as a JSON list in the order of `TXN_FACTS`. Parsing it whole costs far more. */
 function txnFactsOf(json: string): TxnFacts {
-  const [partnerName, merchant, partnerAccount, sameProfile, type, typeLabel, narrative, reference, state] =
+  const [partnerName, merchant, partnerAccount, sameProfile, type, typeLabel, narrative, reference, state, fee] =
     JSON.parse(json);
-  return { partnerName, merchant, partnerAccount, sameProfile, type, typeLabel, narrative, reference, state };
+  return { partnerName, merchant, partnerAccount, sameProfile, type, typeLabel, narrative, reference, state, fee };
 }
 
 /** Decides every transaction of one bank, and answers those that came out differently. */
