@@ -52,11 +52,19 @@ function isOfOtherVat(other: Paper, paper: PayablePaper, others: readonly Paper[
   );
 }
 
+/** Whether two papers ask for one sum, and may do so for the same: as copies, or as a pro forma and its invoice. */
+export function askForTheSame(one: InvoiceFacts, other: InvoiceFacts): boolean {
+  const isOfSum = Boolean(one.total) && one.total === other.total && one.currency === other.currency;
+  if (!isOfSum || !areOfOneSupplier(one, other)) return false;
+  const areCopies =
+    one.issue_date === other.issue_date && mayBeOneNumber(one.invoice_number, other.invoice_number, one.issue_date);
+  return areCopies || isProformaOf(one, other) || isProformaOf(other, one);
+}
+
 function isLikelyCopy(other: Paper, paper: PayablePaper, others: readonly Paper[]): boolean {
   const { total, currency, issue_date: date } = paper;
   const number = firstInvoiceNo(paper.invoice_number);
-  const isOfSum = Boolean(total) && other.total === total && other.currency === currency;
-  const isOfDay = isOfSum && other.issue_date === date;
+  const isOfDay = Boolean(total) && other.total === total && other.currency === currency && other.issue_date === date;
   const isOfNumber = number !== '' && firstInvoiceNo(other.invoice_number) === number;
   // An invoice may show a trading name beside the firm's, and each scan be read under another.
   if (!areOfOneSupplier(other, paper)) {
@@ -64,11 +72,7 @@ function isLikelyCopy(other: Paper, paper: PayablePaper, others: readonly Paper[
     return isOfDay && isOfNumber && number.length >= TELLING_NUMBER && !areTwo;
   }
   // A deposit on it is of less.
-  if (isOfNumber || isProformaOf(other, paper) || isOfOtherVat(other, paper, others)) return true;
-  return (
-    (isOfDay && mayBeOneNumber(paper.invoice_number, other.invoice_number, date)) ||
-    (isOfSum && isProformaOf(paper, other))
-  );
+  return isOfNumber || isProformaOf(other, paper) || isOfOtherVat(other, paper, others) || askForTheSame(other, paper);
 }
 
 /**

@@ -9,7 +9,7 @@ import { DROPPED_BILLS, UNDECIDED_BILLS } from '#shared/bills/vocabulary';
 import { billCodeSentence, DECIDED_MEANWHILE, payableFromWords } from '#shared/bills/words';
 import { DAY_MS } from '#shared/days';
 import { parseStamp } from '#shared/stamps';
-import { joinPresent } from '#shared/text';
+import { joinPresent, joinWords } from '#shared/text';
 import { isOneOf, text } from '#shared/values';
 import { cancelledBefore, paidBefore, paidSoFar } from '../earlier';
 import { wholeSum } from '../earlier/billed';
@@ -17,9 +17,11 @@ import { declinedRefusal } from '../earlier/declined';
 import type { Owed } from '../earlier/owed';
 import { moneyWords } from '../earlier/words';
 import type { PaidBefore } from '../records';
+import { restsOf } from '../to-pay/facts/rests';
+import { getBill } from './client';
 import { type Failure, failed } from './client/transport';
 import { tryFilingBillDocument } from './filing/documents';
-import { documentOfBill, invoiceOf, sumOfBill } from './filing/papers';
+import { documentOfBill, invoiceOf, openForTheSame, sumOfBill } from './filing/papers';
 import { billsGivenBack, moneyBackReader } from './money-back';
 
 const IF_PAID =
@@ -118,6 +120,21 @@ async function hearOfReopened(primary: number, { history }: BillDetail): Promise
   if (history.some(({ from }) => isOneOf(from, ['paying', 'paid']))) await signals().syncWanted(primary);
 }
 
+/** Of two papers of one purchase that are both approved, each would be paid at a bank that can't be read. */
+async function approvedBeside(primary: number, bill: BillDetail, told: readonly string[]): Promise<Failure | null> {
+  const untold = openForTheSame(primary, bill).filter((other) => !told.includes(other));
+  const read = await Promise.all(untold.map((other) => getBill(primary, other)));
+  // What was paid of the others, or is on its way, has been told.
+  const approved = read.flatMap((answer) => (answer.ok && answer.bill.state === 'approved' ? answer.bill : []));
+  const rests = restsOf(primary, approved);
+  const unpaid = approved.filter((other) => rests.get(other.bill) !== 0);
+  if (unpaid.length === 0) return null;
+  const numbers = joinWords(unpaid.flatMap(({ money }) => (money.invoiceNumber ? `“${money.invoiceNumber}”` : [])));
+  const same = joinPresent(['The same sum is already approved for this supplier', numbers && `(${numbers})`], ' ');
+  const words = `${same}. If two bills are for one purchase, reject one of them, or both may be paid.`;
+  return { ...failed(words), told: [...told, ...unpaid.map((other) => other.bill)] };
+}
+
 /** Whoever approves a bill reads what seems to have been paid of it, as whoever pays it will. No money leaves yet, so no bank is asked. */
 export async function doubtOfApproval(
   primary: number,
@@ -128,7 +145,9 @@ export async function doubtOfApproval(
   if (!draft) return null;
   await hearOfReopened(primary, bill);
   const paid = paidSoFar(owedOf(primary, bill, draft).owed, told);
-  return paid && { ...failed(`${paid.earlier} ${IF_PAID_BEFORE_APPROVAL}`), told: paid.told };
+  return paid
+    ? { ...failed(`${paid.earlier} ${IF_PAID_BEFORE_APPROVAL}`), told: paid.told }
+    : approvedBeside(primary, bill, told);
 }
 
 export async function paidBeforeRefusal(

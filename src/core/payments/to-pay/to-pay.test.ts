@@ -457,6 +457,26 @@ describe('a decision', () => {
     expect(shown?.approvals).toMatchObject([{ isMe: true, via: 'touch_id' }]);
   });
 
+  test('asks beside an approved bill for the same, as both would be paid at a bank that can’t be read', async () => {
+    const core = await startProvisioning('manager');
+    await setUpPaymentKey(core);
+    const add = async (number: string, more: Partial<NewBill> = {}) => {
+      const bill = receive(core, '2562000', more);
+      Object.assign(bill.body.money, { invoice_number: number });
+      const answer = await approve(core, bill);
+      await core.sync();
+      return answer;
+    };
+    expect(await add('31/2026')).toMatchObject({ ok: true });
+    const error = expect.stringContaining('The same sum is already approved for this supplier (“31/2026”');
+    const told = [expect.any(String)];
+    const printed = { payee: { ...MARKET, name: 'GOZO MARKET LTD' } };
+    expect(await add('FPR 31/26', printed)).toMatchObject({ ok: false, error, told });
+    expect(await add('32/2026')).toMatchObject({ ok: true });
+    // A pro forma has a number of its own.
+    expect(await add('AP-7', { kind: 'proforma' })).toMatchObject({ ok: false, error });
+  });
+
   test('that the service wants confirmed anew is confirmed once more, and no oftener', async () => {
     const core = await startProvisioning('manager');
     await setUpPaymentKey(core);

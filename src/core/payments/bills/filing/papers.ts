@@ -1,5 +1,6 @@
 import { documentsOfFiles } from '#core/documents/consolidate/identity';
 import { areOneInvoice, type InvoiceFacts } from '#core/documents/consolidate/keys';
+import { askForTheSame } from '#core/documents/likely-copies';
 import { SEPARATE_DOCUMENTS } from '#core/documents/links/decisions';
 import { hasFiledBills } from '#core/documents/record-facts';
 import type { DocumentRow } from '#core/documents/rows';
@@ -9,7 +10,7 @@ import { sql } from '#core/store/db';
 import { companyUidOf } from '#core/store/managed-clients';
 import { untilWritten } from '#core/store/until-written';
 import { type BillMoney, type BillVat, moneyOf, payeeOf, vatOf } from '#shared/bills/blocks';
-import { majorOf, printedTotal } from '#shared/bills/conversions';
+import { majorOf, paperTypeOf, printedTotal } from '#shared/bills/conversions';
 import type { BillDetail, BillDoc } from '#shared/bills/detail';
 import { DROPPED_BILLS } from '#shared/bills/vocabulary';
 import { utcDay } from '#shared/days';
@@ -78,6 +79,16 @@ function papersOf(primary: number, bills: readonly BillFacts[]): Paper[] {
 
 const keptBills = (primary: number) => keptStates(companyUidOf(primary), 'bill');
 
+function factsOf({ object, state }: ReturnType<typeof keptBills>[number]): BillFacts {
+  return {
+    bill: bareBill(object),
+    docs: records(state.docs),
+    payee: payeeOf(record(state.payee)),
+    money: moneyOf(record(state.money)),
+    vat: vatOf(record(state.vat)),
+  };
+}
+
 /**
  * By document, the bill that it belongs to. Only the device that filed the bill has noted that. Where the document came
  * from a colleague, or by another road before its bill, the bill's own entry names the file or tells the same invoice.
@@ -85,16 +96,7 @@ const keptBills = (primary: number) => keptStates(companyUidOf(primary), 'bill')
 export const billsOfDocuments = untilWritten((primary: number): ReadonlyMap<number, string> => {
   // The last bill of a paper counts.
   const bills = keptBills(primary).sort((one, other) => claimOf(one) - claimOf(other));
-  const named = papersOf(
-    primary,
-    bills.map(({ object, state }) => ({
-      bill: bareBill(object),
-      docs: records(state.docs),
-      payee: payeeOf(record(state.payee)),
-      money: moneyOf(record(state.money)),
-      vat: vatOf(record(state.vat)),
-    })),
-  );
+  const named = papersOf(primary, bills.map(factsOf));
   const scope = scopeSql(primary, 'document.managed_client_id');
   const brought = sql<Paper>(
     `SELECT id, external_ref AS bill FROM parsed_invoices AS document
@@ -172,6 +174,20 @@ export function askedByBills(primary: number) {
     const own = { bill: bareBill(object), isOpen: !isPaid(state.state) };
     return isOneOf(state.state, DROPPED_BILLS) ? [] : askedOf(state).map((asked) => ({ ...own, ...asked }));
   });
+}
+
+/** The other bills that ask for the same and, as far as the log has told, are still to be paid. */
+export function openForTheSame(primary: number, bill: BillDetail): string[] {
+  const asked = { ...invoiceOf(bill), document_type: paperTypeOf(bill) };
+  const open = keptBills(primary).filter(
+    ({ object, state: { state } }) =>
+      bareBill(object) !== bill.bill && !isPaid(state) && !isOneOf(state, DROPPED_BILLS),
+  );
+  const alike = open.filter((other) => {
+    const type = paperTypeOf({ kind: textOrNull(other.state.kind) });
+    return askForTheSame({ ...invoiceOf(factsOf(other)), document_type: type }, asked);
+  });
+  return alike.map(({ object }) => bareBill(object));
 }
 
 function toldOf(primary: number, bill: string): JsonRecord {
