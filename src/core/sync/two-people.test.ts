@@ -68,3 +68,28 @@ test('what a newer version of the app has added to a thing outlives a change tha
     things.map(() => expect.stringContaining('Second')),
   );
 });
+
+test('a change that was refused and is made anew does not pass over what a colleague has changed since', async () => {
+  const { bridge, sandbox, mcId } = await start();
+  const { log } = sandbox.network;
+  const recordId = 'a1b2c3d4-0000-4000-8000-00000000000b';
+  const seen = { name: 'Tender', identifier: 'HIN-1' };
+  const colleagueSaves = (body: object) =>
+    log.write(AURELIA, { ...FROM_COLLEAGUE, type: 'rec.asset', object: `qz:rec:${recordId}`, state: { body } });
+  const rename = async (name: string) => {
+    await bridge.recordsSave(mcId, 'asset', { recordId, body: { ...seen, name } });
+    return bridge.syncLogNow(null);
+  };
+  colleagueSaves(seen);
+  await bridge.syncLogNow(null);
+
+  log.guards.push(() => ({ code: 2179, message: 'Not in this role.' }));
+  expect(await rename('Jet')).toMatchObject({ refused: 1 });
+  log.guards.pop();
+  colleagueSaves({ ...seen, identifier: 'HIN-2' });
+  const status = await rename('Launch');
+  const both = { name: 'Launch', identifier: 'HIN-2' };
+  expect(parseJson(log.current(AURELIA, `qz:rec:${recordId}`)?.body)).toMatchObject({ body: both });
+  expect(await bridge.recordsList(mcId, 'asset')).toMatchObject([{ body: both, pending: false }]);
+  expect(status).toMatchObject({ pending: 0, refused: 0, lostEntries: [] });
+});

@@ -11,7 +11,7 @@ import { type ConflictRule, type SyncType, syncType } from '#shared/log-types';
 import { type JsonRecord, parseJson, recordOrNull } from '#shared/values';
 import { tellLost } from '../lost-changes';
 import { loggedObject, wasRead } from '../objects';
-import { nextRev, type OutboxRow, queuedRows, tellQueued } from './rows';
+import { newestRow, nextRev, type OutboxRow, queuedRows, requeue, tellQueued } from './rows';
 import { currentPersonSpid, isOwnWords } from './signing';
 
 export const SYNC_LIMITS = {
@@ -57,7 +57,7 @@ type Content = Pick<OutboxRow, 'op' | 'body' | 'body_sha' | 'blob' | 'created_of
  * the writer's table, which the service's answer can have brought ahead of the log.
  */
 export function revOfChange(companyUid: string, object: string, storedRev = 0): number {
-  const newest = newestQueued(companyUid, object);
+  const newest = newestQueued(companyUid, object) ?? reopenRefused(companyUid, object, storedRev);
   if (newest?.evt === null && storedRev <= newest.rev) return newest.rev;
   return Math.max(nextRev(companyUid, object), storedRev + 1);
 }
@@ -80,6 +80,19 @@ function newestQueued(companyUid: string, object: string): OutboxRow | undefined
   return { ...newest, evt: null, sig: null, device: null };
 }
 
+/**
+ * A refused change that the writer's table still holds is part of the next one, which takes its place. Made on a revision that
+ * the log never had, the next would pass over what colleagues have changed since.
+ */
+function reopenRefused(companyUid: string, object: string, storedRev: number): OutboxRow | undefined {
+  const newest = newestRow(companyUid, object);
+  const loggedRev = loggedObject(companyUid, object)?.rev ?? 0;
+  if (newest?.status !== 'refused' || newest.rev !== storedRev || storedRev <= loggedRev) return undefined;
+  if (isColleaguesWords(newest)) return undefined;
+  requeue(newest);
+  return { ...newest, status: 'queued', evt: null, sig: null };
+}
+
 /** The key of `sync_state` under which stands what was last queued for an object. */
 export function fingerprintKey(companyUid: string, object: string): string {
   return `fp:${companyUid}:${object}`;
@@ -100,9 +113,14 @@ export function unseenObjects(companyUid: string, objects: readonly string[]): S
   return new Set(unseen.pluck().all({ companyUid, fingerprints, objects: JSON.stringify(objects) }));
 }
 
+function isColleaguesWords(row: OutboxRow): boolean {
+  return isOwnWords(row) && row.actor !== null && row.actor !== currentPersonSpid();
+}
+
 /** A person who signed out has left a change here, and the next person was never shown it. Sync tells its author of it. */
-function tellReplaced({ company_uid: companyUid, type: kind, object, base, body, actor }: OutboxRow): void {
-  if (actor === null || actor === currentPersonSpid() || !isOwnWords({ type: kind })) return;
+function tellReplaced(row: OutboxRow): void {
+  if (!isColleaguesWords(row)) return;
+  const { company_uid: companyUid, type: kind, object, base, body, actor } = row;
   const [stands, wished] = [base, body].map((json) => recordOrNull(parseJson(json)));
   tellLost({ companyUid, kind, object, stands: stands ?? null, wished: wished ?? null, actor });
 }

@@ -1,7 +1,6 @@
 /** A lane is one bank connection's facts in the outbox. It is stopped while the bank's ownership is in doubt. */
 import { sql } from '#core/store/db';
-import { REQUEUE_SQL } from './refused';
-import { tellQueued } from './rows';
+import { REQUEUE_SQL, tellQueued } from './rows';
 
 export const BANK_FACT_TYPES = ['bank', 'account', 'card', 'txn'] as const;
 

@@ -190,6 +190,31 @@ describe('with nobody signed in', () => {
     expect(pendingCount(COMPANY_UID)).toBe(1);
   });
 
+  test('a refused change is sent again behind the one that it was made on', () => {
+    const write = (text: string) => queue({ type: 'rec.asset', state: { text } });
+    write('first');
+    signBatch();
+    write('second');
+    for (const _each of range(2)) answerBatch({ status: 'refused', code: 2179 });
+    requeueRefused(Number(listRefused()[0]?.id));
+    expect(rowsOf('rec.asset')).toEqual(['1 first', '2 second']);
+    expect([listRefused().length, takeBatch().length]).toEqual([0, 1]);
+    // Neither waits for a colleague who had signed it.
+    expect(outboxRows().map(({ actor }) => actor)).toEqual([null, null]);
+  });
+
+  test('a change chosen over a newer one is sent again without the one that it was made on', () => {
+    const write = (text: string) => queue({ type: 'rec.asset', state: { text } });
+    write('first');
+    signBatch();
+    write('second');
+    for (const _each of range(2)) {
+      for (const { row } of answerBatch({ status: 'stale' }).stale) refuseStale(row);
+    }
+    requeueRefused(Number(listRefused()[0]?.id));
+    expect([listRefused(), takeBatch()]).toMatchObject([[{ rev: 1 }], [{ id: 2 }]]);
+  });
+
   test('AI results refused by an older service are sent again only once', () => {
     queue({ type: 'ai.read' });
     const counts = range(2).map(() => {

@@ -6,14 +6,10 @@ import { nowIso } from '#shared/clock';
 import { mayWriteType } from '../records/kinds';
 import { syncState } from '../state';
 import { CHANGED_ELSEWHERE, tellSent } from './receipts';
-import { companiesWithQueued, nextRev, type OutboxRow, tellQueued } from './rows';
-import { currentPersonSpid, isOwnWords } from './signing';
+import { companiesWithQueued, nextRev, type OutboxRow, REQUEUE_SQL, requeue, tellQueued } from './rows';
+import { currentPersonSpid } from './signing';
 
 export const REFUSED_LISTED = 50;
-
-/** Puts refused rows back, unsigned. Append conditions to narrow it. */
-export const REQUEUE_SQL = `UPDATE entries_outbox
-  SET status = 'queued', evt = NULL, sig = NULL, code = NULL, error = NULL, attempts = 0 WHERE status = 'refused'`;
 
 const AI_READ_NOT_TAKEN_YET = 2288;
 const REQUEUE_2288_MARK = 'sync:requeue-ai-read-2288:v1';
@@ -27,12 +23,13 @@ export function listRefused(companyUid: string | null = null, limit = REFUSED_LI
 }
 
 function requeueRow(row: OutboxRow): void {
-  // The person has chosen this change over the newer one, so it must land above it.
-  const rev = row.code === CHANGED_ELSEWHERE ? nextRev(row.company_uid, row.object) : row.rev;
-  // It is now theirs, whoever wrote it, but for a colleague's own words. As a colleague's it could wait for the colleague.
-  const actor = isOwnWords(row) ? row.actor : null;
-  sql('UPDATE entries_outbox SET rev = ?, actor = ? WHERE id = ?').run(rev, actor, row.id);
-  sql(`${REQUEUE_SQL} AND id = ?`).run(row.id);
+  if (row.code !== CHANGED_ELSEWHERE) {
+    requeue(row);
+    return;
+  }
+  // The person has chosen this change over the newer one, so it must land above it, without what it was made on.
+  sql('UPDATE entries_outbox SET rev = ? WHERE id = ?').run(nextRev(row.company_uid, row.object), row.id);
+  requeue({ ...row, made_on: null });
 }
 
 /** On a Mac that colleagues share, a refused change is for its writer to settle, or for who may write the same. */

@@ -7,6 +7,7 @@ import { now } from '#shared/clock';
 import { DAY_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { loggedObject } from '../objects';
+import { isOwnWords } from './signing';
 
 export type OutboxStatus = 'queued' | 'sent' | 'duplicate' | 'stale' | 'refused';
 
@@ -80,6 +81,23 @@ export function lastOwnBody(companyUid: string, object: string): string | null {
      WHERE company_uid = ? AND object = ? AND body NOTNULL ORDER BY id DESC`,
   );
   return find.pluck().get(companyUid, object) ?? null;
+}
+
+/** Puts refused rows back, unsigned. Append conditions to narrow it. */
+export const REQUEUE_SQL = `UPDATE entries_outbox
+  SET status = 'queued', evt = NULL, sig = NULL, code = NULL, error = NULL, attempts = 0 WHERE status = 'refused'`;
+
+/** Puts a refused change back, with the refused ones that it was made on. Those go first. */
+export function requeue(row: OutboxRow): void {
+  // It is now the person's, whoever wrote it, but for a colleague's own words. As a colleague's it could wait for the colleague.
+  const actor = isOwnWords(row) ? row.actor : null;
+  sql('UPDATE entries_outbox SET actor = ? WHERE id = ?').run(actor, row.id);
+  sql(`${REQUEUE_SQL} AND id = ?`).run(row.id);
+  const madeOn = sql<OutboxRow>(
+    `SELECT * FROM entries_outbox INDEXED BY idx_entries_outbox_object
+     WHERE company_uid = @company_uid AND object = @object AND status = 'refused' AND rev = @made_on AND body IS @base`,
+  ).get(row);
+  if (madeOn) requeue(madeOn);
 }
 
 /** The highest revision that the log holds or that is on its way there. */
