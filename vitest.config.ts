@@ -38,7 +38,10 @@ export default defineConfig({
       },
       // A page's modules keep their state for the life of the page, so each file gets its own. A thread costs half of what
       // a process does, but cannot change its time zone: a `.zone.test.ts` runs with the core's.
-      { extends: true, test: { name: 'pages', include: [PAGE_TESTS], pool: 'threads' } },
+      {
+        extends: true,
+        test: { name: 'pages', include: [PAGE_TESTS], pool: 'threads', setupFiles: ['testing/day-of-pages.ts'] },
+      },
     ],
   },
 });
