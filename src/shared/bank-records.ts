@@ -1,4 +1,5 @@
 /** What every kind of bank is read into. Amounts are decimals in the currency's main unit, as banks write them. */
+import { joinPresent } from './text';
 import type { JsonRecord } from './values';
 
 export type Direction = 'in' | 'out' | 'neutral';
@@ -220,6 +221,15 @@ export function partyName({
   merchant,
 }: Partial<Pick<BankTransaction, 'partnerName' | 'merchant'>>): string {
   return partnerName || merchant || '';
+}
+
+/** Revolut and Wise list what the payer wrote as the reference, where others give a number of their own or repeat it. */
+export function paymentWords({
+  narrative,
+  reference,
+  bankReference,
+}: Partial<Pick<BankTransaction, 'narrative' | 'reference' | 'bankReference'>>): string {
+  return joinPresent([narrative, reference !== narrative && reference !== bankReference && reference]);
 }
 
 /** Whether the bank's word for a payment says that it was made, and that the money came back. */

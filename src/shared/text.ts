@@ -49,7 +49,9 @@ export function titleCase(words: string): string {
 /** Letters that do not decompose into a plain letter and an accent, each with what banks write for it. */
 const UNDIVIDED = `đd ĐD łl ŁL øo ØO ðd ÐD æae ÆAE œoe ŒOE ßss þth ÞTh ħh ĦH ıi ŋn ŊN
   αa βv γg δd εe ζz ηi θth ιi κk λl μm νn ξx οo πp ρr σs ςs τt υy φf χch ψps ωo
-  ΑA ΒV ΓG ΔD ΕE ΖZ ΗI ΘTH ΙI ΚK ΛL ΜM ΝN ΞX ΟO ΠP ΡR ΣS ΤT ΥY ΦF ΧCH ΨPS ΩO`;
+  ΑA ΒV ΓG ΔD ΕE ΖZ ΗI ΘTH ΙI ΚK ΛL ΜM ΝN ΞX ΟO ΠP ΡR ΣS ΤT ΥY ΦF ΧCH ΨPS ΩO
+  аa бb вv гg дd еe жzh зz иi кk лl мm нn оo пp рr сs тt уu фf хh цts чch шsh щsht ъa ыy ь эe юyu яya ґg єye іi јj ђdj љlj њnj ћc џdz
+  АA БB ВV ГG ДD ЕE ЖZH ЗZ ИI КK ЛL МM НN ОO ПP РR СS ТT УU ФF ХH ЦTS ЧCH ШSH ЩSHT ЪA ЫY Ь ЭE ЮYU ЯYA ҐG ЄYE ІI ЈJ ЂDJ ЉLJ ЊNJ ЋC ЏDZ`;
 const PLAIN_LETTERS = new Map(UNDIVIDED.split(/\s+/).map((pair) => [pair.charAt(0), pair.slice(1)]));
 const LETTERS_TO_REPLACE = new RegExp(`[${[...PLAIN_LETTERS.keys()].join('')}]`, 'g');
 
@@ -66,12 +68,20 @@ export function folded(text: string): string {
 }
 
 /**
- * Banks write "ü" as "u" or "ue", "å" as "a" or "aa", and "đ" as "d" or "dj". So names without accents are compared without that
- * second letter: "Mueller" gives "Muller". A short word stays whole, as what is left of "Gael" stands in "Portugal". Not for showing
- * or storing.
+ * Banks write "ü" as "u" or "ue", "å" as "a" or "aa", "đ" as "d" or "dj", and "София" as "Sofia" or "Sofiya". So names without
+ * accents are compared without that second letter: "Mueller" gives "Muller". A short word stays whole, as what is left of "Gael"
+ * stands in "Portugal". Not for showing or storing.
  */
 export function oneSpelling(plainName: string): string {
-  return plainName.replace(/\w{5,}/g, (word) => word.replace(/(?<=a)[ae]+|(?<=[ou])e+|(?<=d)j/gi, ''));
+  return plainName.replace(/\w{5,}/g, (word) => word.replace(/(?<=a)[ae]+|(?<=[ou])e+|(?<=d)j|(?<=i)y(?=a)/gi, ''));
+}
+
+/** The words of a name by the alphabet: some banks write the family name first, or the legal form. */
+export function inAnyOrder(name: string): string {
+  return name
+    .split(/[\s,]+/)
+    .toSorted()
+    .join(' ');
 }
 
 /** "a, b and c". */

@@ -1,4 +1,5 @@
 /** Whether two numbers are one, and whether words name an invoice. Readers, suppliers and banks all write them in their own way. */
+import { withoutCorrection } from '#shared/corrected-invoices';
 import { stripAccents } from '#shared/text';
 import { text } from '#shared/values';
 
@@ -16,20 +17,18 @@ const LIKE_DIGITS: Record<string, string> = { O: '0', I: '1', L: '1', Z: '2', S:
 /** Greek letters that readers take for other Latin ones than banks write. */
 const LIKE_LATIN: Record<string, string> = { Β: 'B', Η: 'H', Ρ: 'P', Χ: 'X' };
 
+/** Only says that a number follows: what is "Serija BP Nr. 0012" to one reader is "BP 0012" to another. */
+const LABELS = /\b(?:(?:SERI(?:JA|A|E)|NO|NRO?|NUM(?:ERO)?)\b|N\.?[°º])/g;
+
 export function normInvoiceNo(value: unknown): string {
-  const number = text(value).toUpperCase();
+  // Readers take Cyrillic letters for Latin ones that only look like them.
+  const number = text(value)
+    .toUpperCase()
+    .replace(/\p{Script=Cyrillic}+/gu, '');
   return stripAccents(number.replace(/[ΒΗΡΧ]/g, (letter) => LIKE_LATIN[letter] ?? letter))
-    .replace(/^(?:(?:INVOICE|RACUN|BROJ|NO|NR|N°|#)[\s.:]*)+/, '')
+    .replace(/^(?:(?:INVOICE|RACUN|BROJ|NO|NRO?|N°|#)[\s.:]*)+/, '')
+    .replace(LABELS, '')
     .replace(/[^A-Z0-9]/g, '');
-}
-
-/** What suppliers add to the number of an invoice that they correct. "R1" may be a series, and so is what follows a mere year. */
-const CORRECTED =
-  /(?<=\d)(?<!^\D*202\d)(?:[^A-Z0-9]+R|[^A-Z0-9]*(?:REV|[CK]ORR|RECT|RETT)[A-Z]*[^A-Z0-9]*[A-Z0-9]?)[^A-Z0-9]*$/i;
-
-/** As it is written on the invoice that was corrected: "INV-1012" for "INV-1012-R" and for "INV-1012 Rev. 2". */
-export function withoutCorrection(number: unknown): string {
-  return text(number).replace(CORRECTED, '');
 }
 
 /** The number that an invoice shares with its corrections. */
@@ -68,9 +67,13 @@ export function mayBeOneNumber(one: string | null, other: string | null, day: st
   return isMissing || isMisread(first, second) || areOfOneCount(first, second, day);
 }
 
+/** Of an invoice's number or of the bank's words, which may repeat its labels. */
+function withoutLabels(words: string): string {
+  return stripAccents(words).toUpperCase().replace(LABELS, ' ');
+}
+
 function partsOf(number: string | null | undefined): string[] {
-  const parts = text(number)
-    .toUpperCase()
+  const parts = withoutLabels(text(number))
     .split(new RegExp(`[^${LETTERS}]+`, 'u'))
     .filter(Boolean);
   return parts.some((part) => /\d/.test(part)) ? parts : [];
@@ -79,7 +82,7 @@ function partsOf(number: string | null | undefined): string[] {
 /** Banks drop and replace the marks between a number's parts, so "2026/17" also stands in "Invoice 2026 17, fuel". */
 function holdsParts(words: string, parts: readonly string[]): boolean {
   const pattern = `(?<![${LETTERS}])${parts.join(`[^${LETTERS}]*`)}(?![${LETTERS}])`;
-  return parts.length > 0 && new RegExp(pattern, 'u').test(words.toUpperCase());
+  return parts.length > 0 && new RegExp(pattern, 'u').test(withoutLabels(words));
 }
 
 /** Where the bank's words hold a longer number, they name another invoice. */

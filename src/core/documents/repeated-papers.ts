@@ -5,12 +5,13 @@
 import { docKeySql } from '#core/sharing/outbox/hooks/documents';
 import { sql } from '#core/store/db';
 import { unique, uniqueBy } from '#shared/collections';
+import { withoutCorrection } from '#shared/corrected-invoices';
 import { daysBetween, monthOf } from '#shared/days';
 import { toCents } from '#shared/money';
 import { txnKey } from '#shared/txn-key';
 import { isPaidTogether, type PaidSum } from './as-paid';
 import { areOfOneSupplier } from './consolidate/keys';
-import { firstInvoiceNo, mayBeOneNumber, normInvoiceNo, withoutCorrection } from './invoice-numbers';
+import { firstInvoiceNo, mayBeOneNumber, normInvoiceNo } from './invoice-numbers';
 import { NUMBERED_WITHIN } from './likely-copies';
 import { SEPARATE_DOCUMENTS } from './links/decisions';
 import type { DocumentRow, LinkRow } from './rows';

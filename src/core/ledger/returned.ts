@@ -14,7 +14,7 @@ import { getOrCreate } from '#shared/collections';
 import { addDays } from '#shared/days';
 import { compactIban, hasIbanShape } from '#shared/iban';
 import { roundMoney, toCents } from '#shared/money';
-import { compareText, folded, oneSpelling } from '#shared/text';
+import { compareText, folded, inAnyOrder, oneSpelling } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { parseJson, record, text } from '#shared/values';
 
@@ -31,7 +31,7 @@ const SAYS_RETURNED =
 type Party = Partial<Pick<BankTransaction, 'partnerAccount' | 'partnerName' | 'merchant'>>;
 type Line = Partial<BankTransaction> & { category?: string | null };
 
-const nameOf = (party: Party) => nameKey(oneSpelling(folded(partyName(party))));
+const nameOf = (party: Party) => inAnyOrder(nameKey(oneSpelling(folded(partyName(party)))));
 
 export function isSameParty(one: Party, other: Party): boolean {
   const [account, otherAccount] = [compactIban(one.partnerAccount), compactIban(other.partnerAccount)];

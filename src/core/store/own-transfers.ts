@@ -66,7 +66,7 @@ const HAS_PAPER = `EXISTS (SELECT 1 FROM document_links AS link
     AND link.status = 'active' AND link.role <> 'payment_proof')`;
 const MIN_NAME_LENGTH = 3;
 /** A holding is another company than the one that it owns and funds. */
-const LEGAL_FORMS = /\b(?:LTD|LIMITED|LLC|INC|SA|SAS|SARL|GMBH|BV|NV|SPA|SRL|PLC|CO|COMPANY)\b/g;
+const LEGAL_FORMS = /\b(?:LTD|LIMITED|LLC|INC|SA|SAS|SARL|GMBH|BV|NV|SPA|SRL|PLC|PTY|PTE|UAB|SIA|OU|CO|COMPANY)\b/g;
 
 /** As every bank writes it: "MODRA DOO" of "Modra d.o.o.", without accents and punctuation. */
 export function plainName(name: string): string {

@@ -1,7 +1,7 @@
 /** Whether a party named on a document is the company itself. */
 import type { DocumentParty } from '#core/ai/reading/record';
 import { stripAccents } from '#shared/text';
-import { SHORTEST_TAX_NUMBER, vatKey, vatNational } from './tax-numbers';
+import { isOneTaxNumber, SHORTEST_TAX_NUMBER, vatKey } from './tax-numbers';
 
 /** A company's legal names and labels, and its VAT numbers as entered. */
 export interface CompanyIdentity {
@@ -12,12 +12,17 @@ export interface CompanyIdentity {
 /** `vat-differs`: the name is the company's, but the party shows another VAT number. */
 export type CompanyMatch = 'vat' | 'name' | 'vat-differs' | false;
 
+/** What some leave out of a company's name. Lithuania's "MB" is missing, as many firms are called by such initials. */
+export const LEGAL_FORMS: readonly string[] =
+  `ltd limited llc inc plc llp lp co company corp corporation doo dd jdoo ood eood srl spa sas sarl sa sl slu gmbh ag kg bv nv
+  oy ab as aps pty pte kft lda se ehf ae epe ike oe ee uab sia ou`.split(/\s+/);
+
 /** Legal forms, vessel prefixes, titles and filler. */
-const NAME_NOISE = new Set(
-  `ltd limited llc inc plc llp lp co company corp corporation the and of doo dd jdoo srl spa sas sarl sa sl slu gmbh ag kg
-  bv nv oy ab as aps kft lda se ehf ike oe ee my sy mv mty yacht yachts motor sailing vessel care attn captain master
-  owners owner mr mrs ms miss dr sir messrs`.split(/\s+/),
-);
+const NAME_NOISE = new Set([
+  ...LEGAL_FORMS,
+  ...`the and of my sy mv mty yacht yachts motor sailing vessel care attn captain master owners owner mr mrs ms miss dr sir
+  messrs`.split(/\s+/),
+]);
 
 /** A yacht's owner is often named only at the head of the address, under the captain or an agent. */
 const ADDRESS_WORDS_SEARCHED = 12;
@@ -54,7 +59,7 @@ export function isCompany(party: NamedParty | null | undefined, company: Company
   const partyKey = vatKey(party.vatId);
   const companyKeys = company.vatIds.map(vatKey).filter((key) => key.length >= SHORTEST_TAX_NUMBER);
   const bothHaveNumbers = partyKey.length >= SHORTEST_TAX_NUMBER && companyKeys.length > 0;
-  if (bothHaveNumbers && companyKeys.some((key) => vatNational(key) === vatNational(partyKey))) return 'vat';
+  if (bothHaveNumbers && companyKeys.some((key) => isOneTaxNumber(key, partyKey))) return 'vat';
   if (!bearsAnyName(party, company.names)) return false;
   return bothHaveNumbers ? 'vat-differs' : 'name';
 }

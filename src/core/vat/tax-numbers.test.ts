@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { isCompany, nameTokens, oneTypo } from './company-names';
-import { checkTaxId, supplierTaxNumber } from './tax-numbers';
+import { checkTaxId, isOneTaxNumber, supplierTaxNumber } from './tax-numbers';
 
 test.each([
   ['de 123-456-789', 'FR', true, 'DE123456789 (Germany)'],
@@ -19,6 +19,7 @@ test.each([
   ['AT12345678', null, true, 'ATU12345678 (Austria)'],
   ['ATU12345678', null, true, 'ATU12345678 (Austria)'],
   ['GR123456789', null, true, 'EL123456789 (Greece)'],
+  ['12345678-2-41', 'HU', true, 'HU12345678 (Hungary)'],
   ['123456789', 'NO', true, 'NO123456789MVA (Norway)'],
   ['XI123456782', null, true, 'GB123456782 (United Kingdom, check digit ok)'],
   ['GB123456727001', null, true, 'GB123456727001 (United Kingdom, check digit ok)'],
@@ -61,6 +62,16 @@ test.each([
   expect(supplierTaxNumber(vendor)).toMatchObject({ raw, from });
 });
 
+test.each([
+  ['12345678-2-41', 'HU12345678', true],
+  ['B-57314684', 'ESB57314684', true],
+  ['999 888 777', 'NO999888777MVA', true],
+  ['CHE-123.456.788 MWST', 'CHE-123.456.788', true],
+  ['IT01234560121', 'IT01234560246', false],
+])('%s and %s are one number: %s', (a, b, isOne) => {
+  expect([isOneTaxNumber(a, b), isOneTaxNumber(b, a)]).toEqual([isOne, isOne]);
+});
+
 test('names are compared without legal forms, accents and vessel prefixes', () => {
   expect(nameTokens('M/Y Séa Breeze Ltd.')).toEqual(['sea', 'breeze']);
   expect(nameTokens('Đuro d.o.o.')).toEqual(['duro']);
@@ -79,13 +90,18 @@ test.each([
 test.each([
   [{ name: 'Somebody', vatId: '123 456 789' }, 'vat'],
   [{ name: 'Blue Horizon Marine', vatId: '123 456 789 MVA' }, 'vat'],
+  [{ name: 'Blue Horizon Marine', vatId: '87654321-2-41' }, 'vat'],
   [{ name: 'Blue Horizn Marine Limited' }, 'name'],
   [{ name: 'BlueHorizon Marine' }, 'name'],
   [{ name: 'The Captain', address: 'c/o Aurora, Quay 4' }, 'name'],
   [{ name: 'Blue Horizon Marine', vatId: 'MT12345678' }, 'vat-differs'],
   [{ name: 'Blue Water Yacht Ltd' }, false],
+  [{ name: 'Coral Passage' }, 'name'],
 ])('%j is the company: %s', (party, match) => {
   expect(
-    isCompany(party, { names: ['Yacht Ltd', 'Blue Horizon Marine Ltd', 'M/Y Aurora'], vatIds: ['EL123456789'] }),
+    isCompany(party, {
+      names: ['Yacht Ltd', 'Blue Horizon Marine Ltd', 'M/Y Aurora', 'Coral Passage Pty Ltd'],
+      vatIds: ['EL123456789', 'HU87654321'],
+    }),
   ).toBe(match);
 });

@@ -33,8 +33,19 @@ export function vatKey(raw: string | null | undefined): string {
 const FOR_VAT = /(MVA|MWST|TVA|IVA)$/;
 
 /** A key without what tells its country and that it is for VAT. */
-export function vatNational(key: string): string {
+function vatNational(key: string): string {
   return key.replace(/^[A-Z]{2}/, '').replace(FOR_VAT, '');
+}
+
+/** At home Hungarians write "12345678-2-41" for what is HU12345678 abroad. */
+const HUNGARIAN_AT_HOME = /^(\d{8})[1-5]\d{2}$/;
+
+/** Papers write one number as "ESB57314684" and "B-57314684", or with "MVA" and without. */
+export function isOneTaxNumber(one: string | null, other: string | null): boolean {
+  const [first = '', second = ''] = [one, other].map((number) => vatNational(vatKey(number)));
+  return (
+    first === second || HUNGARIAN_AT_HOME.exec(first)?.[1] === second || HUNGARIAN_AT_HOME.exec(second)?.[1] === first
+  );
 }
 
 /** Judges a printed number by its format and check digit. Its own prefix names the country, else the hint does. */
@@ -83,6 +94,8 @@ function canonicalNationalPart(country: string, national: string): string {
     case 'CH':
     case 'LI':
       return national.replace(FOR_VAT, '');
+    case 'HU':
+      return national.replace(HUNGARIAN_AT_HOME, '$1');
     case 'NO':
       return /^\d{9}$/.test(national) ? `${national}MVA` : national;
     default:

@@ -67,4 +67,5 @@ test('dates and texts for the portal', () => {
     'Durdevac Lodz',
   ]);
   expect(bankSafeText('Ναυτικά Λαυρίου Α.Ε., ΤΠΥ-101', 40)).toBe('Naytika Layrioy A.E., TPY-101');
+  expect(bankSafeText('Марина Балчик ЕООД, №101', 40)).toBe('Marina Balchik EOOD, No101');
 });

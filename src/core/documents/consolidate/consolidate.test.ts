@@ -13,7 +13,7 @@ import { FUEL_PAYMENT } from '#testing/fixtures/payments';
 import { addBank, addLocalBank, column, insertRow } from '#testing/fixtures/store';
 import { ensureCapabilities } from '../hosting';
 import { parseAndStore } from '../ingest';
-import { normInvoiceNo } from '../invoice-numbers';
+import { namesNumber, normInvoiceNo } from '../invoice-numbers';
 import { dismissDocument, linkDocument, unlinkDocument } from '../links';
 import { recordDecision } from '../links/decisions';
 import { listLinksForInvoice } from '../links/lists';
@@ -37,6 +37,9 @@ const KEPT = { content_sha256: '0'.repeat(64) };
 test('the spellings of one thing give one key', () => {
   expect(['Invoice No. 2024-17', '2024/17', 'NOV-12'].map(normInvoiceNo)).toEqual(['202417', '202417', 'V12']);
   expect(['Β-12', 'B 12', 'ΤΠΥ-12', 'TΠY 12'].map(normInvoiceNo)).toEqual(['B12', 'B12', 'TPY12', 'TPY12']);
+  expect(normInvoiceNo('Фактура № 0012')).toBe('0012');
+  expect(['Serija BP Nr. 0012', 'BP N.º 0012', 'BP 0012'].map(normInvoiceNo)).toEqual(['BP0012', 'BP0012', 'BP0012']);
+  expect(namesNumber('Kursai, serija BP Nr. 0012', 'Serija BP Nr. 0012')).toBe(true);
   expect(['HR 12345678901', '12345678901', 'FRAB123456'].map(normTaxId)).toEqual([
     '12345678901',
     '12345678901',
@@ -101,6 +104,8 @@ test('other kinds and other companies stay apart, and then no backup is written'
   // Two rides of one day cost the same, and their slips show the number of the till.
   for (const bytes of ['there', 'back']) addDocument(mcId, { bytes, invoice_number: '7', document_type: 'receipt' });
   for (const bytes of ['one', 'other']) addDocument(mcId, { bytes, invoice_number: 'n/a' });
+  // Of both only the series was legible.
+  for (const bytes of ['first', 'second']) addDocument(mcId, { bytes, invoice_number: 'Serija ABC Nr.' });
   expect((await consolidateNow()).merged).toBe(0);
   expect(existsSync(userDataPath('backups'))).toBe(false);
 
@@ -149,6 +154,13 @@ test('a photograph of half a slip does not take the VAT away that its scan shows
 
   undoFold(kept[0] ?? 0, foldedPapers(kept[0] ?? 0)[0]?.foldId ?? 0);
   expect(documentRow(kept[0] ?? 0)?.vat_amount).toBeNull();
+});
+
+test('an invoice stays one beside a photograph of it that was read as a receipt', async () => {
+  const photo = addDocument(mcId, { ...KEPT, invoice_number: '2026-17', document_type: 'receipt' });
+  addDocument(mcId, { invoice_number: '2026-17' });
+  expect((await consolidateNow()).merged).toBe(1);
+  expect(documentRow(photo)?.document_type).toBe('invoice');
 });
 
 test('of three papers, one that is taken out leaves only what another tells as well', () => {

@@ -1,6 +1,8 @@
 /** What says that two rows are the same document, and which of them to keep. */
 import { isSha } from '#core/base/hash';
 import { docKeyOf } from '#core/sharing/outbox/hooks/documents';
+import { LEGAL_FORMS } from '#core/vat/company-names';
+import { isOneTaxNumber } from '#core/vat/tax-numbers';
 import { hasDayShape } from '#shared/days';
 import { toCents } from '#shared/money';
 import { oneSpelling, stripAccents } from '#shared/text';
@@ -8,12 +10,8 @@ import { isOneOf, parseJson, record, text } from '#shared/values';
 import { normInvoiceNo } from '../invoice-numbers';
 import { type DocumentRow, OPERATOR_SOURCES } from '../rows';
 
-/** And what some write as a sign, or leave out. */
-const LEGAL_FORMS = new Set(
-  'LTD LIMITED LLC INC PLC LLP CO COMPANY CORP DOO DD JDOO SRL SPA SAS SARL SA SL SLU GMBH AG KG BV NV OY AB AS APS KFT LDA SE AE EPE IKE OE THE AND UND'.split(
-    ' ',
-  ),
-);
+/** Legal forms, and what some write as a sign or leave out. */
+const NAME_NOISE = new Set([...LEGAL_FORMS, 'the', 'and', 'und'].map((word) => word.toUpperCase()));
 
 const PLACEHOLDER_NAMES = new Set([
   'UNKNOWN',
@@ -46,7 +44,7 @@ export function plainVendor(value: unknown): string {
     .toUpperCase()
     .replace(/\b([A-Z])\.(?=[A-Z]\.)/g, '$1')
     .split(/[^A-Z0-9]+/)
-    .filter((word) => !/^[A-Z]?$/.test(word) && !LEGAL_FORMS.has(word))
+    .filter((word) => !/^[A-Z]?$/.test(word) && !NAME_NOISE.has(word))
     .join(' ');
 }
 
@@ -58,7 +56,7 @@ export function normVendor(value: unknown): string {
 /** Either may lack the tax number, as on a photograph that shows half of the slip. */
 export function areOfOneSupplier(one: InvoiceFacts, other: InvoiceFacts): boolean {
   const [taxId, otherTaxId] = [one, other].map((paper) => normTaxId(paper.supplier_vat_id));
-  if (taxId && otherTaxId) return taxId === otherTaxId;
+  if (taxId && otherTaxId) return isOneTaxNumber(one.supplier_vat_id, other.supplier_vat_id);
   const name = normVendor(one.vendor_name);
   return name !== '' && name === normVendor(other.vendor_name);
 }
@@ -80,7 +78,7 @@ function kindOf({ document_type: type }: InvoiceFacts): string {
 
 /** Small suppliers begin each year with invoice 1. On a slip that may be the till or the table, and "n/a" is no number. */
 function isTellingNumber(number: string, { document_type: type }: InvoiceFacts): boolean {
-  return number.length >= SHORTEST_SLIP_NUMBER || (type === 'invoice' && /[1-9]/.test(number));
+  return /[1-9]/.test(number) && (number.length >= SHORTEST_SLIP_NUMBER || type === 'invoice');
 }
 
 /**

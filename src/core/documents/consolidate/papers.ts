@@ -58,14 +58,15 @@ function readingRank(row: DocumentRow): number {
 }
 
 /**
- * A photograph may show half of a slip, and only the rest of it what makes its VAT deductible, whichever reader saw it. Else the
- * later reader's stands, on a device with an older one too, or the two would answer each other for ever. What a person typed is not
- * weighed: they left out what the paper does not show.
+ * A photograph may show half of a slip, and only the rest of it what makes its VAT deductible, whichever reader saw it. One of an
+ * invoice may look like a receipt, which deducts less. Else the later reader's stands, on a device with an older one too, or the two
+ * would answer each other for ever. What a person typed is not weighed: they left out what the paper does not show.
  */
 function isBetterReading(row: DocumentRow, than: DocumentRow): boolean {
   const lead = readingRank(row) - readingRank(than);
   if (lead !== 0 || row.reader_version === TYPED_VERSION) return lead > 0;
-  const told = (copy: DocumentRow) => VAT_FACTS.filter((name) => copy[name] !== null).length;
+  const told = (copy: DocumentRow) =>
+    VAT_FACTS.filter((name) => copy[name] !== null).length + Number(copy.document_type === 'invoice');
   return (told(row) - told(than) || byNumber.compare(row.reader_version ?? '', than.reader_version ?? '')) > 0;
 }
 

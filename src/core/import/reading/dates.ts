@@ -91,7 +91,7 @@ function serialDay(text: string): string | null {
 export function parseDate(written: string, order: DateOrder = 'dmy'): string | null {
   const text = collapseSpaces(written);
   const yearFirst =
-    /^(\d{4})[/.-](\d{1,2})[/.-](\d{1,2})(?:[ T].*)?$/.exec(text) ?? /^(\d{4})(\d{2})(\d{2})$/.exec(text);
+    /^(\d{4})[/.-] ?(\d{1,2})[/.-] ?(\d{1,2})\.?(?:[ T].*)?$/.exec(text) ?? /^(\d{4})(\d{2})(\d{2})$/.exec(text);
   if (yearFirst) return valid(Number(yearFirst[1]), Number(yearFirst[2]), Number(yearFirst[3]));
   const numeric = numericDayMonth(text);
   return numeric ? inOrder(numeric, order) : (withMonthName(text) ?? serialDay(text));

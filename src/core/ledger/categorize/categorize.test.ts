@@ -127,6 +127,12 @@ test('what a merchant is known for in one direction does not file the other', as
     deposit: 'Charter & revenue (structural)',
     'paid in': 'Charter & revenue (ai)',
   });
+
+  // Many banks write what comes in without accents, and the family name first.
+  setCached('GARCIA LOPEZ JOSE in', 'Charter & revenue', 'manual');
+  upsertTransactions(bank, [bankTransaction({ id: 'fianza', partnerName: 'José García-López', narrative: 'Fianza' })]);
+  await categorizeStored(bank);
+  expect(verdicts(bank)).toMatchObject({ fianza: 'Charter & revenue (structural)' });
 });
 
 test('the company that one funds is the client of another', async () => {
@@ -262,6 +268,11 @@ test('each merchant is one line, and an answer is read out of whatever surrounds
   const cutAtBlank = merchantItem(`${'A'.repeat(59)} `, bankTransaction({}), undefined);
   const invoiced = merchantItem('LAV', bankTransaction({ narrative: 'Berth\nJune', amount: 5 }), 'Lav');
   expect(question([invoiced]).split('\n').slice(1)).toEqual(['LAV | IN | [INVOICE] Lav | Berth June']);
+  // Revolut's own words only name the party.
+  const byRevolut = merchantItem('ANA', bankTransaction({ narrative: 'To Ana', reference: 'Salary May' }), undefined);
+  expect(byRevolut.sample).toBe('To Ana · Salary May');
+  const repeated = bankTransaction({ narrative: 'Salary May', reference: 'Salary May', bankReference: 'R-1' });
+  expect(merchantItem('ANA', repeated, undefined).sample).toBe('Salary May');
 
   const entries = [
     { key: 'A'.repeat(59), category: 'FX' },

@@ -28,10 +28,10 @@ import {
 import { broadcast } from './notice';
 import { type MerchantItem, merchantItem } from './prompt';
 import {
+  chartererTest,
   directedKey,
   fitsDirection,
   goesBack,
-  isCharterer,
   merchantKeyOf,
   plainKey,
   stationOf,
@@ -72,16 +72,20 @@ interface Known {
   own: ReturnType<typeof holderOf>;
   vendors: Map<string, string>;
   merchants: Map<string, MerchantRow>;
+  isCharterer(name: string): boolean;
 }
 
 /** The category, or else the merchant to ask about. */
-function decide({ key: transfer, txn }: KeyedTransaction, { own, vendors, merchants }: Known): Verdict | MerchantItem {
+function decide(
+  { key: transfer, txn }: KeyedTransaction,
+  { own, vendors, merchants, isCharterer }: Known,
+): Verdict | MerchantItem {
   const vendor = vendors.get(transfer);
   const structural = structuralCategory(txn, { ...own, vendor });
   if (structural) return { category: structural, source: 'structural' };
   const name = merchantKeyOf(txn, vendor);
   if (!name) return { category: 'Other', source: 'structural' };
-  if (goesBack(txn, vendor) && isCharterer(name, merchants)) return CHARTER_BACK;
+  if (goesBack(txn, vendor) && isCharterer(txn.merchant || txn.partnerName || name)) return CHARTER_BACK;
   const key = directedKey(name, txn.direction, merchants);
   const known = merchants.get(key);
   const mayBeStation = known?.source !== 'manual' && !vendor && txn.direction === 'out';
@@ -93,7 +97,9 @@ function decide({ key: transfer, txn }: KeyedTransaction, { own, vendors, mercha
 function sortUncategorized(mcId: number, offset = 0): { decided: DecidedRow[]; open: OpenRow[] } {
   const rows = getUncategorized(mcId, ROWS_PER_READ, offset);
   if (rows.length === 0) return { decided: [], open: [] };
-  const known = { own: holderOf(mcId), vendors: invoiceVendors(mcId), merchants: knownMerchants(mcId) };
+  const merchants = knownMerchants(mcId);
+  const isCharterer = chartererTest(merchants);
+  const known = { own: holderOf(mcId), vendors: invoiceVendors(mcId), merchants, isCharterer };
   const decided: DecidedRow[] = [];
   const open: OpenRow[] = [];
   for (const row of rows) {
@@ -154,8 +160,9 @@ async function categorizeByModel(mcId: number, open: OpenRow[], options: PassOpt
     }
   });
   const merchants = knownMerchants(mcId);
+  const isCharterer = chartererTest(merchants);
   const decided = open.flatMap(({ key, merchant, goesBack }): DecidedRow[] => {
-    if (goesBack && isCharterer(plainKey(merchant.key), merchants)) return [{ key, ...CHARTER_BACK }];
+    if (goesBack && isCharterer(merchant.label || plainKey(merchant.key))) return [{ key, ...CHARTER_BACK }];
     const category = merchants.get(merchant.key)?.category;
     // An earlier release may have shared one for the other direction meanwhile.
     return category && fitsDirection(category, merchant.direction) ? [{ key, category, source: 'ai' }] : [];

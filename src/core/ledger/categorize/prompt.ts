@@ -1,5 +1,5 @@
 /** What the model is told about merchants, and how its answer is read. */
-import type { BankTransaction, Direction } from '#shared/bank-records';
+import { type BankTransaction, type Direction, paymentWords } from '#shared/bank-records';
 import { type Category, CLAUDE_CATEGORIES, isCategory } from '#shared/categories';
 import { collapseSpaces } from '#shared/text';
 import { parseJson, records, text } from '#shared/values';
@@ -14,7 +14,8 @@ export interface MerchantItem {
   invoiced: boolean;
 }
 
-const TEXT_LENGTH = 60;
+const LABEL_LENGTH = 60;
+const SAMPLE_LENGTH = 120;
 
 const GUIDANCE: [kinds: string, category: Category][] = [
   ['crew, salary, wages, payroll', 'Payroll & crew'],
@@ -40,9 +41,9 @@ const GUIDANCE: [kinds: string, category: Category][] = [
 export function merchantItem(key: string, txn: BankTransaction, vendor: string | undefined): MerchantItem {
   return {
     key,
-    label: (vendor || txn.merchant || txn.partnerName || '').slice(0, TEXT_LENGTH),
+    label: (vendor || txn.merchant || txn.partnerName || '').slice(0, LABEL_LENGTH),
     direction: txn.direction,
-    sample: (txn.narrative ?? '').slice(0, TEXT_LENGTH),
+    sample: paymentWords(txn).slice(0, SAMPLE_LENGTH),
     invoiced: Boolean(vendor),
   };
 }

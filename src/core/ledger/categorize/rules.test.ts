@@ -29,12 +29,16 @@ test.each<[Partial<BankTransaction>, string | null]>([
   [{ type: 'TOPUP', direction: 'in', partnerName: 'Θάλασσα' }, null],
   [{ type: 'TOPUP_RETURN', direction: 'out', partnerName: 'Pelican Bay Charters LLC' }, null],
   [{ direction: 'out', partnerName: 'SEA HOLLY LIMITED' }, 'Internal transfer'],
+  [{ direction: 'out', partnerName: 'UAB ZUVEDRA' }, 'Internal transfer'],
+  [{ type: 'TOPUP', direction: 'in', partnerName: 'UAB ZUVEDRA' }, 'Internal transfer'],
   [{ direction: 'out', partnerName: 'SEEROESLE GMBH' }, 'Internal transfer'],
   [{ direction: 'in', partnerName: 'Sea Holly Holdings Ltd' }, null],
   [{ typeLabel: 'Sepa Incoming (returned)', direction: 'in', partnerName: 'Lav' }, 'Refunds'],
   [{ cardLast4: '4417', direction: 'in', merchant: 'Lav' }, 'Refunds'],
 ])('%o is by its own fields %s', (txn, category) => {
-  expect(structuralCategory(txn, { holder: ['Sea Holly Ltd', 'Seerösle GmbH'], hasSeveralBanks: true })).toBe(category);
+  expect(
+    structuralCategory(txn, { holder: ['Sea Holly Ltd', 'Seerösle GmbH', 'Žuvėdra, UAB'], hasSeveralBanks: true }),
+  ).toBe(category);
 });
 
 test.each([

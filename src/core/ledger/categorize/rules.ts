@@ -4,7 +4,7 @@ import { APA, DEPOSIT, EXPENSE_CLAIM, REFUND } from '#core/vat/bank-rows/words';
 import type { BankTransaction, Direction } from '#shared/bank-records';
 import type { Category } from '#shared/categories';
 import { isSpending } from '#shared/spending';
-import { collapseSpaces, oneSpelling } from '#shared/text';
+import { collapseSpaces, inAnyOrder, oneSpelling } from '#shared/text';
 import { isOneOf } from '#shared/values';
 
 /** A row rebuilt from the network's columns may lack any field. */
@@ -71,8 +71,17 @@ export function directedKey(
   return fitsDirection(merchants.get(key)?.category ?? '', direction) ? key : `${key} out`;
 }
 
-export function isCharterer(key: string, merchants: ReadonlyMap<string, { category: string }>): boolean {
-  return merchants.get(directedKey(key, 'in', merchants))?.category === 'Charter & revenue';
+/** Tells charterers by name. Many banks write what comes in without accents, or the family name first. */
+export function chartererTest(merchants: ReadonlyMap<string, { category: string }>): (name: string) => boolean {
+  let charterers: Set<string> | undefined;
+  return (name) => {
+    charterers ??= new Set(
+      [...merchants].flatMap(([key, { category }]) =>
+        category === 'Charter & revenue' && key.endsWith(' in') ? writtenName(plainKey(key)) : [],
+      ),
+    );
+    return charterers.has(writtenName(name)) || charterers.has(writtenName(normString(name)));
+  };
 }
 
 /**
@@ -110,7 +119,7 @@ function isOwnTopUp({ type, typeLabel, direction, partnerName }: Facts, holder: 
 
 /** As different banks write one name. The legal form stays: a holding and the company that it owns may differ in nothing else. */
 function writtenName(name: string): string {
-  return oneSpelling(plainName(name).replace(/\bLIMITED\b/g, 'LTD'));
+  return inAnyOrder(oneSpelling(plainName(name).replace(/\bLIMITED\b/g, 'LTD')));
 }
 
 /** Some of it may stay on the way, as a fee or by an exchange, so that its other half has another amount. */

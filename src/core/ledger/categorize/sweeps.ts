@@ -12,7 +12,7 @@ import { invoiceVendors, knownMerchants } from './merchants';
 import { broadcast } from './notice';
 import { fitsDirection, merchantKeyOf, stationOf, structuralCategory } from './rules';
 
-const STRUCTURAL_SWEEP_VERSION = '2026-12-31-own-letters-v1';
+const STRUCTURAL_SWEEP_VERSION = '2027-01-01-own-words-v1';
 const CARD_FX_VERSION = '2026-09-25-card-fx-v1';
 const STATION_SWEEP_VERSION = '2026-10-03-stations-v1';
 const ROWS_PER_STEP = 500;

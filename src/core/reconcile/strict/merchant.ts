@@ -7,7 +7,8 @@ import type { StoredDocument } from '#core/documents/ingest/stored';
 import { documentRow } from '#core/documents/rows';
 import { withCompany } from '#core/identity/company-context';
 import { networkTransferId } from '#core/store/companies/connections';
-import { type CompanyTransaction, partyName } from '#shared/bank-records';
+import { type CompanyTransaction, partyName, paymentWords } from '#shared/bank-records';
+import { collapseSpaces } from '#shared/text';
 import { type JsonRecord, numberOr, parseJson, record, text } from '#shared/values';
 import { askReader, checkOnce, docShaFor, isGivenUp } from '../check-gate';
 
@@ -33,7 +34,7 @@ export interface Choice {
 
 function candidateLine(txn: CompanyTransaction, index: number): string {
   const paidTo = partyName(txn).slice(0, 80);
-  const details = text(txn.narrative).replace(/\s+/g, ' ').slice(0, 100);
+  const details = collapseSpaces(paymentWords(txn)).slice(0, 160);
   return `[${index}] paid_to="${paidTo}" details="${details}" date="${text(txn.date)}"`;
 }
 

@@ -1,4 +1,4 @@
-/** The words in a bank row's text that tell what it is for. Banks write mostly in ASCII, and `\b` knows only that. */
+/** The words in a bank row's text that tell what it is for. Banks write mostly in ASCII, and `\w` knows only that. */
 
 /** Items are parted by commas; each is a regular expression in which `…` is the rest of a word and a blank any white space. */
 function anyOf(items: string): string {
@@ -9,7 +9,8 @@ function anyOf(items: string): string {
 }
 
 function words(items: string): RegExp {
-  return new RegExp(String.raw`\b${anyOf(items)}\b`, 'i');
+  // Not `\b`, which would miss what ends in an accent, such as "OÜ".
+  return new RegExp(String.raw`(?<!\w)${anyOf(items)}(?!\w)`, 'i');
 }
 
 export const VAT_WORD = words('vat, pdv, iva, tva, mwst, ust, btw, moms, alv, dph, dds, fpa, pvm, pvn, afa, áfa');
@@ -79,8 +80,9 @@ export const BESIDE_APA = new RegExp(
 );
 
 export const DEPOSIT =
-  words(`deposit(?:um)?, dep[óo]sito, kauci?j…, kauce, depozit…, caparra, cauzione, cau[çc][ãa]o, fianza, kaution…, caution,
-  d[ée]p[ôo]t de garantie, waarborg…, eggyis…`);
+  words(`deposit(?:um)?, dep[óo]sito, kauc[ij]…, kauce, depozit…, caparra, cauzione, cau[çc][ãa]o, fianza, kaution…, caution,
+  d[ée]p[ôo]t de garantie, waarborg…, eggyis…, vakuu(?:s|den)…, takuumaksu…, deposition(?:en)?, borgsom,
+  u[žz]stat…`);
 
 export const CLAIM = words(`insurance claim, claim settlement, indemnit…, od[šs]tet…, schadensersatz, risarcimento,
   indemnizaci[óo]n`);
@@ -88,11 +90,12 @@ export const CLAIM = words(`insurance claim, claim settlement, indemnit…, od[�
 export const EXPENSE_CLAIM =
   words(String.raw`reimburs…, expenses? claim, (?:naknad…|povrat) tro[šs]kov…, putni nalog, rimborso spese,
   (?:reembolso|devolu\S+) (?:de )?(?:gastos|despesas), note de frais, remboursement (?:des? )?frais,
-  spesenabrechnung, auslagenersatz`);
+  spesenabrechnung, auslagenersatz, terugbetaling (?:on)?kosten, zwrot koszt…, i[šs]laid\S+ gr[ąa][žz]in…,
+  utl[äae]gg…, udl(?:æ|ae?)g…, kulukorvau…, k[öo]lts[ée]gt[ée]r[íi]t…`);
 
-export const REFUND = words(
-  'refund…, povrat…, rimborso, reembolso, devolu…, r(?:ü|ue?)ckerstattung, remboursement, chargeback, storno',
-);
+export const REFUND =
+  words(`refund…, povrat…, rimborso, reembolso, devolu…, r(?:ü|ue?)ckerstattung, remboursement, palautu…, visszat[ée]r[íi]t…,
+  terugbetal…, [åa]?terbetal…, tilba[gk]ebetal…, zwrot…, gr[ąa][žz]in(?!g)…, restitu…, chargeback, storno`);
 
 /** "doo" finds "d.o.o.", "d. o. o." and "doo". */
 function dotted(letters: string): string {

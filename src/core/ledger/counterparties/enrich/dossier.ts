@@ -2,6 +2,7 @@
 import type { DocumentRow } from '#core/documents/rows';
 import { sql } from '#core/store/db';
 import { ownSaleFinder } from '#core/vat/company-identity';
+import { paymentWords } from '#shared/bank-records';
 import { countBy, uniqueBy } from '#shared/collections';
 import { collapseSpaces } from '#shared/text';
 import { numberOrNull, parseJson, record, records, text, trimmedOrNull } from '#shared/values';
@@ -57,7 +58,7 @@ const SHORTEST_ADDRESS = 7;
 const COUNTRY_NAMES = /italy|malta|france|spain|germany|croatia|greece/i;
 
 function narrativesOf(payments: Payment[]): string[] {
-  const written = payments.flatMap(({ txn }) => collapseSpaces(text(txn.narrative)).slice(0, NARRATIVE_LENGTH) || []);
+  const written = payments.flatMap(({ txn }) => collapseSpaces(paymentWords(txn)).slice(0, NARRATIVE_LENGTH) || []);
   return [...countBy(written)]
     .sort(([, one], [, other]) => other - one)
     .slice(0, MAX_NARRATIVES)

@@ -2,7 +2,7 @@
 
 const COMPANY_SUFFIXES = new Set(
   `SRL S.R.L. SPA S.P.A. SAS S.A.S. SNC LTD LTD. LLC PLC GMBH AG SA S.A. SARL BV B.V. NV N.V. OY AB AS DOO D.O.O. KFT
-   SL S.L. LDA INC INC. CO CO. LP LLP SE`.split(/\s+/),
+   SL S.L. LDA INC INC. CO CO. LP LLP SE UAB MB SIA OÜ OOD EOOD`.split(/\s+/),
 );
 
 function niceWord(word: string): string {
