@@ -116,6 +116,25 @@ test('what has paid a bill’s invoice in part is taken off the bill everywhere,
     expect(await clock.run(side.bridge.toPayView(side.mcId))).toMatchObject({ open: [{ restMinor: 15_000 }] });
 });
 
+test('a pro forma stays paid everywhere once its invoice has taken over its payment', async () => {
+  const { core, other, share } = await startPair();
+  const { bridge, clock, mcId } = core;
+  installBankHooks();
+  await connectBank(core, { rows: portalRows(1) });
+  const payment = String((await ledgerOf(core)).transactions[0]?.id);
+  const { added } = await clock.run(bridge.billAddFiles(mcId, [await sampleFile({ type: 'proforma', total: 100 })]));
+  const { invoiceId: proforma } = await clock.run(bridge.billToRecords(mcId, added[0]?.bill ?? ''));
+  const { id: invoice } = await clock.run(bridge.invoiceParse(mcId, await sampleFile({ number: 'KM-7', total: 120 })));
+  await bridge.docLinksCreate(proforma ?? 0, payment, { role: 'proforma' });
+  await share(core, other);
+  // The other device hears of the pro forma first.
+  await bridge.docLinksSupersede(proforma ?? 0, invoice);
+  await bridge.docLinksCreate(invoice, payment, { force: true });
+  await share(core, other);
+  for (const side of [core, other])
+    expect(await clock.run(side.bridge.toPayView(side.mcId, true))).toMatchObject({ open: [{ restMinor: 0 }] });
+});
+
 test('a link that is removed goes everywhere and stays away, whatever else is linked meanwhile', async () => {
   const { core, other, share } = await startPair();
   const { clock, mcId } = core;

@@ -69,7 +69,7 @@ test('what a newer version of the app has added to a thing outlives a change tha
   );
 });
 
-test('a change that was refused and is made anew does not pass over what a colleague has changed since', async () => {
+test.each(['refused', 'let go'])('made anew, a change that was %s passes over nobody else’s', async (how) => {
   const { bridge, sandbox, mcId } = await start();
   const { log } = sandbox.network;
   const recordId = 'a1b2c3d4-0000-4000-8000-00000000000b';
@@ -77,7 +77,8 @@ test('a change that was refused and is made anew does not pass over what a colle
   const colleagueSaves = (body: object) =>
     log.write(AURELIA, { ...FROM_COLLEAGUE, type: 'rec.asset', object: `qz:rec:${recordId}`, state: { body } });
   const rename = async (name: string) => {
-    await bridge.recordsSave(mcId, 'asset', { recordId, body: { ...seen, name } });
+    const saved = await bridge.recordsSave(mcId, 'asset', { recordId, body: { ...seen, name } });
+    expect(saved.pending).toBe(true);
     return bridge.syncLogNow(null);
   };
   colleagueSaves(seen);
@@ -86,6 +87,7 @@ test('a change that was refused and is made anew does not pass over what a colle
   log.guards.push(() => ({ code: 2179, message: 'Not in this role.' }));
   expect(await rename('Jet')).toMatchObject({ refused: 1 });
   log.guards.pop();
+  if (how === 'let go') await bridge.syncLogDropAll();
   colleagueSaves({ ...seen, identifier: 'HIN-2' });
   const status = await rename('Launch');
   const both = { name: 'Launch', identifier: 'HIN-2' };

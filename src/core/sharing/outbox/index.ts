@@ -8,7 +8,7 @@ import { syncLogEnabled } from '#core/network/registry';
 import { sql } from '#core/store/db';
 import { companyUidOf } from '#core/store/managed-clients';
 import { type ConflictRule, type SyncType, syncType } from '#shared/log-types';
-import { type JsonRecord, parseJson, recordOrNull } from '#shared/values';
+import { isOneOf, type JsonRecord, parseJson, recordOrNull } from '#shared/values';
 import { tellLost } from '../lost-changes';
 import { loggedObject, wasRead } from '../objects';
 import { newestRow, nextRev, type OutboxRow, queuedRows, requeue, tellQueued } from './rows';
@@ -81,14 +81,14 @@ function newestQueued(companyUid: string, object: string): OutboxRow | undefined
 }
 
 /**
- * A refused change that the writer's table still holds is part of the next one, which takes its place. Made on a revision that
- * the log never had, the next would pass over what colleagues have changed since.
+ * A change that was refused, or let go since, and that the writer's table still holds is part of the next one, which takes its
+ * place. Made on a revision that the log never had, the next would pass over what colleagues have changed since.
  */
 function reopenRefused(companyUid: string, object: string, storedRev: number): OutboxRow | undefined {
   const newest = newestRow(companyUid, object);
   const loggedRev = loggedObject(companyUid, object)?.rev ?? 0;
-  if (newest?.status !== 'refused' || newest.rev !== storedRev || storedRev <= loggedRev) return undefined;
-  if (isColleaguesWords(newest)) return undefined;
+  if (!newest || !isOneOf(newest.status, ['refused', 'stale'])) return undefined;
+  if (newest.rev !== storedRev || storedRev <= loggedRev || isColleaguesWords(newest)) return undefined;
   requeue(newest);
   return { ...newest, status: 'queued', evt: null, sig: null };
 }

@@ -190,12 +190,13 @@ describe('with nobody signed in', () => {
     expect(pendingCount(COMPANY_UID)).toBe(1);
   });
 
-  test('a refused change is sent again behind the one that it was made on', () => {
+  test.each(['refused', 'dropped'])('a refused change is sent again behind the %s one that it was made on', (how) => {
     const write = (text: string) => queue({ type: 'rec.asset', state: { text } });
     write('first');
     signBatch();
     write('second');
     for (const _each of range(2)) answerBatch({ status: 'refused', code: 2179 });
+    if (how === 'dropped') dropOutboxRow(1);
     requeueRefused(Number(listRefused()[0]?.id));
     expect(rowsOf('rec.asset')).toEqual(['1 first', '2 second']);
     expect([listRefused().length, takeBatch().length]).toEqual([0, 1]);

@@ -72,11 +72,17 @@ export function requeueRefusedAiReads(): number {
   });
 }
 
+/** The tables keep what people changed, so the row stays too, unlisted, until the next change to the same thing takes its place. */
+function letGo({ id, made_on }: OutboxRow): void {
+  const settle = "UPDATE entries_outbox SET status = 'stale', sent_at = NULL WHERE id = ?";
+  sql(made_on === null ? 'DELETE FROM entries_outbox WHERE id = ?' : settle).run(id);
+}
+
 /** A record whose change is let go waits for nothing any more. */
 function drop(which: number | 'all'): number {
   const rows = rowsToSettle(which);
   for (const row of rows) {
-    sql('DELETE FROM entries_outbox WHERE id = ?').run(row.id);
+    letGo(row);
     tellSent(row);
   }
   return rows.length;

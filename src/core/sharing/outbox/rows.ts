@@ -9,6 +9,7 @@ import { errorText } from '#shared/errors';
 import { loggedObject } from '../objects';
 import { isOwnWords } from './signing';
 
+/** `stale` is what a newer change has overtaken, or the person has let go. */
 export type OutboxStatus = 'queued' | 'sent' | 'duplicate' | 'stale' | 'refused';
 
 export interface OutboxRow {
@@ -83,19 +84,20 @@ export function lastOwnBody(companyUid: string, object: string): string | null {
   return find.pluck().get(companyUid, object) ?? null;
 }
 
-/** Puts refused rows back, unsigned. Append conditions to narrow it. */
-export const REQUEUE_SQL = `UPDATE entries_outbox
-  SET status = 'queued', evt = NULL, sig = NULL, code = NULL, error = NULL, attempts = 0 WHERE status = 'refused'`;
+const REQUEUED = "status = 'queued', evt = NULL, sig = NULL, code = NULL, error = NULL, attempts = 0";
 
-/** Puts a refused change back, with the refused ones that it was made on. Those go first. */
+/** Puts refused rows back, unsigned. Append conditions to narrow it. */
+export const REQUEUE_SQL = `UPDATE entries_outbox SET ${REQUEUED} WHERE status = 'refused'`;
+
+/** Puts back a change that the log did not take, with those that it was made on. They go first. */
 export function requeue(row: OutboxRow): void {
   // It is now the person's, whoever wrote it, but for a colleague's own words. As a colleague's it could wait for the colleague.
   const actor = isOwnWords(row) ? row.actor : null;
-  sql('UPDATE entries_outbox SET actor = ? WHERE id = ?').run(actor, row.id);
-  sql(`${REQUEUE_SQL} AND id = ?`).run(row.id);
+  sql(`UPDATE entries_outbox SET ${REQUEUED}, actor = ? WHERE id = ?`).run(actor, row.id);
   const madeOn = sql<OutboxRow>(
     `SELECT * FROM entries_outbox INDEXED BY idx_entries_outbox_object
-     WHERE company_uid = @company_uid AND object = @object AND status = 'refused' AND rev = @made_on AND body IS @base`,
+     WHERE company_uid = @company_uid AND object = @object AND status IN ('refused', 'stale') AND rev = @made_on
+       AND body IS @base`,
   ).get(row);
   if (madeOn) requeue(madeOn);
 }
@@ -142,7 +144,7 @@ export function companiesWithQueued(): string[] {
 
 const KEPT_MS = 7 * DAY_MS;
 
-/** Forgets rows that were settled long ago. Queued and refused rows stay, however old. */
+/** Forgets rows that were settled long ago. Those queued, refused or let go stay, however old. */
 export function pruneOutbox(): void {
   const cutoff = new Date(now() - KEPT_MS).toISOString();
   sql("DELETE FROM entries_outbox WHERE status IN ('sent', 'duplicate', 'stale') AND sent_at < ?").run(cutoff);

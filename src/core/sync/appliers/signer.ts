@@ -11,6 +11,23 @@ import { isOneOf, text } from '#shared/values';
 import { stateOf } from '../apply/result';
 import { docKeyOfEntry, docRowOf } from './documents/rows';
 
+function typesOf(role: string): string[] {
+  const writers = ['member', 'self', ...roleDefaults(role)];
+  return Object.keys(SYNC_TYPES).filter((type) => SYNC_TYPES[type]?.write.some((writer) => isOneOf(writer, writers)));
+}
+
+/**
+ * Whether the signer has written more in this company than their role of today may. They had a further part in it, or were given
+ * a further right, and are taken at their word.
+ */
+function hadFurtherPart({ companyUid }: CompanyContext, { actor }: LogEntry, role: string): boolean {
+  const more = sql(
+    `SELECT 1 FROM sync_entries
+     WHERE company_uid = ? AND actor = ? AND applied = 'applied' AND type NOT IN (SELECT value FROM json_each(?))`,
+  );
+  return more.get(companyUid, actor, JSON.stringify(typesOf(role))) !== undefined;
+}
+
 /**
  * Whether the signer has a say in what pays the entry's document. A salary counts as paid once its payslip is matched to a
  * payment, so that is left to those who see what people earn.
@@ -19,8 +36,8 @@ export function mayMatch(ctx: CompanyContext, entry: LogEntry): boolean {
   const key = mayBeService(entry) ? null : docKeyOfEntry(entry, stateOf(entry));
   const document = key && docRowOf(ctx, key);
   if (!document || ctx.primaryId === null || !isWagesPaper(document)) return true;
-  const member = memberOf(ctx.primaryId, entry.actor);
-  return !member || roleDefaults(member.role).includes('payroll.read');
+  const role = memberOf(ctx.primaryId, entry.actor)?.role;
+  return !role || roleDefaults(role).includes('payroll.read') || hadFurtherPart(ctx, entry, role);
 }
 
 /** The name given in the body stands only for a signer whom the company's memberships do not name. */
@@ -29,20 +46,8 @@ export function authorName({ primaryId }: CompanyContext, { actor }: LogEntry, g
   return member?.name ?? (text(given) || null);
 }
 
-function crewTypes(): string[] {
-  const writers = ['member', 'self', ...roleDefaults('crew')];
-  return Object.keys(SYNC_TYPES).filter((type) => SYNC_TYPES[type]?.write.some((writer) => isOneOf(writer, writers)));
-}
-
-/**
- * Whether the signer is one of the crew, who send receipts and nothing else. Whoever has written anything more in this
- * company had a further part in it, or was given a further right, and is taken at their word.
- */
-export function onlySendsReceipts({ companyUid, primaryId }: CompanyContext, { actor }: LogEntry): boolean {
-  if (primaryId === null || memberOf(primaryId, actor)?.role !== 'crew') return false;
-  const more = sql(
-    `SELECT 1 FROM sync_entries
-     WHERE company_uid = ? AND actor = ? AND applied = 'applied' AND type NOT IN (SELECT value FROM json_each(?))`,
-  );
-  return more.get(companyUid, actor, JSON.stringify(crewTypes())) === undefined;
+/** Whether the signer is one of the crew, who send receipts and nothing else. */
+export function onlySendsReceipts(ctx: CompanyContext, entry: LogEntry): boolean {
+  const isCrew = ctx.primaryId !== null && memberOf(ctx.primaryId, entry.actor)?.role === 'crew';
+  return isCrew && !hadFurtherPart(ctx, entry, 'crew');
 }

@@ -91,7 +91,7 @@ test('who only sends receipts takes no document off its payment; a former manage
   expect(linked()).toEqual(['t-1']);
 });
 
-test('only people who see pay have a say in which payment a payslip is matched to', async () => {
+test('only people who see pay, or a former manager, have a say in which payment a payslip is matched to', async () => {
   const { by } = await startWithPeople();
   rememberServerDevice({ qzid: `qz:device:${'5'.repeat(64)}`, pubkey: 'k'.repeat(43) });
   const payslip = (...ids: string[]) => ({
@@ -110,6 +110,10 @@ test('only people who see pay have a say in which payment a payslip is matched t
   expect(linked()).toEqual(['t-1']);
   // A salary is paid once a person has said so, and not by a pass alone.
   expect(column('SELECT created_by FROM document_links')).toEqual(['manual']);
+
+  by(captain, 'rec.payroll_run', 'qz:rec:r', {});
+  by(captain, 'doc', DOC, payslip('t-1', 't-2'));
+  expect(linked()).toEqual(['t-1', 't-2']);
 });
 
 test('who only sends receipts decides nothing about a document, not even before it comes from others', async () => {

@@ -192,7 +192,7 @@ test('an unrecognised signature is made again three times, then the person decid
   sandbox.network.log.guards.pop();
   await bridge.syncLogDrop(refusedEntries[0]?.id ?? 0);
   expect(await bridge.syncLogRetry('all')).toMatchObject({ refused: 0, pending: 0 });
-  expect(statuses()).toEqual(['sent']);
+  expect(statuses()).toEqual(['sent', 'stale']);
 });
 
 test('a service with newer types keeps the changes here, and is not asked again for a minute', async () => {

@@ -56,6 +56,8 @@ export interface DocState extends DocColumns {
   links: DocLink[];
   /** Left out where there are none. Earlier releases never name them. */
   decisions?: DocDecision[];
+  /** The links of a pro forma that its invoice has taken over. Left out likewise. */
+  taken_over?: DocLink[];
 }
 
 /** A document is known by the hash of its content, else by that of its file. */
@@ -75,7 +77,7 @@ export function docIsSql(): string {
 }
 
 /** Several banks of a company can each hold a copy of a document, and its one entry speaks for them all. */
-export function activeLinksOfCopies(documentId: number): LinkRow[] {
+export function linksOfCopies(documentId: number, status: LinkRow['status'] = 'active'): LinkRow[] {
   const document = sql<{ mcId: number; key: string }>(
     `SELECT managed_client_id AS mcId, ${docKeySql()} AS key FROM parsed_invoices p WHERE id = ?`,
   ).get(documentId);
@@ -83,13 +85,13 @@ export function activeLinksOfCopies(documentId: number): LinkRow[] {
   const mcIds = entityMcIds(document.mcId);
   return sql<LinkRow>(
     `SELECT link.* FROM parsed_invoices p CROSS JOIN document_links link ON link.invoice_id = p.id
-     WHERE ${docKeySql()} = ? AND +p.managed_client_id IN (${placeholders(mcIds)}) AND link.status = 'active'
+     WHERE ${docKeySql()} = ? AND +p.managed_client_id IN (${placeholders(mcIds)}) AND link.status = ?
      ORDER BY link.id`,
-  ).all(document.key, mcIds);
+  ).all(document.key, mcIds, status);
 }
 
-function activeLinks(documentId: number): DocLink[] {
-  const links = activeLinksOfCopies(documentId).map((link) => ({
+function namedLinks(documentId: number, status: LinkRow['status']): DocLink[] {
+  const links = linksOfCopies(documentId, status).map((link) => ({
     transfer_id: networkTransferId(link.managed_client_id, link.transfer_id),
     role: link.role,
     allocated_amount: link.allocated_amount,
@@ -126,7 +128,8 @@ function readDocument(documentId: number): { mcId: number; state: DocState } | n
   const { mcId, host_status, capability_url, ...columns } = row;
   const bank = managed.get(mcId);
   const published = host_status === 'uploaded';
-  const links = activeLinks(documentId);
+  const links = namedLinks(documentId, 'active');
+  const takenOver = namedLinks(documentId, 'superseded');
   const state = {
     ...columns,
     connection_uid: bank?.connection_uid ?? null,
@@ -135,6 +138,7 @@ function readDocument(documentId: number): { mcId: number; state: DocState } | n
     url: published ? capability_url : null,
     links,
     ...decisions(documentId, links),
+    ...(takenOver.length > 0 ? { taken_over: takenOver } : {}),
   };
   return { mcId, state };
 }

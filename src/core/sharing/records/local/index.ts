@@ -149,7 +149,9 @@ type Change = Omit<RecordRow, 'client_updated_at' | 'offline'>;
 /** Writes the next revision of a record together with its log entry, and tells everyone. */
 function commitChange(change: Change, at: string): NetworkRecord {
   const rev = revToStore(change.managed_client_id, recQzid(change.record_id), change.rev);
-  const row = { ...change, rev, client_updated_at: at, offline: isOnline() ? 0 : 1 };
+  // One that was let go counts as sent, and this one may take its revision.
+  const synced_rev = Math.min(change.synced_rev, rev - 1);
+  const row = { ...change, rev, synced_rev, client_updated_at: at, offline: isOnline() ? 0 : 1 };
   transaction(() => {
     writeRecord(row);
     if (queueRecord(row) === null && sharingCompany(row.managed_client_id)) {

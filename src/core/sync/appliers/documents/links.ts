@@ -2,13 +2,14 @@
 
 import { syncAliasColumns } from '#core/documents/links';
 import { isKeptOff } from '#core/documents/links/decisions';
+import { otherPrimaryOn } from '#core/documents/links/lists';
 import { announceLinks, followUpLinks } from '#core/documents/links/notices';
 import { documentRow, type LinkRow } from '#core/documents/rows';
 import type { LogEntry } from '#core/network/entry';
 import { guessedLinks } from '#core/reconcile/near-links';
 import type { CompanyContext } from '#core/sharing/context';
 import { loggedObject } from '#core/sharing/objects';
-import { activeLinksOfCopies, docKeyOf } from '#core/sharing/outbox/hooks/documents';
+import { docKeyOf, linksOfCopies } from '#core/sharing/outbox/hooks/documents';
 import { newestRow } from '#core/sharing/outbox/rows';
 import { type LocalTransfer, transferResolver } from '#core/store/companies/connections';
 import { sql, transaction } from '#core/store/db';
@@ -46,6 +47,18 @@ function paymentOf(link: LinkRow): string {
   return txnKey(link.managed_client_id, link.transfer_id);
 }
 
+function columnsOf(invoiceId: number, { mcId, transferId, link }: NamedLink) {
+  return {
+    mcId,
+    invoiceId,
+    transferId,
+    role: text(link.role) || 'invoice',
+    amount: numberOrNull(link.allocated_amount),
+    currency: text(link.allocated_currency) || null,
+    by: makerOf(link),
+  };
+}
+
 /** Answers the links that were added or changed. */
 function writeDocLinks(invoiceId: number, links: NamedLink[], overwrite: boolean): LinkRow[] {
   const write = sql<LinkRow>(
@@ -58,17 +71,7 @@ function writeDocLinks(invoiceId: number, links: NamedLink[], overwrite: boolean
   const allowed = links.filter(
     ({ mcId, transferId, link }) => makerOf(link) === 'manual' || !isKeptOff(invoiceId, mcId, transferId),
   );
-  return allowed.flatMap(({ mcId, transferId, link }) =>
-    write.all({
-      mcId,
-      invoiceId,
-      transferId,
-      role: text(link.role) || 'invoice',
-      amount: numberOrNull(link.allocated_amount),
-      currency: text(link.allocated_currency) || null,
-      by: makerOf(link),
-    }),
-  );
+  return allowed.flatMap((named) => write.all(columnsOf(invoiceId, named)));
 }
 
 /**
@@ -103,6 +106,22 @@ function linksChanged(links: LinkRow[]): void {
   followUpLinks(links);
 }
 
+/** Without a note of what its invoice has taken over, a pro forma would be owed again. */
+function writeTakenOver(invoiceId: number, links: Iterable<NamedLink>): void {
+  const write = sql(`
+    INSERT INTO document_links
+      (managed_client_id, invoice_id, transfer_id, role, allocated_amount, allocated_currency, status, created_by,
+       superseded_by_invoice_id)
+    VALUES (@mcId, @invoiceId, @transferId, @role, @amount, @currency, 'superseded', @by, @final)
+    ON CONFLICT (invoice_id, managed_client_id, transfer_id) DO NOTHING
+  `);
+  for (const named of links) {
+    const { mcId, transferId } = named;
+    if (isKeptOff(invoiceId, mcId, transferId)) continue;
+    write.run({ ...columnsOf(invoiceId, named), final: otherPrimaryOn(mcId, transferId, invoiceId) });
+  }
+}
+
 /**
  * Makes the change from the log's `previous` body to this one here too. So a link that was made here and is not yet in
  * the log stays, and one that was removed here does not come back.
@@ -111,7 +130,7 @@ export function applyDocLinks(ctx: CompanyContext, invoiceId: number, state: Ent
   if (ctx.primaryId === null || !Array.isArray(state?.links)) return;
   const named = namedLinks(ctx.primaryId, state);
   const namedBefore = namedLinks(ctx.primaryId, previous);
-  const active = activeLinksOfCopies(invoiceId);
+  const active = linksOfCopies(invoiceId);
   const onCopies = new Set(active.filter((link) => link.invoice_id !== invoiceId).map(paymentOf));
   const onThisRow = new Set(active.filter((link) => link.invoice_id === invoiceId).map(paymentOf));
 
@@ -128,6 +147,7 @@ export function applyDocLinks(ctx: CompanyContext, invoiceId: number, state: Ent
     for (const { id } of links) sql('DELETE FROM document_links WHERE id = ?').run(id);
   };
   remove(dropped);
+  writeTakenOver(invoiceId, namedLinks(ctx.primaryId, { links: state.taken_over }).values());
   const guesses = guessesBesidePersons(ctx, invoiceId, named, namedBefore);
   remove(guesses);
   linksChanged([...written, ...dropped, ...guesses]);

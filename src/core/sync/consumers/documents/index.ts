@@ -8,6 +8,7 @@ import { type DocState, docState, queueDocEntry, queueFoldedCopies } from '#core
 import { type OutboxRow, queuedRows } from '#core/sharing/outbox/rows';
 import { syncState } from '#core/sharing/state';
 import { transaction } from '#core/store/db';
+import { unique } from '#shared/collections';
 import { records, text } from '#shared/values';
 import { addDocLinksOnly } from '../../appliers/documents/links';
 import { docKeyOfEntry, docRowOf, keeperOf } from '../../appliers/documents/rows';
@@ -32,14 +33,19 @@ export function docsAfterBatch(
   return ofOthers.reduce((added, { entry, result }) => added + addRefusedLinks(ctx, entry, result), 0);
 }
 
+function paymentsIn(links: unknown): string {
+  return unique(records(links).map((link) => text(link.transfer_id)))
+    .sort()
+    .join();
+}
+
 function namesSameLinks(current: LogEntry, local: DocState): boolean {
-  const { links, decisions } = stateOf(current) ?? {};
+  const { links, decisions, taken_over } = stateOf(current) ?? {};
   if (JSON.stringify(records(decisions)) !== JSON.stringify(local.decisions ?? [])) return false;
-  const named = new Set(records(links).map((link) => text(link.transfer_id)));
   return (
     Array.isArray(links) &&
-    named.size === local.links.length &&
-    local.links.every((link) => named.has(link.transfer_id))
+    paymentsIn(links) === paymentsIn(local.links) &&
+    paymentsIn(taken_over) === paymentsIn(local.taken_over)
   );
 }
 
