@@ -129,7 +129,7 @@ test('after a deposit on a pro forma only the rest of the bill is paid, and To P
   await press(sheet(page), 'Approve with Touch ID');
   await expect(
     page.getByText(
-      /^€9,680\.00 was paid from Tolvik on a pro forma.* approve it only to mark it as paid, or reject it if it is a copy\.$/,
+      /^€9,680\.00 was paid from Tolvik on a pro forma.* approve it only to mark it as paid, or reject it if it is a copy or in another bill\.$/,
     ),
   ).toBeVisible();
   await press(page, 'Approve it all the same');

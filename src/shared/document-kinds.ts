@@ -53,6 +53,11 @@ export function asCounted({ documentType }: Pick<RecordTraits, 'documentType'>, 
   return documentType === 'credit_note' ? 0 - Math.abs(amount) : amount;
 }
 
+/** Of what a pro forma has estimated, such as nights or fuel, its invoice asks for a little more or less. */
+export function isAboutEstimate(asked: number, estimated: number): boolean {
+  return Math.abs(asked - estimated) <= 0.1 * Math.max(asked, estimated);
+}
+
 /** The direction of the payments that can belong to the document. */
 export function expectedPaymentDirection(doc: RecordTraits): MoneyDirection {
   return moneyDirectionOf(doc) ?? (doc.documentType === 'credit_note' ? 'in' : 'out');

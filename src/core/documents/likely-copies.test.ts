@@ -3,12 +3,14 @@ import { startOfflineCore } from '#testing/core';
 import { addDocument } from '#testing/fixtures/documents';
 import { addBank } from '#testing/fixtures/store';
 import { likelyCopies } from './likely-copies';
+import { linkDocument, supersedeProforma } from './links';
 import { type DocumentColumns, documentRow } from './rows';
 
-const INVOICE = { invoice_number: '88/1/1', supplier_vat_id: 'HR12345678901' };
+const INVOICE = { invoice_number: '88/1/1', supplier_vat_id: 'B57314684' };
 
 test.each<[string, isAsked: boolean, DocumentColumns]>([
   ['the pro forma of its number', true, { document_type: 'proforma' }],
+  ['a scan with the supplier’s number for abroad', true, { supplier_vat_id: 'ESB57314684' }],
   ['the first instalment', true, { issue_date: '2026-05-25' }],
   ['last month’s bill under a contract’s number', true, { issue_date: '2026-05-08' }],
   ['last year’s invoice of its number', false, { issue_date: '2025-06-08' }],
@@ -25,6 +27,17 @@ test.each<[string, isAsked: boolean, DocumentColumns]>([
   const id = addDocument(mcId, { ...INVOICE, ...other });
   const invoice = documentRow(addDocument(mcId, INVOICE)) ?? expect.unreachable();
   expect(likelyCopies(invoice).map((copy) => copy.id)).toEqual(isAsked ? [id] : []);
+});
+
+test.each(['invoice', 'receipt'])('a pro forma asks for nothing more once its %s has taken its place', async (type) => {
+  await startOfflineCore();
+  const mcId = addBank();
+  const proforma = addDocument(mcId, { document_type: 'proforma', issue_date: '2026-06-01' });
+  const final = addDocument(mcId, { document_type: type, invoice_number: '88/1/1' });
+  for (const id of [proforma, final]) linkDocument(id, 'ahead', { force: true });
+  supersedeProforma(proforma, final);
+  const next = addDocument(mcId, { invoice_number: '95/1/1', total: 70 });
+  expect(likelyCopies(documentRow(next) ?? expect.unreachable())).toEqual([]);
 });
 
 test.each(['88/1/1-R', '88/1/1 Rev. 2', '88/1/1 (corrected)'])(

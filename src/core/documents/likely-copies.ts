@@ -2,9 +2,10 @@
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { addDays } from '#shared/days';
+import { isAboutEstimate } from '#shared/document-kinds';
 import { isOneOf, text } from '#shared/values';
 import { areOfOneSupplier, type InvoiceFacts, normTaxId } from './consolidate/keys';
-import { firstInvoiceNo, mayBeOneNumber, TELLING_NUMBER } from './invoice-numbers';
+import { firstInvoiceNo, mayBeOneNumber, normInvoiceNo, TELLING_NUMBER } from './invoice-numbers';
 import { SEPARATE_DOCUMENTS } from './links/decisions';
 import type { DocumentRow } from './rows';
 
@@ -27,11 +28,20 @@ function isProformaOf(one: InvoiceFacts, final: InvoiceFacts): boolean {
   return one.document_type === 'proforma' && final.document_type !== 'proforma' && isBefore;
 }
 
-/** Whether its payment is matched to the invoice that took its place. */
+/** Whether one of two invoices corrects the other, as "1012-R" does beside "1012", be it to another sum. */
+function isCorrected(one: InvoiceFacts, other: InvoiceFacts): boolean {
+  const [number, otherNumber] = [one, other].map((paper) => paper.invoice_number);
+  const areOfOneNumber = firstInvoiceNo(number) !== '' && firstInvoiceNo(number) === firstInvoiceNo(otherNumber);
+  const areInvoices = one.document_type === 'invoice' && other.document_type === 'invoice';
+  return areInvoices && areOfOneNumber && normInvoiceNo(number) !== normInvoiceNo(otherNumber);
+}
+
+/** Whether its payment is matched to the invoice that took its place, or to the receipt that was called the final one. */
 function hasFinal({ id, document_type: type }: Paper): boolean {
   const find = sql(`
     SELECT 1 FROM document_links AS own JOIN document_links AS final USING (managed_client_id, transfer_id)
-    WHERE own.invoice_id = ? AND final.invoice_id <> own.invoice_id AND final.role = 'invoice' AND final.status = 'active'
+    WHERE own.invoice_id = ? AND final.invoice_id <> own.invoice_id AND final.status = 'active'
+      AND (final.role = 'invoice' OR own.status = 'superseded')
   `);
   return type === 'proforma' && find.get(id) !== undefined;
 }
@@ -52,27 +62,31 @@ function isOfOtherVat(other: Paper, paper: PayablePaper, others: readonly Paper[
   );
 }
 
-/** Whether two papers ask for one sum, and may do so for the same: as copies, or as a pro forma and its invoice. */
+/** Whether two papers may ask for the same money: as copies, as an invoice and its correction, or as a pro forma and its invoice. */
 export function askForTheSame(one: InvoiceFacts, other: InvoiceFacts): boolean {
-  const isOfSum = Boolean(one.total) && one.total === other.total && one.currency === other.currency;
-  if (!isOfSum || !areOfOneSupplier(one, other)) return false;
-  const areCopies =
-    one.issue_date === other.issue_date && mayBeOneNumber(one.invoice_number, other.invoice_number, one.issue_date);
-  return areCopies || isProformaOf(one, other) || isProformaOf(other, one);
+  if (!one.total || !other.total || one.currency !== other.currency) return false;
+  const hasProforma = isProformaOf(one, other) || isProformaOf(other, one);
+  const isOfOther = isCorrected(one, other) || (hasProforma && isAboutEstimate(one.total, other.total));
+  if (isOfOther && areOfOneSupplier(one, other)) return true;
+  if (one.total !== other.total) return false;
+  const isOfDay = one.issue_date === other.issue_date;
+  // An invoice may show a trading name beside the firm's, and each scan be read under another.
+  if (!areOfOneSupplier(one, other)) {
+    const number = firstInvoiceNo(one.invoice_number);
+    const areTwo = normTaxId(one.supplier_vat_id) && normTaxId(other.supplier_vat_id);
+    const isOfNumber = number.length >= TELLING_NUMBER && number === firstInvoiceNo(other.invoice_number);
+    return isOfDay && isOfNumber && !areTwo;
+  }
+  return isOfDay && mayBeOneNumber(one.invoice_number, other.invoice_number, one.issue_date);
 }
 
 function isLikelyCopy(other: Paper, paper: PayablePaper, others: readonly Paper[]): boolean {
-  const { total, currency, issue_date: date } = paper;
+  if (askForTheSame(other, paper)) return true;
+  if (!areOfOneSupplier(other, paper)) return false;
   const number = firstInvoiceNo(paper.invoice_number);
-  const isOfDay = Boolean(total) && other.total === total && other.currency === currency && other.issue_date === date;
   const isOfNumber = number !== '' && firstInvoiceNo(other.invoice_number) === number;
-  // An invoice may show a trading name beside the firm's, and each scan be read under another.
-  if (!areOfOneSupplier(other, paper)) {
-    const areTwo = normTaxId(other.supplier_vat_id) && normTaxId(paper.supplier_vat_id);
-    return isOfDay && isOfNumber && number.length >= TELLING_NUMBER && !areTwo;
-  }
   // A deposit on it is of less.
-  return isOfNumber || isProformaOf(other, paper) || isOfOtherVat(other, paper, others) || askForTheSame(other, paper);
+  return isOfNumber || isProformaOf(other, paper) || isOfOtherVat(other, paper, others);
 }
 
 /**

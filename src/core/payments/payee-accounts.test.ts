@@ -34,7 +34,7 @@ async function startRead() {
   }
   receive('doc', `qz:doc:${SHA}`, {});
   const draft = () => core.bridge.paymentDraftFromInvoice(mcId, 1);
-  return { mcId, byLog, byVault, draft };
+  return { mcId, receive, byLog, byVault, draft };
 }
 
 const readingOf = (iban: string | null, name = 'Port Vauban') => ({ vendor: { name, iban }, total: 120 });
@@ -112,6 +112,25 @@ test.each([
     addPayment(mcId, 'by-hand', 1, { partnerName: 'PORT VAUBAN', partnerAccount: KNOWN });
   }
   byLog(readingOf(OTHER, name));
+  expect(await draft()).toMatchObject(bothShown);
+});
+
+test('so is a payee whose bill was paid at a bank that isn’t read here', async () => {
+  const { receive, byLog, draft } = await startRead();
+  const money = { amount: '12000', currency: 'EUR' };
+  const payee = { name: 'Port Vauban', iban: KNOWN };
+  receive('bill', 'qz:bill:paid', { state: 'paid', payment: { method: 'outside' }, money, payee });
+  byLog(readingOf(OTHER));
+  expect(await draft()).toMatchObject(bothShown);
+});
+
+test('a bill that was only marked as paid makes no other account known than the one to which money went', async () => {
+  const { mcId, receive, byLog, draft } = await startRead();
+  addPayment(mcId, 'by hand', 120, { partnerName: 'Port Vauban', partnerAccount: KNOWN });
+  const money = { amount: '12000', currency: 'EUR' };
+  const payee = { name: 'Port Vauban', iban: OTHER };
+  receive('bill', 'qz:bill:forged', { state: 'paid', payment: { method: 'outside' }, money, payee });
+  byLog(readingOf(OTHER));
   expect(await draft()).toMatchObject(bothShown);
 });
 

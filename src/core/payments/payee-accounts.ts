@@ -5,6 +5,7 @@
 import type { StoredDocument } from '#core/documents/ingest/stored';
 import { documentRow } from '#core/documents/rows';
 import { supplierKey } from '#core/provisioning/supplier-names';
+import { primaryOf } from '#core/store/companies';
 import { untilWritten } from '#core/store/until-written';
 import { unique } from '#shared/collections';
 import { compactIban, hasIbanShape } from '#shared/iban';
@@ -12,6 +13,7 @@ import { isSent } from '#shared/payment-states';
 import { oneSpelling } from '#shared/text';
 import { text } from '#shared/values';
 import { listBeneficiaries } from './beneficiaries';
+import { billsPaidOutside } from './bills/filing/papers';
 import { accountsPaid, hasKeptMoney } from './earlier/sources/to-payee';
 import { companyPaymentRows } from './intents';
 
@@ -33,8 +35,9 @@ const accountsAtBanks = untilWritten((mcId: number) =>
 );
 
 /**
- * The accounts to which the company pays somebody of a name, from one reading of all of them. Saved payees count only for
- * whom nobody has paid yet: whoever prepares payments can save one, and a new account would no longer look new.
+ * The accounts to which the company pays somebody of a name, from one reading of all of them: by its payments, else by the bills
+ * that it paid at a bank that isn't read here, else by the saved payees. Whoever prepares payments can mark a bill as paid or save a
+ * payee, so beside a payment neither counts, or a new account would no longer look new.
  */
 export function accountsOfPayees(mcId: number): (name: string) => string[] {
   const byPayee = (accounts: { name: string | null; iban: string | null }[]) =>
@@ -43,6 +46,9 @@ export function accountsOfPayees(mcId: number): (name: string) => string[] {
       ({ name }) => keyOf(text(name)),
     );
   const saved = byPayee(listBeneficiaries(mcId));
+  const marked = byPayee(
+    billsPaidOutside(primaryOf(mcId)).map((bill) => ({ name: bill.beneficiaryName, iban: bill.beneficiaryIban })),
+  );
   const paid = byPayee(
     companyPaymentRows(mcId)
       .filter(({ status }) => isSent(status))
@@ -53,8 +59,8 @@ export function accountsOfPayees(mcId: number): (name: string) => string[] {
     const key = keyOf(name);
     const accountsIn = (payees: typeof saved) => (payees.get(key) ?? []).map(({ iban }) => compactIban(iban));
     const known = (atBanks.get(key) ?? []).filter(hasKeptMoney);
-    const paidTo = unique([...accountsIn(paid), ...known.map(({ account }) => compactIban(account))]);
-    return paidTo.length > 0 ? paidTo : unique(accountsIn(saved));
+    const paidTo = [...accountsIn(paid), ...known.map(({ account }) => compactIban(account))];
+    return unique([paidTo, accountsIn(marked), accountsIn(saved)].find((accounts) => accounts.length > 0) ?? []);
   };
 }
 

@@ -209,12 +209,12 @@ test.each<[what: string, isReturn: boolean, payment: Partial<BankTransaction> & 
   ['what comes after a payment that was never made', false, { state: 'REJECTED' }],
   ['what has the bank’s own reference', true, { bankReference: 'R-1' }, { partnerName: 'Clearing' }],
   ['what the bank calls returned', true, { state: 'RETURNED' }],
-  ['somebody’s pay', true, { category: 'Payroll & crew' }],
+  ['somebody’s pay', true, { category: 'Payroll & crew' }, { partnerName: 'HORVAT LAV' }],
   ['what comes in dollars after pay in euros', false, { category: 'Payroll & crew' }, { currency: 'USD' }],
   ['what says so itself', true, {}, { narrative: 'RETURNED PAYMENT RB-17 ACCOUNT CLOSED' }],
   ['what a supplier refunds in words of their own', false, {}, { narrative: 'Refund of returned goods' }],
 ])('of the sum that was paid, %s is a returned payment: %s', (_, isReturn, payment, back) => {
-  const line = { ...bankTransaction({ partnerName: 'Lav', amount: -1000, date: '2026-06-01' }), ...payment };
+  const line = { ...bankTransaction({ partnerName: 'Lav Horvat', amount: -1000, date: '2026-06-01' }), ...payment };
   const arrival = { ...line, state: 'COMPLETED', direction: 'in' as const, amount: 1000, date: '2026-06-09', ...back };
   expect(returnsAmong([line, arrival]).has(line)).toBe(isReturn);
 });

@@ -12,18 +12,19 @@ import { scopeSql } from '#core/store/companies';
 import { fromSnapshot, placeholders, sql } from '#core/store/db';
 import type { CompanyTransaction } from '#shared/bank-records';
 import { chunk, minBy } from '#shared/collections';
+import { daysBetween } from '#shared/days';
 import { NEVER_PAID } from '#shared/document-kinds';
 import { toCents } from '#shared/money';
 import { txnKey } from '#shared/txn-key';
 import { isKeyOf, isOneOf } from '#shared/values';
 import { billingOf } from './billing';
-import { candidateFinder, type MatchCandidate } from './candidates';
+import { candidateFinder, composite, type MatchCandidate } from './candidates';
 import { type Bounds, linkCombined } from './combined';
 import { type Discrepancy, discrepanciesIn } from './document-check';
 import { type DocumentToMatch, documentsToMatch, isStillOpen } from './documents';
 import { guessedLinks, makeWay } from './near-links';
 import { loadClaims, loadHalves } from './strict/payments';
-import { type Distance, distanceIn, isLikelyDay, seriesOf } from './timing';
+import { distanceIn, isLikelyDay, seriesOf } from './timing';
 
 const AUTO_THRESHOLD = 0.9;
 const MARGIN = 0.15;
@@ -132,9 +133,17 @@ export function reconcileQueue(mcId: number, wanted?: number): Steps<QueueItem[]
   return fromSnapshot(wholeQueue(mcId, wanted));
 }
 
+/** What somebody has said of a document by marking its bill as paid. */
+export interface MarkedPaid {
+  /** Whether the payment can be its own. */
+  mayBePaidBy(txn: CompanyTransaction): boolean;
+  /** Whether it was made when the bill was marked. */
+  isOfThen(txn: CompanyTransaction): boolean;
+}
+
 /** What the automatic links of one run go by. */
 interface Ledger extends Held, Bounds {
-  distance: Distance;
+  distance(invoice: DocumentToMatch, txn: CompanyTransaction): number;
 }
 
 /** Whether the model has been asked about the payments of exactly the document's amount. It is not asked about a pro forma. */
@@ -159,7 +168,7 @@ function strongMatch({ invoice, candidates, flags }: QueueItem, ledger: Ledger) 
     .filter(({ reasons }) => reasons.direction > 0)
     .map(({ txn, score, reasons }) => ({
       txn,
-      score: score + SCORE_EPS,
+      score: (isSumWithFee(invoice, txn, ledger) ? composite({ ...reasons, amount: 1 }) : score) + SCORE_EPS,
       isExact: reasons.amount === 1,
       days: ledger.distance(invoice, txn),
     }))
@@ -204,6 +213,20 @@ function* linkStrongest(queue: readonly QueueItem[], ledger: Ledger): Steps<numb
   return linked;
 }
 
+/**
+ * Where one sum is paid each month, only the day on which a bill was marked may tell which payment is its own. All that need no such
+ * word choose before.
+ */
+function* linkByMark(queue: readonly QueueItem[], ledger: Ledger, only: ReadonlyMap<number, MarkedPaid>) {
+  const distance: Ledger['distance'] = (invoice, txn) => {
+    const days = ledger.distance(invoice, txn);
+    if (Number.isFinite(days) || !only.get(invoice.id)?.isOfThen(txn)) return days;
+    return Math.abs(daysBetween(invoice.issueDate ?? '', txn.date ?? ''));
+  };
+  const marked = queue.filter(({ invoice }) => only.has(invoice.id));
+  return yield* linkStrongest(marked, { ...ledger, distance });
+}
+
 function* lookAround(mcId: number): Steps<{ transactions: CompanyTransaction[]; held: Held; queue: QueueItem[] }> {
   const transactions = yield* listInSteps(eachStoredCompany(mcId), TRANSACTIONS_AT_ONCE);
   const held = heldPayments(mcId);
@@ -212,11 +235,11 @@ function* lookAround(mcId: number): Steps<{ transactions: CompanyTransaction[]; 
 
 /**
  * What the model has turned down is not linked after all. `only` names the documents to link, of which somebody has said that they
- * were paid, each with a test of the payments that can be its own. The others still choose their payments, and so keep them from these.
+ * were paid, each with what that tells of its payment. The others still choose their payments, and so keep them from these.
  */
 export async function autoReconcile(
   mcId: number,
-  { only }: { only?: ReadonlyMap<number, (txn: CompanyTransaction) => boolean> } = {},
+  { only }: { only?: ReadonlyMap<number, MarkedPaid> } = {},
 ): Promise<{ ok: true; linked: number; queued: number }> {
   const { transactions, held, queue } = await promptly(fromSnapshot(lookAround(mcId)));
   if (transactions.length === 0) return { ok: true, linked: 0, queued: 0 };
@@ -224,10 +247,11 @@ export async function autoReconcile(
     ...held,
     distance: distanceIn(transactions, billingOf(mcId, transactions)),
     isWanted: ({ id }) => !only || only.has(id),
-    mayBePaidBy: ({ id }, txn) => only?.get(id)?.(txn) ?? true,
+    mayBePaidBy: ({ id }, txn) => only?.get(id)?.mayBePaidBy(txn) ?? true,
     wasPaid: ({ id }) => only?.has(id) ?? false,
   };
   let linked = await promptly(linkStrongest(queue, ledger));
+  if (only) linked += await promptly(linkByMark(queue, ledger, only));
   const open = await promptly(listInSteps(unlinkedInvoices(mcId), 1));
   linked += await promptly(linkCombined(mcId, open.flat(), transactions, ledger));
   emit('reconcileChanged', mcId);

@@ -1,7 +1,8 @@
 /** How well bank transactions fit a document. Every place that proposes or chooses a payment ranks with this. */
-import type { BankTransaction } from '#shared/bank-records';
+import type { BankTransaction, StoredTransaction } from '#shared/bank-records';
 import { DAY_MS, dayStart, hasDayShape } from '#shared/days';
-import { expectedPaymentDirection, type RecordTraits } from '#shared/document-kinds';
+import { expectedPaymentDirection, type RecordTraits, recordKindOf } from '#shared/document-kinds';
+import { isOwnMove } from '#shared/spending';
 import { folded, oneSpelling } from '#shared/text';
 
 export interface MatchDocument extends RecordTraits {
@@ -16,7 +17,7 @@ export type MatchTransaction = Pick<
   BankTransaction,
   'id' | 'amount' | 'currency' | 'direction' | 'date' | 'partnerName' | 'merchant' | 'narrative' | 'reference'
 > &
-  Partial<Pick<BankTransaction, 'bankReference'>>;
+  Partial<Pick<BankTransaction, 'bankReference' | 'isExchange' | 'sameProfile'> & Pick<StoredTransaction, 'category'>>;
 
 /** Each from 0 to 1. */
 export interface MatchReasons {
@@ -47,6 +48,8 @@ interface FinderOptions<Txn> extends MatchOptions {
 export const AMOUNT_EPS = 0.01 + 1e-9;
 
 const UNKNOWN = 0.4;
+/** Of two names of which one holds the other. */
+const WITHIN_THE_OTHER = 0.7;
 
 const DATE_SCORES = [
   { days: 1, score: 1 },
@@ -90,7 +93,15 @@ export function scoreCurrency({ currency }: MatchDocument, txn: MatchTransaction
   return currency === txn.currency || currency.toUpperCase() === txn.currency.toUpperCase() ? 1 : 0;
 }
 
+/** An invoice that the company has issued bears its name, as do its own transfers, which the bank may not mark. */
+function isOwnTransfer(document: MatchDocument, txn: MatchTransaction): boolean {
+  if (recordKindOf(document) !== 'sales') return false;
+  const isFromIssuer = () => scoreCounterparty(document, { partnerName: txn.partnerName }) >= WITHIN_THE_OTHER;
+  return isOwnMove(txn) || (document.source === 'network_invoice' && isFromIssuer());
+}
+
 export function scoreDirection(document: MatchDocument, txn: MatchTransaction): number {
+  if (isOwnTransfer(document, txn)) return 0;
   if (txn.direction === expectedPaymentDirection(document)) return 1;
   return txn.direction === 'neutral' ? 0.5 : 0;
 }
@@ -137,7 +148,7 @@ function stringSimilarity(one: Name, other: Name): number {
   const shorter = one.text.length < other.text.length ? one.text : other.text;
   const longer = shorter === one.text ? other.text : one.text;
   if (!shorter) return 0;
-  if (longer.includes(shorter)) return 0.7 + 0.3 * (shorter.length / longer.length);
+  if (longer.includes(shorter)) return WITHIN_THE_OTHER + 0.3 * (shorter.length / longer.length);
   let shared = 0;
   for (const word of one.words) if (other.words.has(word)) shared++;
   return shared && shared / (one.words.size + other.words.size - shared);

@@ -1,9 +1,8 @@
 /** Which payments a document's day allows. Likeness alone would put an unpaid invoice onto any payment of its sum. */
 import { namesNumber, namesSibling, normInvoiceNo } from '#core/documents/invoice-numbers';
-import { partyName } from '#shared/bank-records';
+import { partyName, paymentWords } from '#shared/bank-records';
 import { addMonths, daysBetween, hasDayShape } from '#shared/days';
 import { toCents } from '#shared/money';
-import { joinPresent } from '#shared/text';
 import { text } from '#shared/values';
 import type { Billing } from './billing';
 import type { MatchDocument, MatchTransaction } from './candidates';
@@ -57,18 +56,13 @@ function rhythmIn(transactions: readonly MatchTransaction[]): (txn: MatchTransac
   };
 }
 
-/** Revolut and Wise list what the payer wrote as the reference, where others give a number of their own. */
-function wordsOf({ narrative, reference, bankReference }: MatchTransaction): string {
-  return joinPresent([narrative, reference !== bankReference && reference]);
-}
-
 function quotes(txn: MatchTransaction, invoiceNumber: string | null): boolean {
-  return normInvoiceNo(invoiceNumber).length >= SHORTEST_QUOTED_NUMBER && namesNumber(wordsOf(txn), invoiceNumber);
+  return normInvoiceNo(invoiceNumber).length >= SHORTEST_QUOTED_NUMBER && namesNumber(paymentWords(txn), invoiceNumber);
 }
 
 /** Digits alone may also be a customer's number, or a card's. */
 export function quotesAnother(txn: MatchTransaction, invoiceNumber: string | null): boolean {
-  return /\D/.test(text(invoiceNumber)) && namesSibling(wordsOf(txn), invoiceNumber);
+  return /\D/.test(text(invoiceNumber)) && namesSibling(paymentWords(txn), invoiceNumber);
 }
 
 /**

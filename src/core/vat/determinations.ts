@@ -47,6 +47,11 @@ export interface DeterminationInput {
   depositInvoice: string | null;
 }
 
+/** Whether a person has said how much of its VAT can be deducted. */
+export function isShareSet({ overrides }: Pick<DeterminationInput, 'overrides'>): boolean {
+  return typeof overrides?.deductiblePct === 'number';
+}
+
 export const REFUND_ROUTES = ['refund-8th', 'refund-13th', 'national-refund'] as const;
 export type RefundKind = (typeof REFUND_ROUTES)[number];
 

@@ -189,6 +189,15 @@ test.each([
   expect(approvedWaitingToSend([id])).toHaveLength(state === 'approved' ? 1 : 0);
 });
 
+test('of two owners who decide in the same moment, the one who objects is heard', async () => {
+  const { core, id, row, recordId } = await startAsked();
+  for (const decision of ['declined', 'approved']) {
+    const body = { decision, fingerprint: rowFingerprint(row) };
+    core.sandbox.network.records.put(AURELIA, { record_id: randomUUID(), kind: 'approval', parent_id: recordId, body });
+  }
+  expect(await core.bridge.approvalsList(id)).toMatchObject([{ state: 'declined' }]);
+});
+
 test('an approval entered with a proof overrules nothing that the owner has said in the app, whoever sent it', async () => {
   const { core, id, row, recordId, ownerSays } = await startAsked();
   const stateAfterProof = async () => {

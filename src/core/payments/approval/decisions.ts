@@ -77,7 +77,7 @@ function inOrder(decisions: readonly JsonRecord[]): JsonRecord[] {
   const overtaken = dated
     .slice(last + 1)
     .filter((held) => wordOf(held) === 'approved')
-    .filter((held) => against.some(({ received_at }) => text(received_at) > text(held.received_at)));
+    .filter((held) => against.some(({ received_at }) => text(received_at) >= text(held.received_at)));
   return dated.filter((held) => !overtaken.includes(held)).toSpliced(last, 0, ...overtaken);
 }
 

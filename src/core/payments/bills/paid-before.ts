@@ -25,9 +25,9 @@ import { documentOfBill, invoiceOf, openForTheSame, sumOfBill } from './filing/p
 import { billsGivenBack, moneyBackReader } from './money-back';
 
 const IF_PAID =
-  'If that covers all of this bill, mark it as paid instead once none of it waits, or reject it if it is a copy.';
+  'If that covers all of this bill, mark it as paid instead once none of it waits, or reject it if it is a copy or in another bill.';
 const IF_PAID_BEFORE_APPROVAL =
-  'If that covers all of this bill, approve it only to mark it as paid, or reject it if it is a copy.';
+  'If that covers all of this bill, approve it only to mark it as paid, or reject it if it is a copy or in another bill.';
 const PAY_REST = 'pay only the rest, and then mark the bill as paid.';
 const IF_WHOLE =
   'If all of that was for this bill, only mark it as paid once none of it waits. If not, pay the rest first.';
@@ -130,8 +130,10 @@ async function approvedBeside(primary: number, bill: BillDetail, told: readonly 
   const unpaid = approved.filter((other) => rests.get(other.bill) !== 0);
   if (unpaid.length === 0) return null;
   const numbers = joinWords(unpaid.flatMap(({ money }) => (money.invoiceNumber ? `“${money.invoiceNumber}”` : [])));
-  const same = joinPresent(['The same sum is already approved for this supplier', numbers && `(${numbers})`], ' ');
-  const words = `${same}. If two bills are for one purchase, reject one of them, or both may be paid.`;
+  const isOfSum = unpaid.every(({ money }) => money.amount === bill.money.amount);
+  const sum = isOfSum ? 'The same sum' : 'About the same sum';
+  const same = joinPresent([`${sum} is already approved for this supplier`, numbers && `(${numbers})`], ' ');
+  const words = `${same}. If two bills ask for the same money, reject one of them, or both may be paid.`;
   return { ...failed(words), told: [...told, ...unpaid.map((other) => other.bill)] };
 }
 

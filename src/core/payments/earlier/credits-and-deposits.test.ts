@@ -264,22 +264,42 @@ describe('an invoice that was paid', () => {
       await core.clock.run(core.bridge.billPay(id, bill.id, { method: 'outside' }));
       await core.clock.run(core.bridge.syncLogNow(null));
     };
-    const earlier = (total: number, issue_date: string) => {
-      const sourceInvoiceId = addDocument(id, { total, issue_date, vendor_name, invoice_number: null });
+    const earlier = (total: number, issue_date: string, invoice_number: string | null = null) => {
+      const sourceInvoiceId = addDocument(id, { total, issue_date, vendor_name, invoice_number });
       const invoice = { ...FUEL_PAYMENT, beneficiaryName: vendor_name, amount: total, sourceInvoiceId };
       return core.bridge.paymentEarlier(id, invoice);
     };
     await markPaid({ type: 'proforma', number: 'PF-9', total: 500 });
+    const ofDeposit = JSON.stringify({ lineItems: [{ description: 'Avans, PF-9' }] });
+    addDocument(id, { total: 500, issue_date: '2026-06-08', vendor_name, parsed_json: ofDeposit });
     addDocument(id, { total: 500, issue_date: '2026-06-12', vendor_name });
     expect(await earlier(80, '2026-06-10')).toBeNull();
     expect(await earlier(700, '2026-06-11')).toBe(
       '€500.00 was paid as a bill in To Pay on a pro forma (“PF-9”). That may have been for something else, or a deposit, and this is the rest.',
     );
     expect(await earlier(500, '2026-06-12')).toBeNull();
+    // Fewer nights than were estimated, and a smaller purchase in between.
+    await markPaid({ type: 'proforma', number: 'PF-10', total: 900, date: '2026-06-13' });
+    addDocument(id, { total: 600, issue_date: '2026-06-13', vendor_name });
+    expect(await earlier(850, '2026-06-14')).toContain('€900.00 was paid as a bill in To Pay on a pro forma (“PF-10”)');
+    expect(await earlier(850, '2026-06-15')).toBeNull();
+    // The last invoice takes off all that was paid ahead.
+    await markPaid({ type: 'proforma', number: 'PF-11', total: 1000, date: '2026-06-16' });
+    addDocument(id, { total: 1000, issue_date: '2026-06-17', vendor_name, parsed_json: ofDeposit });
+    addDocument(id, { total: 0, subtotal: 800, vat_amount: 200, issue_date: '2026-06-18', vendor_name });
+    expect(await earlier(840, '2026-06-19')).toBeNull();
 
     await markPaid({ number: 'A-1', total: 410 });
     expect(await earlier(410, '2026-06-05')).toContain('€410.00 was paid as a bill in To Pay (“A-1”)');
     expect(await earlier(410, '2026-06-12')).toBeNull();
+    expect(await earlier(410, '2026-06-12', 'A-1')).toBeNull();
+    // Of its correction already whoever approves it is asked, as it may be paid there, too.
+    const file = await sampleFile({ number: 'A-1-R', total: 390, date: '2026-06-12' });
+    const { added } = await core.clock.run(core.bridge.billAddFiles(id, [file]));
+    expect(await core.bridge.billAct(id, added[0]?.bill ?? '', 'decide', { decision: 'approve' })).toMatchObject({
+      ok: false,
+      error: expect.stringContaining('€410.00 was paid as a bill in To Pay (“A-1”)'),
+    });
   });
 
   test('is told of a deposit by card, though its pro forma was marked as paid, until the invoice is, too', async () => {

@@ -15,6 +15,7 @@ import { type Owed, type Wanted, wantedBy } from './owed';
 import { type EarlierPayment, ofLedger, ofRow } from './payment';
 import { isSameSum } from './same-invoice';
 import { type Sent, toldSince } from './sent';
+import { paidByAgents } from './sources/agents';
 import { type Credit, creditedBy, creditsWith, creditTakenOff, ofCredit } from './sources/credits';
 import { alikeLines, matchedLines } from './sources/lines';
 import { loggedFor, unmadeTransfers } from './sources/logged';
@@ -98,6 +99,7 @@ export function earlierPayments(given: Owed): Found {
     ...logged,
     ...alikeLines(owed, toPayee, own, logged),
     ...spentInCash(owed),
+    ...paidByAgents(owed),
     ...creditedBy(owed, own),
   ]);
   const named = likely.filter(

@@ -25,7 +25,6 @@ import { questionOf } from './question';
 import { readBanks } from './read-banks';
 import { restToPay } from './rest';
 import { isAnotherReady, rivalsAmong, stoppedWords } from './rivals';
-import { isSameSum } from './same-invoice';
 import { keptBackBy } from './sources/kept-back';
 import { paidByOthers } from './sources/other-companies';
 
@@ -67,9 +66,7 @@ function allPaid(owed: Owed, earlier: readonly EarlierPayment[]): EarlierPayment
 
 /** For whoever decides on it before anybody pays. What only might have been a part of it is left to whoever pays. */
 export function paidSoFar(owed: Owed, told: readonly string[]): PaidBefore | null {
-  const payments = allPaid(owed, earlierPayments(owed).earlier).filter(
-    (payment) => !payment.isMerelyAlike || payment.isDeposit || isSameSum(payment, owed),
-  );
+  const payments = allPaid(owed, earlierPayments(owed).earlier).filter(({ isLoose }) => !isLoose);
   return questionOf(owed, payments, told);
 }
 

@@ -95,3 +95,54 @@ test('so it is if another program has written our invoice, which is only filed h
     null,
   ]);
 });
+
+test('an invoice is asked about if an agent’s own lists it', async () => {
+  const { bridge } = await startOfflineCore({ now: '2026-08-03T09:00:00Z' });
+  const mcId = addBank('Zora d.o.o.');
+  const listing = (vendor: string, buyer: string, ...lines: [description: string, total: number][]) => {
+    const lineItems = lines.map(([description, total]) => ({ description, total }));
+    const parties = { vendor: { name: vendor }, buyer: { name: buyer } };
+    const parsed_json = JSON.stringify({ ...emptyParsed(), ...parties, lineItems });
+    addDocument(mcId, { vendor_name: vendor, issue_date: '2026-07-31', total: 60_000, parsed_json });
+  };
+  listing(
+    'Port Agents SL',
+    'Zora d.o.o.',
+    ['Fuel, invoice F-7781', 38_400],
+    ['Berth 12–20 July', 9312.5],
+    ['Water, Marina Azul', 700],
+    ['Food, M-22', 4250],
+    ['Agency fee', 2500],
+    ['Rope, 12 mm', 49.9],
+  );
+  // What was passed on to a client.
+  listing('Zora d.o.o.', 'Ada Lindqvist', ['Fuel, invoice F-7790', 12_000]);
+
+  const asked = (
+    invoice_number: string,
+    total: number,
+    vendor_name = 'Bunkers SL',
+    { issue_date = '2026-07-20', beneficiaryName = vendor_name } = {},
+  ) => {
+    const sourceInvoiceId = addDocument(mcId, { invoice_number, total, vendor_name, issue_date });
+    const payment = { ...FUEL_PAYMENT, beneficiaryName, reference: invoice_number, amount: total };
+    return bridge.paymentEarlier(mcId, { ...payment, sourceInvoiceId });
+  };
+  expect(await asked('F-7781', 38_400)).toBe(
+    '€38,400.00 was paid by Port Agents SL, as billed on 31 Jul 2026 (“Fuel, invoice F-7781”). That may have been for something else.',
+  );
+  expect(await asked('2026-0710', 9312.5)).toContain('Berth');
+  expect(await asked('2026-0712', 700, 'Marina Azul SL')).toContain('Water');
+  expect(await asked('M-22', 4250)).toContain('Food');
+  const others = [
+    await asked('2026-0711', 2500),
+    await asked('F-7790', 12_000),
+    await asked('F-7782', 38_400),
+    await asked('2026-0801', 700, 'Marina Azul SL', { issue_date: '2026-08-01' }),
+    // A sum as small is the same by chance.
+    await asked('2026-0713', 49.9),
+    // The agent's own, to an account that bears another name.
+    await asked('PA-630', 9312.5, 'Port Agents SL', { beneficiaryName: 'Luis Ferrer' }),
+  ];
+  expect(others).toEqual(others.map(() => null));
+});

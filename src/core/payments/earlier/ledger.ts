@@ -43,6 +43,7 @@ export const hasStayed = (payment: LedgerPayment) =>
 const SENT_AMOUNT = `(SELECT sent.amount FROM outgoing_payments AS sent WHERE sent.source_invoice_id = document.id
   AND sent.bank_transfer_id = link.transfer_id AND sent.currency = document.currency)`;
 
+/** A pro forma keeps its payment here once its invoice has taken that over, or it would be owed again. */
 function linkedTo(documentIds: readonly number[]): LinkedPayment[] {
   const rows = sql<LedgerRow & Omit<LinkedPayment, keyof LedgerPayment | 'isHere'> & { isHere: number }>(
     `SELECT document.id AS documentId, txn.transfer_id NOTNULL AS isHere, link.created_by = 'manual' AS isPersons,
@@ -55,7 +56,7 @@ function linkedTo(documentIds: readonly number[]): LinkedPayment[] {
      JOIN document_links AS link ON link.invoice_id = document.id
      LEFT JOIN bank_transactions AS txn
        ON txn.managed_client_id = link.managed_client_id AND txn.transfer_id = link.transfer_id
-     WHERE link.status = 'active' AND link.role <> 'payment_proof' AND (coalesce(txn.amount, -1) < 0 OR txn.direction = 'neutral')`,
+     WHERE link.role <> 'payment_proof' AND (coalesce(txn.amount, -1) < 0 OR txn.direction = 'neutral')`,
   ).all(JSON.stringify(documentIds));
   return rows.map((row) => ({ ...asPayment(row), isHere: row.isHere === 1 }));
 }

@@ -1,9 +1,10 @@
 import { describe, expect, test } from 'vitest';
+import { linkDocument } from '#core/documents/links';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { groupIban } from '#shared/iban';
 import { setUpPaymentKey } from '#testing/addon';
 import { logPlan } from '#testing/fixtures/budget';
-import { addPayment } from '#testing/fixtures/documents';
+import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { startProvisioning, succeeded } from '#testing/fixtures/provisioning';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
@@ -220,7 +221,8 @@ describe('the inbox', () => {
     const payee = { name: 'Gozo Market Ltd', iban: 'MT78HRBR22013000000040018823761' };
     const bill = bills.create(AURELIA, { source: { channel: 'mail' }, payee, money }, null);
     bills.move(bill, 'read', 'to_review', null);
-    addPayment(mcId, 'by hand', 1298, { date: '2026-06-10', partnerName: payee.name });
+    const fee = { amount: 0.61, currency: 'EUR' };
+    addPayment(mcId, 'by hand in Wise', 1298.61, { date: '2026-06-10', partnerName: payee.name, fee });
     // Only whoever pays is asked whether it was a part.
     addPayment(mcId, 'another', 300, { date: '2026-06-12', partnerName: payee.name });
     await companyIn(core);
@@ -242,6 +244,10 @@ describe('the inbox', () => {
       expect(bill.state).toBe('approved');
       bills.move(bill, 'reopen', 'to_review', null);
     }
+    const scan = { vendor_name: payee.name, total: 1298, issue_date: money.issue_date };
+    linkDocument(addDocument(mcId, scan), 'by hand in Wise');
+    const asked = await clock.run(bridge.billAct(mcId, bill.id, 'decide', { decision: 'approve' }));
+    expect(asked).toMatchObject({ ok: false, error: expect.stringMatching(question) });
   });
 
   test('takes no approval of a bill whose IBAN is wrong, here or in To Pay', async () => {

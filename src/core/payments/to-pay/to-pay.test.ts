@@ -460,8 +460,8 @@ describe('a decision', () => {
   test('asks beside an approved bill for the same, as both would be paid at a bank that can’t be read', async () => {
     const core = await startProvisioning('manager');
     await setUpPaymentKey(core);
-    const add = async (number: string, more: Partial<NewBill> = {}) => {
-      const bill = receive(core, '2562000', more);
+    const add = async (number: string, more: Partial<NewBill> = {}, amount = '2562000') => {
+      const bill = receive(core, amount, more);
       Object.assign(bill.body.money, { invoice_number: number });
       const answer = await approve(core, bill);
       await core.sync();
@@ -472,9 +472,17 @@ describe('a decision', () => {
     const told = [expect.any(String)];
     const printed = { payee: { ...MARKET, name: 'GOZO MARKET LTD' } };
     expect(await add('FPR 31/26', printed)).toMatchObject({ ok: false, error, told });
+    const underTradingName = { payee: { ...MARKET, name: 'Xlendi Provisions' } };
+    expect(await add('31-2026', underTradingName)).toMatchObject({ ok: false, error });
     expect(await add('32/2026')).toMatchObject({ ok: true });
+    const corrected = expect.stringContaining('already approved for this supplier (“32/2026”)');
+    expect(await add('32/2026-R', {}, '2400000')).toMatchObject({ ok: false, error: corrected });
     // A pro forma has a number of its own.
     expect(await add('AP-7', { kind: 'proforma' })).toMatchObject({ ok: false, error });
+    // An invoice may ask for less than its pro forma did.
+    expect(await add('AP-8', { kind: 'proforma' }, '900000')).toMatchObject({ ok: true });
+    const about = expect.stringContaining('About the same sum is already approved for this supplier (“AP-8”)');
+    expect(await add('40/2026', {}, '860000')).toMatchObject({ ok: false, error: about });
   });
 
   test('that the service wants confirmed anew is confirmed once more, and no oftener', async () => {

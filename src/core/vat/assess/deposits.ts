@@ -7,7 +7,7 @@ import { joinWords } from '#shared/text';
 import { cents } from '../amounts';
 import type { ownSaleFinder } from '../company-identity';
 import { nameTokens } from '../company-names';
-import { DEPOSIT } from '../law/markers';
+import { PREPAYMENT } from '../law/markers';
 import { vatFactsOf } from '../stored-reading';
 
 type DepositRow = Pick<
@@ -64,7 +64,9 @@ function paidAhead(row: DepositRow): number[] {
 
   const isDiscounted = [net, whole].includes(listed);
   const isPayment = (sum: number) => !isDiscounted && isPart(sum) && !items.some((item) => item.total === sum);
-  const inLines = items.filter((item) => item.total < 0 && (DEPOSIT.test(item.description) || isPayment(-item.total)));
+  const inLines = items.filter(
+    (item) => item.total < 0 && (PREPAYMENT.test(item.description) || isPayment(-item.total)),
+  );
 
   // A subtotal may leave out what has no VAT, as the advance for a charter's costs.
   const besideSubtotal = Math.max(0, listed - (net ?? listed));

@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest';
 import { C } from './citations';
 import { EU, isRecognizedVatRate, standardRates, VAT_KB } from './countries';
 import { deductionRule } from './deductions';
-import { ALCOHOL, ARTICLE, AT_COST, CUSTOMS, EXEMPT_138, EXEMPT_148, EXPORT, REVERSE } from './markers';
+import { ALCOHOL, ARTICLE, AT_COST, CUSTOMS, EXEMPT_138, EXEMPT_148, EXPORT, PREPAYMENT, REVERSE } from './markers';
 import { isRateValidOn, ratesOn, standardRateOn } from './rates';
 import { refundRoute } from './refund-routes';
 import { receiptAboveLimit, simplifiedInvoiceLimit } from './simplified-invoices';
@@ -32,6 +32,7 @@ describe('territories', () => {
     ['uk', 'GB', 'third'],
     ['XI', 'GB', 'third'],
     ['MC', 'FR', 'EU'],
+    ['AX', 'FI', 'third'],
     ['LI', 'CH', 'EEA'],
     ['IS', 'IS', 'EEA'],
     ['GI', 'GI', 'third'],
@@ -44,7 +45,7 @@ describe('territories', () => {
   test.each([
     ['ES', { postcode: '35001' }, 'IC', 'Canary Islands'],
     ['ES', { text: 'Muelle 3, Santa Cruz de TENERIFE' }, 'IC', 'Canary Islands'],
-    ['FI', { text: 'Hamngatan 2, Åland' }, 'AX', 'Åland Islands'],
+    ['FI', { text: 'Hamngatan 2, Åland' }, 'FI', 'Åland Islands'],
     ['IT', { postcode: '23041' }, 'IT', 'Livigno'],
     ['ES', { text: '07012 Palma de Mallorca, tel. 971350012' }, 'ES', undefined],
     ['FR', { text: '35400 Saint-Malo' }, 'FR', undefined],
@@ -195,6 +196,12 @@ test.each([
   ],
   ['export', EXPORT, ['Steuerfreie Ausfuhrlieferung', 'EXPORTACIÓN'], ['exports', 'exporté']],
   ['customs', CUSTOMS, ['Carinarnica', 'ZOLLAMT', 'Alfândega de Lisboa', 'import VAT'], ['customer']],
+  [
+    'a deposit',
+    PREPAYMENT,
+    ['Ennakkolasku 12', 'Zálohová faktura', 'Predplačilo'],
+    ['Ennakkoperintärekisteri', 'Zálohování dat', 'Predplačniški paket'],
+  ],
   ['at cost', AT_COST, ['Escluso art. 15', 'Art.15 c.1 n.3 D.P.R. 633/72'], ['Art. 7-ter DPR 633/72', 'art. 15']],
   ['alcohol', ALCOHOL, ['Gin', 'Vin rouge'], ['ginger', 'vinegar']],
 ])('the marker for %s', (_name, marker, found, missed) => {

@@ -57,14 +57,15 @@ export const CUSTOMS = marker(
 );
 
 /** What was paid ahead of an invoice. */
-export const DEPOSIT = marker(
+export const PREPAYMENT = marker(
   wholeWords(`deposit…, depozit…, down~payment…, advance~payment…, prepayment…, acompte…, arrhes, accont…, anticip…, caparra,
-    predujam…, predujm…, avans…, anzahlung…, abschlag…, aanbetaling…`),
+    predujam…, predujm…, avans…, anzahlung…, abschlag…, aanbetaling…, adiantament…, förskott…, handpenning…, forskud(?!t)…,
+    ennakko, ennakon, ennakko(?:lasku|maksu)…, käsiraha…, ettemaks…, zaliczk…, záloh(?!ov[áa]n[ií])…, előleg…, predplač(?:il|an)…`),
 );
 
 const AT_COST_WORDS = `disbursements?, d[ée]bours, spes[ae] anticipat[ae], suplidos?, durchlaufende[rn]? posten, prolazn… stavk…,
   (?:expenses|costs) paid (?:on|for) your (?:behalf|account), a\\.?p\\.?a, advance provisioning allowance,
-  security deposit, d[ée]p[ôo]t de garantie, cauzione, fianza, kaution`;
+  security deposit, d[ée]p[ôo]t de garantie, cauzione, fianza, kaution, vakuus…`;
 
 /** What a customer repays at cost, advances for that, or leaves as security: it is no price. Italians name the provision alone. */
 export const AT_COST = marker(

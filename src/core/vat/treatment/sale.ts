@@ -1,7 +1,7 @@
 /** Where and how a line that the company sells is taxed. */
 import { C } from '../law/citations';
 import { isAmongRates } from '../law/countries';
-import { AT_COST, DEPOSIT, EXEMPT_138, EXEMPT_148, EXPORT, REVERSE } from '../law/markers';
+import { AT_COST, EXEMPT_138, EXEMPT_148, EXPORT, PREPAYMENT, REVERSE } from '../law/markers';
 import { isRateValidOn, ratesOn } from '../law/rates';
 import { vatCountryOf } from '../law/territories';
 import { EXEMPT_NATURES, GOODS_NATURES, type Nature, OUTSIDE_NATURES, WHERE_PERFORMED } from '../natures';
@@ -125,7 +125,7 @@ function isAtCostBesideTaxed(sale: LineCase): boolean {
 /** Where nothing is taxed, a sentence on an advance or on a client’s costs does not say why the price has no VAT. */
 function reasonOf(sale: LineCase): string {
   const { built, input } = sale;
-  const isOfPrice = (note: string) => !AT_COST.test(note) && !DEPOSIT.test(note);
+  const isOfPrice = (note: string) => !AT_COST.test(note) && !PREPAYMENT.test(note);
   const ofDocument = (input.doc.exemptionNotes ?? []).filter((note) => isBesideTaxed(sale) || isOfPrice(note));
   return built.line.exemptionReason ?? ofDocument.join(' ');
 }

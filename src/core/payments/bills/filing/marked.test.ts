@@ -66,6 +66,40 @@ test('a bill that was paid weeks later is matched though the bank has added its 
   expect(['with fee', 'another sum'].map(paidBy)).toEqual([['KM-1'], []]);
 });
 
+test('the bank’s fee doesn’t make a bill’s payment as likely as one of about the sum to another firm', async () => {
+  const { mcId, approve, mark, paidBy } = await start();
+  const bill = await approve({ number: 'KM-1', date: '2026-06-12', total: 410 });
+  addPayment(mcId, 'with fee', 410.61, { ...TO, fee: { amount: 0.61, currency: 'EUR' } });
+  addPayment(mcId, 'to another', 416, { ...TO, partnerName: 'Kalkara Sails Ltd' });
+  await mark(bill);
+  expect(paidBy('with fee')).toEqual(['KM-1']);
+});
+
+test('each month’s bill of one sum is matched to the payment, with the bank’s fee, that was made when it was marked', async () => {
+  const { core, mcId, approve, mark, paidBy } = await start();
+  const pay = async (number: string, date: string, paidOn: string) => {
+    const bill = await approve({ number, date, total: 410 });
+    addPayment(mcId, number, 410.61, { ...TO, date: paidOn, fee: { amount: 0.61, currency: 'EUR' } });
+    await mark(bill);
+  };
+  await pay('KM-1', '2026-06-12', '2026-06-14');
+  await core.clock.jump(30 * DAY_MS);
+  await core.clock.run(signIn(core, core.sandbox));
+  await pay('KM-2', '2026-07-12', '2026-07-14');
+  expect(['KM-1', 'KM-2'].map(paidBy)).toEqual([['KM-1'], ['KM-2']]);
+});
+
+test('a bill that was paid in cash leaves the payment before it to the last month’s bill, which was marked with it', async () => {
+  const { mcId, approve, mark, paidBy } = await start();
+  const bills = [
+    await approve({ number: 'KM-1', date: '2026-05-20' }),
+    await approve({ number: 'KM-2', date: '2026-06-14' }),
+  ];
+  for (const date of ['2026-05-12', '2026-06-12']) addPayment(mcId, date, 1180, { ...TO, date });
+  for (const bill of bills) await mark(bill);
+  expect(paidBy('2026-06-12')).toEqual(['KM-1']);
+});
+
 test('a bill is not matched to what was paid after it was marked, and is looked at again only when the bank shows more', async () => {
   const { core, mcId, approve, mark, readBank, paidBy } = await start();
   await mark(await approve({ number: 'KM-6120' }));

@@ -13,6 +13,7 @@ import { autoReconcile } from '#core/reconcile/auto';
 import { LEAST_PAID_SHARE } from '#core/reconcile/combined';
 import { isStillOpen } from '#core/reconcile/documents';
 import { guessedLinks } from '#core/reconcile/near-links';
+import { quotesAnother } from '#core/reconcile/timing';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import type { CompanyTransaction } from '#shared/bank-records';
@@ -30,6 +31,9 @@ import { askedByBills, billsOfDocuments, billsPaidOutside } from './papers';
 /** Days. Later, whoever wants it matched asks for that. */
 const LOOKED_FOR = 90;
 
+/** Days. Less than half a month, as the next one's payment may be of the same sum. */
+const MARKED_WITHIN = 10;
+
 /** By company, what there was when its bills were last looked at. */
 const lookedAt = perRun(() => new Map<number, string>());
 
@@ -44,6 +48,7 @@ interface MarkedPaper {
   markedOn: string;
   /** The number that its payment has to name, where that may be another bill's. */
   mustName: string | null;
+  invoiceNumber: string | null;
 }
 
 /** By document. */
@@ -60,7 +65,7 @@ function markedPapers(primary: number): Map<number, MarkedPaper> {
     marked.map((bill) => {
       const { markedOn, invoiceNumber } = bill;
       const rival = open.find((other) => text(other.issueDate) <= lastDayOf(markedOn) && isLike(bill, other));
-      return [bill.bill, { markedOn, mustName: rival ? text(invoiceNumber) : null }];
+      return [bill.bill, { markedOn, mustName: rival ? text(invoiceNumber) : null, invoiceNumber }];
     }),
   );
   return new Map(
@@ -91,6 +96,12 @@ function paymentTest(primary: number) {
       const back = returnOf({ ...txn, mcId: bankMc, key: String(id), day: date, txn });
       return back === null || back.backOn > markedOn;
     };
+}
+
+/** People mark most bills within days of paying them. */
+function madeWhenMarked({ markedOn, invoiceNumber }: MarkedPaper) {
+  return (txn: CompanyTransaction): boolean =>
+    text(txn.date) >= addDays(markedOn, -MARKED_WITHIN) && !quotesAnother(txn, invoiceNumber);
 }
 
 /** Grows with each payment that the banks show. */
@@ -130,7 +141,9 @@ export async function matchMarkedBills(primary: number): Promise<void> {
   if (lookedAt().get(primary) === found) return;
   lookedAt().set(primary, found);
   const mayHavePaid = paymentTest(primary);
-  const only = new Map([...papers].map(([id, paper]) => [id, mayHavePaid(paper)]));
+  const only = new Map(
+    [...papers].map(([id, paper]) => [id, { mayBePaidBy: mayHavePaid(paper), isOfThen: madeWhenMarked(paper) }]),
+  );
   await autoReconcile(primary, { only });
 }
 

@@ -77,7 +77,7 @@ function papersOf(primary: number, bills: readonly BillFacts[]): Paper[] {
   });
 }
 
-const keptBills = (primary: number) => keptStates(companyUidOf(primary), 'bill');
+export const keptBills = (primary: number) => keptStates(companyUidOf(primary), 'bill');
 
 function factsOf({ object, state }: ReturnType<typeof keptBills>[number]): BillFacts {
   return {
@@ -176,6 +176,10 @@ export function askedByBills(primary: number) {
   });
 }
 
+export function askedBy(kept: ReturnType<typeof keptBills>[number]): InvoiceFacts {
+  return { ...invoiceOf(factsOf(kept)), document_type: paperTypeOf({ kind: textOrNull(kept.state.kind) }) };
+}
+
 /** The other bills that ask for the same and, as far as the log has told, are still to be paid. */
 export function openForTheSame(primary: number, bill: BillDetail): string[] {
   const asked = { ...invoiceOf(bill), document_type: paperTypeOf(bill) };
@@ -183,11 +187,7 @@ export function openForTheSame(primary: number, bill: BillDetail): string[] {
     ({ object, state: { state } }) =>
       bareBill(object) !== bill.bill && !isPaid(state) && !isOneOf(state, DROPPED_BILLS),
   );
-  const alike = open.filter((other) => {
-    const type = paperTypeOf({ kind: textOrNull(other.state.kind) });
-    return askForTheSame({ ...invoiceOf(factsOf(other)), document_type: type }, asked);
-  });
-  return alike.map(({ object }) => bareBill(object));
+  return open.filter((other) => askForTheSame(askedBy(other), asked)).map(({ object }) => bareBill(object));
 }
 
 function toldOf(primary: number, bill: string): JsonRecord {

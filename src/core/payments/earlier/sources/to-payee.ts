@@ -9,6 +9,7 @@ import { otherAddressee } from '#core/vat/company-identity';
 import { isVoidState } from '#shared/bank-records';
 import { uniqueBy } from '#shared/collections';
 import { NEVER_PAID } from '#shared/document-kinds';
+import { toCents } from '#shared/money';
 import { joinPresent, oneSpelling, stripAccents } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { isOneOf, text } from '#shared/values';
@@ -104,7 +105,7 @@ function rowsTo(mcId: number, payee: Paying, since: string): number[] {
     `SELECT rowid AS id, ${PAYEE} AS payee FROM bank_transactions
      WHERE ${scope.sql} AND direction = 'out' AND date >= ?
        AND (instr(replace(${PAYEE}, ' ', ''), ?) OR ${PAYEE} LIKE ? OR octet_length(${PAYEE}) <> length(${PAYEE}))`,
-  ).all(...scope.args, since, payeeAccountOf(payee) || null, word ? `%${word.replace(/[adou]/gi, '$&%')}%` : null);
+  ).all(...scope.args, since, payeeAccountOf(payee) || null, word ? `%${word.replace(/[adiou]/gi, '$&%')}%` : null);
   const isTheirs = ({ payee: facts }: (typeof rows)[number]) => {
     const [partnerName, merchant, narrative, beneficiaryIban] = JSON.parse(facts);
     const says = { amount: 0, currency: '', beneficiaryIban };
@@ -169,6 +170,12 @@ export function wentTo(payee: Paying, payment: LedgerPayment): boolean {
   return isLikelyPayee(payee, payingOf(payment), payment.txn);
 }
 
+/** What the payee got, where only the fee that Wise adds sets a payment apart from the sum that is to be paid now. */
+export function lessFee<Payment extends LedgerPayment>(payment: Payment, { amount }: Paying): Payment {
+  const got = payment.amount - (payment.txn.fee?.amount ?? 0);
+  return toCents(got) === toCents(amount) ? { ...payment, amount } : payment;
+}
+
 /**
  * What went to the payee since that day, and what is of the very sum, whoever got it: with what it says, and what the invoices
  * that are matched to it leave of it.
@@ -180,7 +187,8 @@ export function sentTo(mcId: number, payee: Payee, since: string) {
   ];
   return uniqueBy(lines, ({ mcId: bank, key }) => txnKey(bank, key))
     .filter(hasStayed)
-    .map((payment) => {
+    .map((line) => {
+      const payment = lessFee(line, payee);
       const says = payingOf(payment);
       return { ...payment, says, left: leftOf(payment, says, payee) };
     });

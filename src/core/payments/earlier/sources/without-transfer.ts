@@ -2,18 +2,18 @@
 import type { LoggedMove } from '#core/cash/book/logged-moves';
 import { expensesOf, spentOn } from '#core/cash/book/spent';
 import { documentsOfFiles } from '#core/documents/consolidate/identity';
-import { areOfOneSupplier, type InvoiceFacts } from '#core/documents/consolidate/keys';
+import { normInvoiceNo } from '#core/documents/invoice-numbers';
 import { isWagesPaper } from '#core/documents/rights';
 import { type DocumentRow, documentRow } from '#core/documents/rows';
 import { orderOf } from '#core/provisioning/store/records';
 import { supplierReader } from '#core/provisioning/supplier-names';
-import { primaryOf, scopeSql } from '#core/store/companies';
-import { sql } from '#core/store/db';
+import { primaryOf } from '#core/store/companies';
 import { shaOfDocQzid } from '#shared/doc-qzid';
 import { fromMinor } from '#shared/money';
 import { joinPresent } from '#shared/text';
-import { isKeyOf, numberOr, parseJson, record, text } from '#shared/values';
+import { isKeyOf, parseJson, record, text } from '#shared/values';
 import { billsOfDocuments, billsPaidOutside, isBillPaid } from '../../bills/filing/papers';
+import { isOpenProforma } from '../../bills/filing/proformas';
 import type { Wanted } from '../owed';
 import type { EarlierPayment } from '../payment';
 import { isSameSum } from '../same-invoice';
@@ -40,26 +40,16 @@ export function otherwisePaid(document: DocumentRow): EarlierPayment[] {
     : [];
 }
 
-/** Whether an invoice of at least its sum came before that day. */
-function hadInvoice(proforma: DocumentRow, day: string | null): boolean {
-  const scope = scopeSql(proforma.managed_client_id);
-  const between = sql<InvoiceFacts>(`
-    SELECT document_type, invoice_number, issue_date, currency, total, supplier_vat_id, vendor_name FROM parsed_invoices
-    WHERE ${scope.sql} AND document_type = 'invoice' AND issue_date >= ? AND issue_date < ? AND total >= ? AND currency = ?
-  `).all(...scope.args, proforma.issue_date, day, proforma.total, proforma.currency);
-  return between.some((invoice) => areOfOneSupplier(invoice, proforma));
-}
-
 /**
- * What they say of the purchase's other papers that are matched to no payment. These are copies of the same day, as next month's invoice
- * may bear the same contract's number, and the pro forma for all or a part of it, until its first invoice has come.
+ * What they say of the purchase's other papers that are matched to no payment. These are copies, corrections, and the pro forma for all
+ * or a part of it, until its first invoice has come. Next month's invoice may bear the very number of this, such as a contract's.
  */
-export function otherPapersPaid({ copies, issued, whole }: Wanted): EarlierPayment[] {
-  const papers = copies.flatMap(({ id }) => documentRow(id) ?? []).filter((paper) => !paper.linked_transfer_id);
+export function otherPapersPaid(owed: Wanted): EarlierPayment[] {
+  const papers = owed.copies.flatMap(({ id }) => documentRow(id) ?? []).filter((paper) => !paper.linked_transfer_id);
   return papers.flatMap((paper) => {
     const isDeposit = paper.document_type === 'proforma';
-    const isOfIt = () =>
-      isDeposit ? numberOr(paper.total, 0) <= whole && !hadInvoice(paper, issued) : paper.issue_date === issued;
+    const isOfNumber = () => normInvoiceNo(paper.invoice_number) === normInvoiceNo(owed.invoiceNumber);
+    const isOfIt = () => (isDeposit ? isOpenProforma(paper, owed) : paper.issue_date === owed.issued || !isOfNumber());
     return otherwisePaid(paper).flatMap((paid) => {
       const how = joinPresent([paid.how, isDeposit && 'on a pro forma'], ' ');
       return isOfIt() ? { ...paid, how, words: paper.invoice_number, isDeposit, isMerelyAlike: true } : [];
