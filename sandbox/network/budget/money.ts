@@ -1,4 +1,6 @@
 /** A year's money as the service reads it from the log's bank lines, bills and cash moves, and from the payroll. */
+import { vatOf } from '#shared/bills/blocks';
+import { printedTotal } from '#shared/bills/conversions';
 import { convertHundredths } from '#shared/budget/engine/convert';
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import type { PlanBody } from '#shared/budget/plan/records';
@@ -6,7 +8,7 @@ import { costAsPaid } from '#shared/budget/report/counting';
 import { billDayOf, billForDate, concerns } from '#shared/budget/report/days';
 import type { MoneyItem, ReportInput } from '#shared/budget/report/records';
 import { addDays, isDay } from '#shared/days';
-import { minorToHundredths } from '#shared/money';
+import { minorToHundredths, toCents } from '#shared/money';
 import { readOrder } from '#shared/provisioning/bodies';
 import { orderForDate } from '#shared/provisioning/order/budget-money';
 import { localDay } from '#shared/provisioning/zoned-time';
@@ -66,6 +68,8 @@ function billsOf(bills: Map<string, JsonRecord>, dayOfBill: ReturnType<typeof bi
       landed: textOrNull(place.landed),
       invoice_number: number,
       is_proforma: bill.kind === 'proforma',
+      printed_minor: toCents(printedTotal(vatOf(record(bill.vat))) ?? 0),
+      repeats: oneOf(bill.kind, ['receipt', 'statement']),
       open: { bill: target.replace('qz:bill:', '') },
     };
   });

@@ -60,7 +60,7 @@ export function footer(ctx: BudgetContext, note: string | null, source?: Head['s
   const words = report
     ? footerWords({ mcId, report, readAt, flavor }, note)
     : joinPresent([FROM_THIS_MAC, freshness(ctx), dayLong(ctx.st.today)]);
-  const hasCashToRecord = report !== null && report.totals.unaccounted_minor > 0 && !ctx.readOnly;
+  const hasCashToRecord = report !== null && report.totals.unaccounted_minor > 0 && !ctx.readOnly && ctx.st.can.txn;
   fill(
     s.footer,
     el(

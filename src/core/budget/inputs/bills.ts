@@ -3,6 +3,7 @@
 import { eachInSteps, type Steps } from '#core/base/steps';
 import { isWagesPaper } from '#core/documents/rights';
 import { billsOfDocuments, paidBillReader } from '#core/payments/bills/filing/papers';
+import { proformasInvoiced } from '#core/payments/bills/filing/proformas';
 import { matchedTo, withoutOwn } from '#core/payments/earlier/ledger';
 import { type PaymentRow, wasReturned } from '#core/payments/records';
 import { type BillSums, sumsOfBills } from '#core/payments/to-pay/facts/rests';
@@ -11,6 +12,7 @@ import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { companyUidOf } from '#core/store/managed-clients';
 import { budgetOf, moneyOf, payeeOf, vatOf } from '#shared/bills/blocks';
+import { printedTotal } from '#shared/bills/conversions';
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import { billForDate, concerns } from '#shared/budget/report/days';
 import type { MoneyItem } from '#shared/budget/report/records';
@@ -125,6 +127,8 @@ function billItem(
     landed,
     invoice_number: money.invoiceNumber,
     is_proforma: told.kind === 'proforma',
+    printed_minor: toCents(printedTotal(vatOf(record(told.vat))) ?? 0),
+    repeats: oneOf(told.kind, ['receipt', 'statement']),
     open: { bill },
   };
   return inPlan(item, money.currency, window.currency);
@@ -196,11 +200,13 @@ export function* billsOf(
   const paymentsOf = paymentReader(primary);
   yield;
   const logged = loggedBills(primary);
+  const invoiced = proformasInvoiced(primary);
   yield;
   yield* eachInSteps(logged, STATES_PER_STEP, (bill) => {
     const item = billItem(bill, window, periodStarts, dayOfOrder);
     if (!item) return;
     const { object, money, told } = bill;
+    item.is_invoiced = invoiced.has(bill.bill);
     if (item.date <= window.to || concerns(window, item)) items.push(item);
     if (COUNTED_BILLS.has(item.state)) {
       billDays.set(object, item.for_date ?? item.date);

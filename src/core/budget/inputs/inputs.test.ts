@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { rememberMeBanking } from '#core/bank/ownership/banking';
 import { signals } from '#core/base/signals';
-import { linkDocument } from '#core/documents/links';
+import { linkDocument, supersedeProforma } from '#core/documents/links';
 import { documentRow } from '#core/documents/rows';
 import { KEY_STEP_WORDS } from '#core/identity/payment-key';
 import { setCategory, upsertTransactions } from '#core/ledger/transactions';
@@ -13,6 +13,7 @@ import { recordShadow } from '#core/sync/vault/shadow';
 import type { BankTransaction } from '#shared/bank-records';
 import { newPlanBody } from '#shared/budget/plan/bodies';
 import type { Category } from '#shared/categories';
+import { range } from '#shared/collections';
 import { MINUTE_MS } from '#shared/days';
 import { toCents } from '#shared/money';
 import type { OrderBody } from '#shared/provisioning/records';
@@ -325,19 +326,88 @@ test('without an order, the invoice after a pro forma counts once with it when b
   };
   // No bank lists what paid the first.
   logBill(core, 'PF-1', 'paid', '2026-03-01', { kind: 'proforma', ...outside });
-  logBill(core, 'INV-1', 'paid', '2026-04-20', { payee: { name: 'YARD' }, ...outside });
+  logBill(core, 'INV-1', 'paid', '2026-03-20', { payee: { name: 'YARD' }, ...outside });
   logBill(core, 'PF-2', 'paid', '2026-05-01', { kind: 'proforma', payment: { txn: 'second' } });
-  logBill(core, 'INV-2', 'paid', '2026-06-01', outside);
+  logBill(core, 'INV-2', 'paid', '2026-05-20', outside);
   pay(core, 'second', REPAIRS, { amount: -1000.61 });
   expect(await totals()).toMatchObject({ paid_minor: 100_061, committed_minor: 100_000 });
 
-  // The other half may be of the same sum. It is still to be paid, or was.
+  // The other half may be of the same sum, and is still to be paid. If a bank shows one payment for both, that was the whole.
   logBill(core, 'PF-3', 'paid', '2026-06-02', { kind: 'proforma', ...outside });
   logBill(core, 'INV-3', 'approved', '2026-06-03');
   expect(await totals()).toMatchObject({ paid_minor: 100_061, committed_minor: 300_000 });
   logBill(core, 'INV-3', 'paid', '2026-06-03', { payment: { txn: 'third' } });
   pay(core, 'third', REPAIRS, { amount: -1000 });
-  expect(await totals()).toMatchObject({ paid_minor: 200_061, committed_minor: 200_000 });
+  expect(await totals()).toMatchObject({ paid_minor: 200_061, committed_minor: 100_000 });
+});
+
+test('a rest as large as its deposit counts beside that, as the invoice shows the VAT of the whole', async () => {
+  const core = await startWithBudget(LINES);
+  const outside = { payment: { method: 'outside' } };
+  logBill(core, 'PF-1', 'paid', '2026-03-01', { kind: 'proforma', ...outside });
+  const vat = { lines: [{ rate: '25', base: '160000', vat: '40000' }] };
+  logBill(core, 'INV-1', 'paid', '2026-04-20', { vat, ...outside });
+  await core.sync();
+  expect((await core.bridge.budget2Report(core.mcId, 2026))?.totals.committed_minor).toBe(200_000);
+  expect(core.sandbox.network.budget.reportOf(AURELIA, 2026, {})?.totals.committed_minor).toBe(200_000);
+});
+
+test('once the invoice after a paid pro forma was rejected, the next one counts beside it', async () => {
+  const core = await startWithBudget(LINES);
+  const outside = { payment: { method: 'outside' } };
+  const committed = async () => {
+    await core.sync();
+    return (await core.bridge.budget2Report(core.mcId, 2026))?.totals.committed_minor;
+  };
+  logBill(core, 'PF-1', 'paid', '2026-02-11', { kind: 'proforma', ...outside });
+  logBill(core, 'INV-1', 'denied', '2026-02-26');
+  logBill(core, 'INV-2', 'paid', '2026-03-26', outside);
+  expect(await committed()).toBe(200_000);
+  // Only a second scan was rejected here.
+  logBill(core, 'PF-3', 'paid', '2026-05-02', { kind: 'proforma', ...outside });
+  logBill(core, 'INV-3', 'paid', '2026-05-20', outside);
+  logBill(core, 'INV 3', 'denied', '2026-05-20');
+  expect(await committed()).toBe(300_000);
+});
+
+test.each([
+  ['its receipt', 'receipt', 1, 1000, 1000],
+  ['the statement that lists it and another', 'statement', 2, 2000, 2000],
+  ['a statement that also lists what came without a bill', 'statement', 1, 1500, 2500],
+])('when all are marked as paid, an invoice counts with %s', async (_name, kind, invoices, sum, cost) => {
+  const core = await startWithBudget(LINES);
+  const mark = (name: string, payment: JsonRecord) => {
+    const outside = { payee: { name }, payment: { method: 'outside' } };
+    for (const index of range(invoices)) logBill(core, `${name} ${index}`, 'paid', '2026-05-20', outside);
+    const money = { amount: String(toCents(sum)), currency: 'EUR', issue_date: '2026-05-31' };
+    logBill(core, name, 'paid', '2026-05-31', { payee: { name }, kind, money, payment });
+  };
+  mark('Paid elsewhere', { method: 'outside' });
+  await core.sync();
+  const totals = async () => (await core.bridge.budget2Report(core.mcId, 2026))?.totals;
+  expect(await totals()).toMatchObject({ paid_minor: 0, committed_minor: toCents(cost) });
+  const served = core.sandbox.network.budget.reportOf(AURELIA, 2026, {});
+  expect(served?.totals.committed_minor).toBe(toCents(cost));
+
+  // The service ties a payment to whichever bill is of its sum.
+  mark('Paid from here', { txn: 'transfer' });
+  pay(core, 'transfer', REPAIRS, { amount: -sum });
+  await core.sync();
+  expect(await totals()).toMatchObject({ paid_minor: toCents(sum), committed_minor: toCents(2 * cost - sum) });
+});
+
+test('a pro forma stays paid when its invoice has taken over its payment', async () => {
+  const core = await startWithBudget(LINES);
+  logBill(core, 'PF-1', 'approved', '2026-06-01', { kind: 'proforma' });
+  pay(core, 'ahead', REPAIRS, { amount: -1000 });
+  const proforma = addDocument(core.mcId, { source: 'bill', external_ref: 'PF-1', total: 1000 });
+  const invoice = addDocument(core.mcId, { total: 1000 });
+  for (const id of [proforma, invoice]) linkDocument(id, 'ahead', { force: true });
+  supersedeProforma(proforma, invoice);
+  await core.sync();
+  expect(await core.bridge.budget2Report(core.mcId, 2026)).toMatchObject({
+    totals: { paid_minor: 100_000, committed_minor: 0 },
+  });
 });
 
 test('a budget kept in yen counts hundredths too, whatever it was paid in', async () => {

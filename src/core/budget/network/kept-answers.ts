@@ -45,6 +45,15 @@ export function keep(key: string, etag: string | null, data: JsonRecord): KeptAn
   return answer;
 }
 
+/** Empty parameters are left out, and so is a season that means the whole year. */
+export function withParameters(path: string, parameters: Record<string, string | null | undefined>): string {
+  const query = new URLSearchParams();
+  for (const [name, value] of Object.entries(parameters)) {
+    if (value && !(name === 'season' && value === 'all')) query.set(name, value);
+  }
+  return query.size > 0 ? `${path}?${query}` : path;
+}
+
 /** The service answers by the person's role and department, so what it told one is kept from the next to sign in here. */
 export async function readKept(mcId: number, path: string): Promise<KeptRead> {
   const key = keptKey(mcId, sha256Hex(`${currentPersonUid()}|${path}`).slice(0, PATH_DIGITS));

@@ -13,6 +13,7 @@ import { dayOfOrders } from '../inputs/money';
 import { placementsOf, reportOf } from '../inputs/placements';
 import { untilDataChanges } from '../inputs/shared-reads';
 import { pilotOn } from '../network/pilot';
+import { withPayments } from '../network/served-report';
 import { kindOf, movesOf, versionsOf } from '../store';
 
 /** Null when the year has no plan. */
@@ -22,7 +23,7 @@ export async function report(
   options: ReportOptions = {},
 ): Promise<BudgetReport | null> {
   const input = await inputOf(mcId, fiscalYear, options);
-  return input && (await promptly(yearOf(input))).report;
+  return input && (await promptly(yearOf(await withPayments(mcId, input)))).report;
 }
 
 /** A year's report with all that it was built from. */
@@ -38,16 +39,18 @@ function* yearOf(input: ReportInput): Steps<Year> {
 }
 
 /** Today's report, for those who only look figures up in it. They share it: do not change it. */
-export function yearAsItStands(mcId: number, fiscalYear: number): Promise<Year | null> {
+export async function yearAsItStands(mcId: number, fiscalYear: number): Promise<Year | null> {
   const primary = primaryOf(mcId);
   // Whoever signs in next may be used to the other basis.
   const basis = usualBasis(accessOf(primary)?.role);
   // The service tells these two with other answers, which change no data.
   const told = [kindOf(primary), dayOfOrders(primary)];
-  return untilDataChanges(['year', primary, fiscalYear, localDay(), basis, told], async () => {
+  const year = await untilDataChanges(['year', primary, fiscalYear, localDay(), basis, told], async () => {
     const input = await inputOf(primary, fiscalYear, { basis });
     return input && promptly(yearOf(input));
   });
+  const input = year && (await withPayments(primary, year.input));
+  return input && input !== year.input ? promptly(yearOf(input)) : year;
 }
 
 /** The year's report by the budget that the owner approved. */

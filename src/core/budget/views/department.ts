@@ -7,13 +7,14 @@ import { type DepartmentCard, departmentCard, inDepartment, narrow } from '#shar
 import { type LatestMovement, latestMovements } from '#shared/budget/report/movements';
 import type { BudgetReport, ReportInput } from '#shared/budget/report/records';
 import { sumBy } from '#shared/collections';
-import { isRecord, type JsonRecord, record, records } from '#shared/values';
+import { record, records } from '#shared/values';
 import { inputOf, maintJobs, type ReportOptions } from '../inputs';
 import { placementsOf, reportOf } from '../inputs/placements';
-import { answeredNothing, readKept } from '../network/kept-answers';
+import { answeredNothing, readKept, withParameters } from '../network/kept-answers';
 import { BUDGET_CODES } from '../network/refusals';
+import { isReport, withPayments } from '../network/served-report';
 import type { CallResult } from '../network/transport';
-import { localInput, type ViewSource, withParameters } from './source';
+import { localInput, type ViewSource } from './source';
 
 export const USUAL_MOVEMENTS = 6;
 const CARD_ORDER: Department[] = ['engineering', 'galley', 'interior', 'deck', 'bridge'];
@@ -26,8 +27,6 @@ export interface DepartmentAnswer extends ViewSource {
   movements_total: number;
   departments: DepartmentCard[] | null;
 }
-
-type ServedReport = BudgetReport & { movements?: LatestMovement[]; movements_total?: number };
 
 /** A department without lines has no card. */
 function cardsOf(mcId: number, { lines }: BudgetReport): DepartmentCard[] {
@@ -48,11 +47,6 @@ function* viewOnMac(mcId: number, input: ReportInput, department: Department | n
   const departments = department ? null : cardsOf(mcId, whole);
   const source = { source: 'mac', at: whole.plan.as_of_at, offline: false } as const;
   return { report, movements: rows, movements_total: total, departments, ...source };
-}
-
-/** The service's record is taken as it comes, once it is seen to be one. */
-function isReport(data: JsonRecord): data is ServedReport {
-  return Array.isArray(data.lines) && isRecord(data.plan) && isRecord(data.totals);
 }
 
 /** 0 when provisioning's home cannot be read. */
@@ -94,7 +88,7 @@ export async function dept(
   options: DepartmentOptions,
 ): Promise<CallResult<DepartmentAnswer>> {
   const input = await localInput(mcId, fy, options);
-  if (input) return { ok: true, ...(await promptly(viewOnMac(mcId, input, department))) };
+  if (input) return { ok: true, ...(await promptly(viewOnMac(mcId, await withPayments(mcId, input), department))) };
   if (!department) return refusal('This Mac keeps no budget for this company yet', BUDGET_CODES.notInBudget);
   return servedView(mcId, fy, department, options);
 }

@@ -7,10 +7,11 @@ import { nowIso } from '#shared/clock';
 import { isRecord, type JsonRecord } from '#shared/values';
 import { writeRefused } from '../edits/gates';
 import { chartedYearOf } from '../inputs/placements';
-import { answeredNothing, readKept } from '../network/kept-answers';
+import { answeredNothing, readKept, withParameters } from '../network/kept-answers';
+import { lacksPayments } from '../network/served-report';
 import type { CallResult } from '../network/transport';
 import { planForView, versionsOf } from '../store';
-import { localInput, type ViewSource, withParameters } from './source';
+import { localInput, type ViewSource } from './source';
 
 export interface SeriesAnswer extends ViewSource {
   view: SeriesView;
@@ -36,13 +37,17 @@ function* seriesOnMac(mcId: number, input: ReportInput, query: SeriesQuery): Ste
   return { view, days, source: 'mac', at: input.as_of_at ?? nowIso(), offline: false };
 }
 
-export async function series(mcId: number, fy: number, query: SeriesQuery): Promise<CallResult<SeriesAnswer>> {
-  const input = await localInput(mcId, fy, query);
-  if (input) {
-    return promptly(seriesOnMac(mcId, input, query)).then((answer) => ({ ok: true, ...answer }), writeRefused);
-  }
+async function servedSeries(mcId: number, fy: number, query: SeriesQuery): Promise<CallResult<SeriesAnswer>> {
   const served = await readKept(mcId, seriesPath(fy, query));
   if (!served.ok) return served;
   const { data, at, offline } = served;
   return isSeriesView(data) ? { ok: true, view: data, days: null, source: 'server', at, offline } : answeredNothing();
+}
+
+export async function series(mcId: number, fy: number, query: SeriesQuery): Promise<CallResult<SeriesAnswer>> {
+  const input = await localInput(mcId, fy, query);
+  const served = input && !lacksPayments(mcId) ? null : await servedSeries(mcId, fy, query);
+  // Of a draft that was just begun, the service may know nothing yet.
+  if (!input || served?.ok) return served ?? answeredNothing();
+  return promptly(seriesOnMac(mcId, input, query)).then((answer) => ({ ok: true, ...answer }), writeRefused);
 }

@@ -16,12 +16,3 @@ export interface ViewSource {
 export async function localInput(mcId: number, fy: number, options: ReportOptions): Promise<ReportInput | null> {
   return mayReadBudget(mcId) && planOf(mcId, fy) ? inputOf(mcId, fy, options) : null;
 }
-
-/** Empty parameters are left out, and so is a season that means the whole year. */
-export function withParameters(path: string, parameters: Record<string, string | null | undefined>): string {
-  const query = new URLSearchParams();
-  for (const [name, value] of Object.entries(parameters)) {
-    if (value && !(name === 'season' && value === 'all')) query.set(name, value);
-  }
-  return query.size > 0 ? `${path}?${query}` : path;
-}

@@ -6,6 +6,7 @@ import type { LineBody } from '#shared/budget/plan/records';
 import type { SeriesQuery } from '#shared/budget/series/view';
 import { sum } from '#shared/collections';
 import { HOUR_MS } from '#shared/days';
+import { bankTransaction } from '#testing/fixtures/bank-records';
 import { logForAurelia, logPlan, startWithBudget } from '#testing/fixtures/budget';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
@@ -198,6 +199,45 @@ test('Sofia reads Interior from the service, and offline from the kept copy, but
   await signIn(core, sandbox, 'chef');
   sandbox.setOffline(true);
   expect(await bridge.b0250Dept(mcId, 2026, 'interior')).toMatchObject({ ok: false, code: null });
+});
+
+test('whoever sees the budget but no payments reads what was spent as the others do, also offline', async () => {
+  let flowers = '';
+  const core = await startSignedIn({
+    as: 'captain',
+    companies: ['aurelia'],
+    prepare(world) {
+      world.network.budgetPilot.turnOn(AURELIA);
+      flowers = logPlan(world, LINES).O06;
+      fillYear(world);
+      for (const [payee, category] of Object.entries({ yard: REPAIRS, surgeon: null })) {
+        const data = bankTransaction({ id: payee, amount: -500, partnerName: payee });
+        logForAurelia(world, 'txn', `qz:txn:${payee}`, { transfer_id: data.id, data, category });
+      }
+      const captain = world.network.directory.membership(DEMO_PEOPLE.captain, AURELIA);
+      captain.abilities = captain.abilities.filter((ability) => ability !== 'txn.read');
+    },
+  });
+  const { bridge, mcId, sandbox, clock } = core;
+  await clock.run(bridge.syncLogNow(null));
+  const spent = sandbox.network.budget.reportOf(AURELIA, 2026, {})?.totals.spent_minor;
+  expect(spent).toBe(224_000);
+  for (const isOffline of [false, true]) {
+    sandbox.setOffline(isOffline);
+    expect({
+      report: (await bridge.budget2Report(mcId, 2026))?.totals.spent_minor,
+      overview: (await bridge.dashboardSummary(mcId)).budget?.spentCents,
+      whole: answered(await bridge.b0250Dept(mcId, 2026, null)).report.totals.spent_minor,
+      series: totalOf(answered(await bridge.b0250Series(mcId, 2026, {})).view.total.paid_minor),
+    }).toEqual({ report: spent, overview: spent, whole: spent, series: spent });
+  }
+
+  // What is budgeted is this Mac's own.
+  await bridge.budget2SaveLine(mcId, 2026, flowers, { annual_minor: 300_000 }, null);
+  expect(await bridge.budget2Report(mcId, 2026)).toMatchObject({
+    totals: { budget_minor: 2_500_000, spent_minor: spent },
+    unbudgeted: [{ what: 'A payment' }],
+  });
 });
 
 test('the facts suggest last year’s outturn, outlive a failed read of the versions, and show offline', async () => {

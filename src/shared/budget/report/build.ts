@@ -25,7 +25,7 @@ import type {
   ReportReserve,
   ReportTotals,
 } from './records';
-import { gatherMoney, type LineMoney, monthlyCommitted, noMoney, type YearMoney } from './year-money';
+import { gatherMoney, type LineMoney, moneyToldBy, monthlyCommitted, noMoney, type YearMoney } from './year-money';
 
 /** What every line of one report shares. */
 type View = {
@@ -48,7 +48,9 @@ export function buildReport(input: ReportInput, placements?: readonly Placement[
 export function* reportSteps(input: ReportInput, placements?: readonly Placement[]): Steps<BudgetReport> {
   const rows = sortLines(input.lines);
   const view = viewOf(input, rows);
-  const money = yield* gatherMoney(input, placements ?? (yield* placementSteps(input)), view.mask);
+  const money = input.told
+    ? moneyToldBy(input.told)
+    : yield* gatherMoney(input, placements ?? (yield* placementSteps(input)), view.mask);
 
   const worked: WorkedLine[] = [];
   yield* eachInSteps(rows, LINES_PER_STEP, (row) => {
@@ -56,7 +58,7 @@ export function* reportSteps(input: ReportInput, placements?: readonly Placement
   });
   const owned = worked.filter(({ line }) => inTotal(line));
   const ownerLines = owned.map(({ line }) => line);
-  const awaiting = sumBy(worked, (entry) => entry.awaiting);
+  const awaiting = input.told?.totals.awaiting_approval_minor ?? sumBy(worked, (entry) => entry.awaiting);
 
   return {
     plan: planOf(view),
@@ -128,7 +130,7 @@ function projectLine(view: View, { qzid, body }: LineRow, months: number[], sums
 function workLine(view: View, row: LineRow, money: LineMoney): WorkedLine {
   const { input, plan } = view;
   const { qzid, body } = row;
-  const sums = figures(money.objects, view.basis, input.as_of);
+  const sums = money.sums ?? figures(money.objects, view.basis, input.as_of);
   const months = masked(body.monthly_minor, view);
   const planToDate = toDateOf(months, view).plan_to_date_minor;
   const { projection, working, components } = projectLine(view, row, months, sums, money);
@@ -259,7 +261,7 @@ function bucketsOf(plan: PlanBody, ownerLines: readonly ReportLine[]): ReportBuc
   });
 }
 
-function monthsOf({ plan, mask }: View, owned: readonly WorkedLine[]): ReportMonth[] {
+function monthsOf({ plan, mask, input: { told } }: View, owned: readonly WorkedLine[]): ReportMonth[] {
   return fiscalMonths(plan.fiscal_year, plan.start_month).map((key, index) => {
     const total = (months: (entry: WorkedLine) => number[]) =>
       mask[index] ? sumBy(owned, (entry) => months(entry)[index] ?? 0) : 0;
@@ -267,7 +269,7 @@ function monthsOf({ plan, mask }: View, owned: readonly WorkedLine[]): ReportMon
       month: monthKey(...key),
       budget_minor: total(({ line }) => line.monthly_minor),
       paid_minor: total(({ line }) => line.monthly_paid_minor),
-      committed_minor: total((entry) => entry.committedByMonth),
+      committed_minor: told?.months[index]?.committed_minor ?? total((entry) => entry.committedByMonth),
     };
   });
 }

@@ -1,7 +1,6 @@
 /** How placed money counts: under what, and how much of it is left once payments have settled their part. */
-import { addDays } from '#shared/days';
-import { compareText, folded, oneSpelling } from '#shared/text';
-import { isOneOf, text } from '#shared/values';
+import { isAboutEstimate } from '#shared/document-kinds';
+import { isOneOf } from '#shared/values';
 import {
   CASH_TRANSFERS,
   COUNTED_BILLS,
@@ -14,9 +13,7 @@ import {
 import type { Funding } from '../plan/records';
 import { type PlacedPart, type Placement, splitLike } from './placement';
 import type { MoneyItem } from './records';
-
-/** Days. After a year, the next one's invoice may be of the same sum. */
-const INVOICED_WITHIN = 300;
+import { repeatedBills } from './repeated-bills';
 
 export type Counts = 'apa' | 'reserve' | 'paid' | 'incurred' | 'awaiting' | 'ordered';
 
@@ -33,38 +30,18 @@ export function settledOf(money: readonly MoneyItem[]): Settled {
 }
 
 /**
- * The paid invoices that name the whole of a paid pro forma once more. Whoever marks one as paid mostly means the pro forma's
- * payment. Without an order, only the sum tells, so a rest as large as the deposit looks the same.
- */
-function repeatsOfProformas(paid: readonly MoneyItem[]): Set<MoneyItem> {
-  const sumOf = ({ original, amount_minor }: MoneyItem) => original?.minor ?? amount_minor;
-  const payeeOf = ({ counterparty }: MoneyItem) => oneSpelling(folded(text(counterparty)));
-  const byDay = paid.filter(({ order }) => !order).toSorted((one, other) => compareText(one.date, other.date));
-  const invoices = Map.groupBy(
-    byDay.filter((bill) => !bill.is_proforma),
-    sumOf,
-  );
-  const repeats = new Set<MoneyItem>();
-  for (const ahead of byDay.filter((bill) => bill.is_proforma)) {
-    const until = addDays(ahead.date, INVOICED_WITHIN);
-    const isItsInvoice = (bill: MoneyItem) =>
-      !repeats.has(bill) && ahead.date <= bill.date && bill.date <= until && payeeOf(bill) === payeeOf(ahead);
-    const invoice = invoices.get(sumOf(ahead))?.find(isItsInvoice);
-    if (invoice) repeats.add(invoice);
-  }
-  return repeats;
-}
-
-/**
  * A paid bill cost what its payment took, and nothing more is owed of it: the rest was a discount, a credit note or, in
  * another currency, a guess by the rate of its day. Changes the bills.
  */
 export function costAsPaid(money: readonly MoneyItem[]): void {
   const settled = settledOf(money);
   const paid = money.filter(({ kind, state }) => kind === 'bill' && isOneOf(state, ['paid', 'filed']));
-  const repeats = repeatsOfProformas(paid);
+  // What an invoice asks beyond its pro forma may be all that a bank lists of them.
+  const isTied = ({ target, amount_minor: asked }: MoneyItem) =>
+    !isAboutEstimate(asked - (settled.get(target) ?? 0), asked);
+  const repeated = repeatedBills(paid, isTied);
   for (const bill of paid) {
-    const cost = settled.get(bill.target) ?? (repeats.has(bill) ? 0 : undefined);
+    const cost = settled.get(bill.target) ?? (repeated.has(bill) ? 0 : undefined);
     if (cost !== undefined) Object.assign(bill, { amount_minor: cost, unconverted: false });
   }
 }

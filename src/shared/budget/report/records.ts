@@ -73,6 +73,12 @@ export type MoneyItem = Movement & {
   invoice_number?: string | null;
   /** It asks for the money beforehand, and the invoice over the same sum still comes. */
   is_proforma?: boolean;
+  /** That invoice came and was rejected, so a later one is for something else. */
+  is_invoiced?: boolean;
+  /** What its paper comes to, in its own currency. It may ask for less, as a deposit was paid ahead. */
+  printed_minor?: number | null;
+  /** Its paper names purchases that may have bills of their own. */
+  repeats?: 'receipt' | 'statement' | null;
   via?: 'card' | 'bank';
   own_transfer?: boolean;
   cash_topup?: boolean;
@@ -126,6 +132,8 @@ export type ReportInput = {
   time_zone?: string | null;
   against?: ChangesBase | null;
   roster_year_minor?: number | null;
+  /** The same view of the year as the service tells it. What was spent is taken from it instead of from `money`. */
+  told?: BudgetReport | null;
 };
 
 export type WorkedComponent = {

@@ -132,6 +132,11 @@ describe('the report', () => {
     expect(incurred).toEqual(paid);
   });
 
+  test.each([{}, { season: 'off' }, { basis: 'incurred' as const }])('is the same by its own sums, %o', (view) => {
+    const told = buildReport(inputOf(money, view));
+    expect(buildReport(inputOf([], { ...view, told }))).toEqual(told);
+  });
+
   test('a company ashore has one bucket', () => {
     const report = buildReport(inputOf(money, { plan: planOf({ kind: 'shore' }), basis: 'incurred' }));
     expect(report.buckets).toMatchObject([{ bucket: 'single', spent_minor: 6900, committed_minor: 0 }]);
@@ -182,6 +187,14 @@ describe('the report', () => {
     const paid = [bill('paid', 1000, { state: 'paid' }), txn('abroad', 9000, { ...foreign, settles: 'paid' })];
     costAsPaid(paid);
     expect(paid[0]?.amount_minor).toBe(1000);
+  });
+
+  test('a pro forma that no bank lists counts beside what its invoice asked more', () => {
+    const paid = { state: 'paid', counterparty: 'Bunkers SL' };
+    const ahead = bill('ahead', 20_000, { ...paid, is_proforma: true });
+    const money = [ahead, bill('invoice', 21_000, paid), txn('rest', 1000, { settles: 'invoice' })];
+    costAsPaid(money);
+    expect(buildReport(inputOf(money)).unbudgeted.map(({ minor }) => minor)).toEqual([20_000, 1000]);
   });
 
   test('a payment that was put on another line has paid its bill all the same', () => {

@@ -4,17 +4,19 @@ import { monthOf } from '#shared/days';
 import { eachInSteps, type Steps } from '#shared/steps';
 import { compareText } from '#shared/text';
 import { clamp } from '#shared/values';
-import { COUNTED_BILLS, figures, isPayment, type MoneyObject, signedAmount } from '../engine/figures';
+import { COUNTED_BILLS, type Figures, figures, isPayment, type MoneyObject, signedAmount } from '../engine/figures';
 import { addAt, twelve } from '../engine/spreads';
 import { monthIndex } from '../plan/seasons';
 import type { Settled } from './counting';
 import { countsOf, netParts, owedParts, settledBySpending, unionOf, zeroPart } from './counting';
 import { belongsToYear, isInSeason } from './days';
 import { globalOf, ITEMS_PER_STEP, type PlacedPart, type Placement } from './placement';
-import type { BudgetReport, ForeignAmount, MoneyItem, ReportInput } from './records';
+import type { BudgetReport, ForeignAmount, MoneyItem, ReportInput, ReportLine } from './records';
 
 export type LineMoney = {
   objects: MoneyObject[];
+  /** What the objects come to, where only that is known. */
+  sums?: Figures;
   /** The owner's bills, orders and payroll runs among the objects, with the month in which each is shown. */
   commitments: { object: MoneyObject; month: number }[];
   monthlyPaid: number[];
@@ -35,6 +37,43 @@ export type YearMoney = {
 
 export function noMoney(): LineMoney {
   return { objects: [], commitments: [], monthlyPaid: twelve(0), paidByMonth: {}, movements: 0 };
+}
+
+function sumsOf(line: ReportLine): Figures {
+  const { incurred_minor: incurred, ordered_minor: ordered } = line;
+  const future = line.projection.committed_future_minor;
+  return {
+    paid: line.paid_minor,
+    incurred,
+    ordered,
+    rni: line.rni_minor,
+    apa: line.apa_minor,
+    spent: line.spent_minor,
+    committed: line.committed_minor,
+    committed_future: future,
+    committed_past: incurred + ordered - future,
+    reserve_spent: 0,
+    awaiting_approval: 0,
+  };
+}
+
+/** The money behind a report, as far as it tells. */
+export function moneyToldBy({ lines, months, totals, reserve, unbudgeted, unconverted }: BudgetReport): YearMoney {
+  const moneyOn = (line: ReportLine): LineMoney => ({
+    ...noMoney(),
+    sums: sumsOf(line),
+    monthlyPaid: line.monthly_paid_minor,
+    paidByMonth: Object.fromEntries(months.map(({ month }, index) => [month, line.monthly_paid_minor[index] ?? 0])),
+    movements: line.movements,
+  });
+  return {
+    byLine: new Map(lines.map((line) => [line.qzid, moneyOn(line)])),
+    unbudgeted,
+    unconverted,
+    unaccounted: totals.unaccounted_minor,
+    reserveMoved: reserve?.moved_minor ?? 0,
+    reserveSpent: reserve?.spent_minor ?? 0,
+  };
 }
 
 export function* gatherMoney(
