@@ -171,6 +171,20 @@ export function hasUnknownNumber(buyer: VatParty | null, known: KnownParties): b
   return !known.group.some((other) => isOneOf(isCompany(buyer, other), ['vat', 'name']));
 }
 
+/** As "M/Y Aurora" is for Aurora Charters, though the company that owns her may be called Aurora. */
+function isShortFor(name: string, { names }: CompanyIdentity): boolean {
+  return names.some((ours) => isCompany({ name: ours }, { names: [name], vatIds: [] }));
+}
+
+/**
+ * Suppliers write the yacht's name, a short one or the captain's. So what lacks the company's own may be for it all the same, unless
+ * it names another company here, or has the VAT number of some other.
+ */
+export function mayBeForCompany(buyer: VatParty | null, known: KnownParties): boolean {
+  const [name = ''] = text(buyer?.name).split(WRITTEN_TO);
+  return !buyer?.vatId && (!groupLabelOf({ name }, known) || isShortFor(name, known.company));
+}
+
 /** Somebody else's, who has their post sent to the company: "M/Y Aurora c/o Blue Horizon Management". */
 export function isInCareOf(buyer: VatParty | null, { company }: KnownParties): boolean {
   const [name, ...office] = text(buyer?.name).split(WRITTEN_TO);
@@ -191,9 +205,7 @@ export function otherAddressee({ managed_client_id, document_type: type, parsed_
   const name = text(buyer.name).split(WRITTEN_TO)[0] ?? '';
   const isNumberOf = (one: CompanyIdentity) => isCompany({ vatId }, one) === 'vat';
   const isNameOf = (one: CompanyIdentity) => isCompany({ name }, one) !== false;
-  const bearsOurName =
-    isCompany({ name: buyer.name, address }, company) !== false ||
-    company.names.some((ours) => isCompany({ name: ours }, { names: [name], vatIds: [] }));
+  const bearsOurName = isCompany({ name: buyer.name, address }, company) !== false || isShortFor(name, company);
   if (bearsOurName && isNumberOf(company)) return null;
   // Companies of one yacht often bear her name, and those of a VAT group one number. Then only both together tell them apart.
   const isShared = bearsOurName || isNumberOf(company);

@@ -44,6 +44,7 @@ const determine = (...args: Parameters<typeof inputOf>) => determineVat(inputOf(
 const from = (countryCode: string) => ({ name: 'Acme', countryCode });
 const registeredIn = (country: string): VatProfileInput => ({ registrations: [{ country: 'MT' }, { country }] });
 const HIRED_CAR: Facts = { line: 'Car hire' };
+const ALAND = { name: 'Sjökvarteret Ab', countryCode: 'FI', address: '22100 Mariehamn' };
 const PARIS: Facts = { vendor: { name: 'Taxis Rive Gauche', countryCode: 'FR' } };
 /** Under reverse charge, of €1,000. */
 const CHARGED = { treatment: 'reverse_charge', selfAssessed: 180, recoverable: 180 };
@@ -58,6 +59,8 @@ test.each<[string, Facts, VatProfileInput, string, object]>([
     { placeOfSupply: 'HR', placeRule: 'art. 47', recovery: 'refund-8th', recoverable: 250 },
   ],
   ['a credit note for it', { documentType: 'credit_note' }, {}, 'refund', { recoverable: -250 }],
+  ['a berth on Åland', { vendor: ALAND, rate: 25.5 }, {}, 'refund', { recoveryCountry: 'FI', recoverable: 255 }],
+  ['parts from there', { vendor: ALAND, line: 'Spare parts', rate: 0 }, {}, 'none', { treatment: 'import' }],
   [
     'a berth at home, on a paper that names no state',
     { vendor: { name: 'Amarres Ibiza S.A.', vatId: 'A57012344' }, rate: 21 },
@@ -1021,15 +1024,27 @@ test.each([
   expect({ status, country: registration?.country }).toEqual({ status: 'output', country });
 });
 
-test('a private owner, who deducts nothing, is asked only about what may be owed', () => {
+test('who deducts nothing, as a private owner, is asked only about what may be owed', () => {
   const fiscal: DeterminationInput['fiscal'] = { verdict: 'invalid', notRead: false, reasons: ['no supplier number'] };
   const asked = (facts: Facts, rest: Partial<DeterminationInput> = {}) =>
     determine(facts, { activity: 'private_use' }, { fiscal, ...rest }).status;
-  const dockage = { vendor: from('US'), line: 'Dockage', rate: 7 };
+  const dockage = { vendor: from('HR'), line: 'Dockage', rate: 7 };
   expect([asked({}), asked(dockage)]).toEqual(['not-recoverable', 'not-recoverable']);
   expect(asked(dockage, { overrides: { deductiblePct: 100, reason: null } })).toBe('review');
   // It may have paid this for another company.
   expect(asked(LEGAL_FEES, { addressedToCompany: false, bankDirection: 'out' })).toBe('review');
+  const taxed = { description: 'Dockage', total: 1000, vatRate: 18, vatAmount: 180 };
+  const lineItems = [taxed, { description: 'Papers', total: 100, vatRate: 0, vatAmount: 0 }];
+  const partlyTaxed = { vendor: from('MT'), subtotal: 1100, vatAmount: 180, total: 1280, lineItems };
+  expect(determine(partlyTaxed, { deduction: 'none' }, { fiscal }).review).toEqual([]);
+});
+
+test('VAT of a state whose rates are not known counts once a person has said how much can be deducted', () => {
+  const berth = (rest: Partial<DeterminationInput> = {}) =>
+    determine({ vendor: from('AU'), rate: 10 }, { establishment: 'AU', registrations: [{ country: 'AU' }] }, rest);
+  expect(berth().review).toEqual(['Tolvik does not know the VAT rates of AU — set what can be deducted.']);
+  const overrides = { deductiblePct: 100, reason: null };
+  expect(berth({ overrides }).summary).toBe('100.00 EUR deductible in the AU return.');
 });
 
 test('a charter abroad is declared by a one-stop shop', () => {

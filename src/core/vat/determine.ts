@@ -12,6 +12,7 @@ import {
   type DeterminationLine,
   type EcSale,
   inputsHash,
+  isShareSet,
   REFUND_ROUTES,
   type VatDetermination,
   type VatStatus,
@@ -30,7 +31,7 @@ import { documentTextOf, withNatures } from './lines/nature';
 import { EXEMPT_NATURES, GOODS_NATURES, type Nature, OUTSIDE_NATURES } from './natures';
 import { vatSystemOf } from './parties';
 import type { VatProfile, VatRegistration } from './profile/record';
-import { deduct } from './recovery';
+import { baseDeduction, deduct } from './recovery';
 import { checkTaxId } from './tax-numbers';
 import { type ActiveRegistration, type LineCase, type LineContext, openLine } from './treatment/line';
 import { treatPurchase } from './treatment/purchase';
@@ -172,11 +173,15 @@ function isVatMisread(lines: DeterminationLine[], { supplier, date }: LineContex
 
 /** Whoever says how much can be deducted has looked at the paper. Only VAT that was charged takes a valid invoice all the same. */
 function isLookedAt(context: LineContext, validity: Validity, lines: DeterminationLine[]): boolean {
-  if (typeof context.input.overrides?.deductiblePct !== 'number') return false;
+  if (!isShareSet(context.input)) return false;
   // Where the state's own limit for receipts isn't known, only a person can tell whether one will do.
   const isReceiptOpen = validity === 'simplified' && !simplifiedInvoiceLimit(context.supplier.country)?.confirmed;
   const isOpen = validity === 'review' || isReceiptOpen;
   return lines.every(({ vat }) => vat === 0) || (isOpen && !isVatMisread(lines, context));
+}
+
+function isSmallSlip(doc: DeterminationInput['doc']): boolean {
+  return SIMPLIFIED_TYPES.has(vatPaperType(doc)) && isSmallPaper(doc);
 }
 
 /** Often free of VAT. */
@@ -184,25 +189,24 @@ const FREE_NATURES = new Set<Nature>(['passenger_transport', 'port_fee', ...OUTS
 
 /**
  * Whose name a flight or a hotel bears, or whether a registry's receipt is a VAT invoice, matters to no return if nothing of it
- * would come back. Of a private owner nothing does, nor of a small till receipt without VAT, nor of an invoice that is free of VAT as
- * a whole, such as a small business's. Of customs' paper the VAT may not have been read.
+ * would come back. Where the company deducts nothing, none does, nor of a small till receipt without VAT, nor of an invoice that is
+ * free of VAT as a whole, such as a small business's. Of customs' paper the VAT may not have been read.
  */
 function hasNothingToClaim(lines: DeterminationLine[], { doc, profile }: DeterminationInput): boolean {
   if (lines.some((line) => line.recoverable !== 0 || line.selfAssessed !== 0)) return false;
-  if (!isBusiness(profile)) return true;
+  if (baseDeduction(profile).pct === 0) return true;
   const isOfCustoms = lines.some(({ description }) => CUSTOMS.test(`${description ?? ''} ${doc.vendor?.name ?? ''}`));
-  const isOfTill = SIMPLIFIED_TYPES.has(vatPaperType(doc)) && isSmallPaper(doc);
-  const isWhollyFree = isOfTill || isOneOf(doc.vatScheme, ['exempt', 'not_subject']);
+  const isWhollyFree = isSmallSlip(doc) || isOneOf(doc.vatScheme, ['exempt', 'not_subject']);
   const isFree = ({ nature }: DeterminationLine) => isWhollyFree || FREE_NATURES.has(nature);
   return !isOfCustoms && lines.every((line) => (line.vat ? !line.review.length : isFree(line)));
 }
 
 function validityObstacles(context: LineContext, validity: Validity, natures: Nature[]): Obstacle[] {
-  const { fiscal, addressedToCompany } = context.input;
+  const { doc, fiscal, addressedToCompany } = context.input;
   if (validity === 'invalid') {
     const reasons = fiscal.reasons.length > 0 ? ` (${fiscal.reasons.join('; ')})` : '';
     const reason = `Not a valid VAT invoice${reasons}: its VAT cannot be deducted until a proper invoice is obtained.`;
-    return [{ reason, citation: C.art178a }];
+    return [{ reason, citation: C.art178a, isMinor: isSmallSlip(doc) }];
   }
   if (validity === 'review') {
     // Whom it is addressed to has a sentence of its own.
@@ -211,27 +215,27 @@ function validityObstacles(context: LineContext, validity: Validity, natures: Na
     return reasons.map((reason) => ({ reason }));
   }
   const insufficient = validity === 'simplified' && needsInvoice(context, natures);
-  return insufficient ? [{ ...insufficient, isMinor: isSmallPaper(context.input.doc) }] : [];
+  return insufficient ? [{ ...insufficient, isMinor: isSmallPaper(doc) }] : [];
 }
 
 /** Why only an invoice would deduct anything. A till's small slip that names the company is one. */
 function needsInvoice({ input, supplier: { country }, customer }: LineContext, natures: Nature[]): Obstacle | null {
   if (!country) return null;
-  const { doc, addressedToCompany, overrides } = input;
+  const { doc, addressedToCompany } = input;
   const lacksNumber = simplifiedInvoiceLimit(country)?.namesCustomer && !customer.vatId;
   const isInvoice = isSmallPaper(doc) && addressedToCompany && doc.invoiceNumber && !lacksNumber;
   const aboveLimit = isInvoice ? null : receiptAboveLimit(country, doc, natures);
   // Whoever sets a share has seen the number on it.
-  if (aboveLimit || !lacksNumber || typeof overrides?.deductiblePct === 'number') return aboveLimit;
+  if (aboveLimit || !lacksNumber || isShareSet(input)) return aboveLimit;
   return { reason: `${country} allows no deduction by a receipt that lacks the company’s VAT number.` };
 }
 
-function addresseeObstacles({ addressedToCompany, addressedToGroup }: DeterminationInput): Obstacle[] {
+function addresseeObstacles({ doc, addressedToCompany, addressedToGroup }: DeterminationInput): Obstacle[] {
   if (addressedToCompany !== false) return [];
   const reason = addressedToGroup
     ? `Addressed to ${addressedToGroup}, another company of the group: its VAT is that company’s to deduct — not this one’s (paid on its behalf?).`
     : 'The invoice is not addressed to the company.';
-  return [{ reason }];
+  return [{ reason, isMinor: !addressedToGroup && isSmallPaper(doc) }];
 }
 
 /** A final invoice may charge VAT on the whole, of which the invoice of its deposit has a part. */
@@ -353,8 +357,7 @@ export function determineVat(input: DeterminationInput, hash = inputsHash(input)
   const isClaimed = direction === 'purchase' && !isGivenUp && !hasNothingToClaim(judged, input);
   const isSettled = isLookedAt(context, documentValid, judged);
   const ofValidity = isSettled ? [] : validityObstacles(context, documentValid, natures);
-  const isAnswered = typeof input.overrides?.deductiblePct === 'number';
-  const mayRepeat = !isAnswered && judged.some(({ recoverable }) => recoverable !== 0);
+  const mayRepeat = !isShareSet(input) && judged.some(({ recoverable }) => recoverable !== 0);
   const ofOthers = mayRepeat ? [...depositObstacles(input), ...customsObstacles(input, judged)] : [];
   // The first is what a person sees, and a deposit is why sums don't add up.
   const obstacles = isClaimed ? [...ofOthers, ...ofValidity, ...addresseeObstacles(input)] : [];

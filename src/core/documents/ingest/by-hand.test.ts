@@ -94,6 +94,18 @@ test('the sign of the typed total says whether the document is a credit note', a
   expect(await stored()).toMatchObject({ documentType: 'credit_note', total: 125 });
 });
 
+test.each([
+  ['invoice', {}],
+  ['other', { vatAmount: null }],
+  ['other', { vendor: 'Carinska uprava' }],
+])('what no reader could place is an %s with %j', async (documentType, figures) => {
+  const { bridge, mcId } = core;
+  const id = (await bridge.invoiceStoreTyped(mcId, locked, FIGURES))?.id ?? 0;
+  sql("UPDATE parsed_invoices SET parsed_json = json_set(parsed_json, '$.documentType', 'other')").run();
+  await bridge.invoiceSetFigures(id, { ...FIGURES, total: 125, ...figures });
+  expect((await bridge.invoiceGet(id))?.documentType).toBe(documentType);
+});
+
 test('what was typed of a locked file stands once a readable copy comes, which tells what makes its VAT deductible', async () => {
   const { bridge, clock, mcId } = core;
   const { id: copyId, vendor, ...read } = await bridge.invoiceParse(mcId, await sampleFile());

@@ -4,6 +4,7 @@ import { validate } from '#core/ai/reading/validate';
 import { TYPED_VERSION } from '#core/ai/reading/version';
 import { docSubject } from '#core/ai/results/jobs';
 import { recordSuccess } from '#core/ai/results/recording';
+import { isCustomsOffice } from '#core/vat/law/markers';
 import { type BuiltLine, buildLines, sharedOut } from '#core/vat/lines/build';
 import { sumBy } from '#shared/collections';
 import { isDay } from '#shared/days';
@@ -38,10 +39,18 @@ export function figuresFrom(value: unknown): TypedFigures {
   return { vendor, invoiceNumber: trimmedOrNull(given.invoiceNumber), issueDate, total, currency, vatAmount };
 }
 
-/** A reader that saw a minus made a credit note of it. Where a person sees none, it is an invoice. */
-function typeOf(total: number, earlier: ParsedDocument): DocumentType {
-  const hadMinus = earlier.documentType === 'credit_note' && (earlier.total ?? 0) < 0;
-  return earlier.documentType === 'unknown' || (hadMinus && total > 0) ? 'invoice' : earlier.documentType;
+/**
+ * A reader that saw a minus made a credit note of it. Where a person sees none, it is an invoice. So is what no reader could place, if
+ * a person sees VAT on it, unless customs charge that.
+ */
+function typeOf(
+  { vendor, total, vatAmount }: Pick<TypedFigures, 'vendor' | 'total' | 'vatAmount'>,
+  earlier: ParsedDocument,
+): DocumentType {
+  const type = earlier.documentType;
+  const hadMinus = type === 'credit_note' && (earlier.total ?? 0) < 0;
+  const isTaxed = type === 'other' && Boolean(vatAmount) && !isCustomsOffice(vendor);
+  return type === 'unknown' || isTaxed || (hadMinus && total > 0) ? 'invoice' : type;
 }
 
 /** VAT is typed to the cent, of which a low rate makes more. */
@@ -96,7 +105,7 @@ export function readingWith(
     vendor: { ...earlier.vendor, name: vendor },
     total,
     ...money,
-    documentType: typeOf(total, earlier),
+    documentType: typeOf({ vendor, total, vatAmount }, earlier),
     confidence: 1,
   });
 }

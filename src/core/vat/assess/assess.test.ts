@@ -6,7 +6,7 @@ import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { range } from '#shared/collections';
 import { startOfflineCore } from '#testing/core';
 import { addPayment } from '#testing/fixtures/documents';
-import { addBank, column, insertRow } from '#testing/fixtures/store';
+import { addBank, addLocalBank, column, insertRow } from '#testing/fixtures/store';
 import { addReadInvoice, CHARTER_COMPANY, MALTESE_CHARTER } from '#testing/fixtures/vat';
 import { startSignedIn } from '#testing/sign-in';
 import { startVaultDevices } from '#testing/vault';
@@ -237,6 +237,26 @@ test('an invoice to the company under a number that nobody knows waits for a per
   saveVatProfile(mcId, profile, 'Ana');
   await runVatPass(mcId);
   expect((await bridge.vatDetermination(id))?.summary).toBe('250.00 EUR deductible in the HR return.');
+});
+
+test('an invoice that lacks the company’s name waits for a person, unless it tells whose it is', async () => {
+  const { bridge, mcId } = await startCharterCompany();
+  addLocalBank('Aurora');
+  const names = ['M/Y Aurora', 'S/Y Mistral, c/o Boreas Marine Ltd', 'Capt. Callum Reid'];
+  const others = [{ name: 'Boreas Marine' }, { name: 'Red Sky Ltd', vatId: 'HR94577403194' }];
+  const [first = 0] = [...names.map((name) => ({ name })), ...others].map((buyer) => addReadInvoice(mcId, { buyer }));
+  const answers = async () => {
+    await runVatPass(mcId);
+    return column('SELECT vat_claim_reason FROM parsed_invoices ORDER BY id');
+  };
+  const asked = names.map((name) => `To check: addressed to “${name}”, not Aurora Yachting`);
+  expect(await answers()).toEqual([...asked, 'No VAT.', 'No VAT.']);
+  await bridge.vatDocOverrideSet(first, { deductiblePct: 100 });
+  expect(await bridge.vatDetermination(first)).toMatchObject({ status: 'refund' });
+
+  // A manager's office also keeps what its clients have bought.
+  await bridge.vatProfileSave(mcId, { ...MALTESE_CHARTER, activity: 'management_services' });
+  expect(new Set(await answers())).toEqual(new Set(['No VAT.']));
 });
 
 test('a manager deducts nothing of what a client bought, to whom it only passes on the post', async () => {

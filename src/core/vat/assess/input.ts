@@ -11,13 +11,16 @@ import {
   isIssuedByCompany,
   type KnownParties,
   knownParties,
+  mayBeForCompany,
   ownSaleFinder,
 } from '../company-identity';
+import { chargesVat } from '../customs-paper';
 import type { DeterminationInput, DocOverrides, ViesProof } from '../determinations';
 import type { FiscalDocument, VatParty } from '../document';
 import { NOT_VAT_SOURCES } from '../fiscal-rules';
 import { addressedOf } from '../fiscal-validity/record';
 import { VAT_KB_VERSION } from '../law/countries';
+import { isSmallPaper } from '../law/simplified-invoices';
 import { canonicalNumberOf } from '../parties';
 import { getVatProfile } from '../profile';
 import type { VatProfile } from '../profile/record';
@@ -125,14 +128,34 @@ function overridesOf(row: AssessedRow, document: FiscalDocument): DocOverrides |
   };
 }
 
-/** What is sent to a yacht's own company is hers, but a manager's office takes in the invoices of its clients, too. */
-function addressedHere(
-  { buyer = null }: FiscalDocument,
+/**
+ * Whether it lacks the company's name, and may be its own all the same. One that the company got money for isn't, and a manager's office
+ * also keeps what its clients have bought.
+ */
+function mayBeOurs(
+  { bank_direction: direction }: AssessedRow,
+  doc: FiscalDocument,
   checks: readonly JsonRecord[],
   context: AssessmentContext,
+): boolean {
+  if (addressedOf(checks) !== false || !chargesVat(doc) || !mayBeForCompany(doc.buyer ?? null, context)) return false;
+  const isPaid = direction === 'out' || doc.documentType === 'credit_note';
+  return isPaid || (direction === null && context.profile.activity !== 'management_services');
+}
+
+/** What is sent to a yacht's own company is hers, but a manager's office takes in the invoices of its clients, too. */
+function addressedHere(
+  row: AssessedRow,
+  doc: FiscalDocument,
+  checks: readonly JsonRecord[],
+  isUnclear: boolean,
+  context: AssessmentContext,
 ): Addressed {
+  const { buyer = null } = doc;
   if (context.profile.activity === 'management_services' && isInCareOf(buyer, context)) return false;
-  return hasUnknownNumber(buyer, context) ? null : addressedOf(checks);
+  // Nobody is asked about small ones, which the run names together, but a person may say what can be deducted.
+  const isOpen = isUnclear && (!isSmallPaper(doc) || row.deductible_pct !== null);
+  return isOpen || hasUnknownNumber(buyer, context) ? null : addressedOf(checks);
 }
 
 export function inputFor(row: AssessedRow, context: AssessmentContext): DeterminationInput {
@@ -146,19 +169,22 @@ export function inputFor(row: AssessedRow, context: AssessmentContext): Determin
     { type: doc.documentType, vendor: doc.vendor, buyer: doc.buyer, direction: row.bank_direction },
     context,
   );
-  const addressedToCompany = issued ? null : addressedHere(doc, checks, context);
+  const isUnclear = !issued && mayBeOurs(row, doc, checks, context);
+  const addressedToCompany = issued ? null : addressedHere(row, doc, checks, isUnclear, context);
   const viesOf = (party: VatParty | null) => context.vies.get(canonicalNumberOf(party) ?? '') ?? null;
   return {
     invoiceId: row.id,
     mcId: row.managed_client_id,
     doc,
     fiscal: fiscalOf(row, checks, addressedToCompany),
-    bankDirection: oneOf(row.bank_direction, ['in', 'out', 'neutral']),
+    // Cash or a bank that isn't read here may have paid it.
+    bankDirection: oneOf(row.bank_direction, ['in', 'out', 'neutral']) ?? (isUnclear ? 'out' : null),
     paymentCategory: row.payment_category,
     profile,
     issuedByCompany: issued,
     addressedToCompany,
-    addressedToGroup: issued ? null : groupLabelOf(doc.buyer, context),
+    // Where it is unclear, another company may only pass on the post.
+    addressedToGroup: issued || isUnclear ? null : groupLabelOf(doc.buyer, context),
     supplierVies: issued ? null : viesOf(doc.vendor),
     customerVies: issued ? viesOf(doc.buyer) : null,
     overrides: overridesOf(row, doc),

@@ -1,10 +1,14 @@
 import { expect, test } from 'vitest';
+import { getTxnCompliance } from '#core/documents/compliance/reports';
+import { linkDocument } from '#core/documents/links';
+import { addBankConnection } from '#core/store/companies/connections';
 import { sql } from '#core/store/db';
 import { add } from '#core/store/managed-clients';
-import { DAY_MS } from '#shared/days';
+import { DAY_MS, MINUTE_MS } from '#shared/days';
 import { startOfflineCore } from '#testing/core';
+import { addPayment } from '#testing/fixtures/documents';
 import { addBank, column } from '#testing/fixtures/store';
-import { addReadInvoice } from '#testing/fixtures/vat';
+import { addReadInvoice, CHARTER_COMPANY } from '#testing/fixtures/vat';
 import { FISCAL_RULES_VERSION } from '../versions';
 import { remainingToCheck } from './due';
 import { ensureFiscalCheck } from './pass';
@@ -43,4 +47,19 @@ test('an invoice dated ahead is judged again once its day has come', async () =>
   await clock.jump(5 * DAY_MS);
   expect(await passes()).toEqual([1, 0]);
   expect(misdated()).toEqual(['1926-06-20']);
+});
+
+test('a payment from the company’s second bank is documented once its invoice is found valid', async () => {
+  const { clock } = await startOfflineCore();
+  const mcId = addBank(CHARTER_COMPANY.name);
+  const { id: second } = addBankConnection(mcId, 'revolut');
+  const invoice = addReadInvoice(mcId, { issueDate: '2026-06-20' });
+  linkDocument(invoice, addPayment(second, 't'), { txnMc: second });
+  await ensureFiscalCheck(mcId);
+  await clock.advance(MINUTE_MS);
+  expect(getTxnCompliance(second, 't')).toMatchObject({ status: 'unverified' });
+  await clock.jump(5 * DAY_MS);
+  await ensureFiscalCheck(mcId);
+  await clock.advance(MINUTE_MS);
+  expect(getTxnCompliance(second, 't')).toMatchObject({ status: 'complete' });
 });

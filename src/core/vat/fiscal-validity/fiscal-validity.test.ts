@@ -81,6 +81,7 @@ test.each<[FiscalDocument, string, ...string[]]>([
   // What is asked for is rounded to whole coins.
   [{ ...tier(100.4, 22.09), subtotal: 100.4, vatAmount: 22.09, total: 122 }, 'valid'],
   [{ ...tier(100.42, 22.09), subtotal: 100.42, vatAmount: 22.09, total: 123 }, 'valid'],
+  [{ ...tier(437, 22, 5), currency: 'HUF', subtotal: 437, vatAmount: 22, vatRate: 5, total: 460 }, 'valid'],
   [{ ...tier(100, 22.2), vatAmount: 22.2, total: 122.2 }, 'review', '22% of 100.00 is not 22.20'],
   [{ ...tier(-100, -22.1), subtotal: -100, vatAmount: -22.1, total: -122.1 }, 'valid'],
   [tier(200, 44), 'review', 'VAT lines 44.00 ≠ VAT 22.00; VAT lines 244.00 exceed the total 122.00'],
@@ -98,6 +99,11 @@ test.each<[FiscalDocument, string, ...string[]]>([
   [{ ...FEE, total: 1693.2 }, 'review', 'subtotal 1560.00 + VAT 343.20 ≠ total 1693.20'],
   [{ ...FEE, vatAmount: 0, total: 1260 }, 'review', 'subtotal 1560.00 + VAT 0.00 ≠ total 1260.00'],
   [{ vatRate: 25, supplyDate: '2024-04-30' }, 'review', '25% is not a IT VAT rate on 2024-04-30'],
+  [
+    { vendor: { name: 'Coral Slipways', vatId: '51824753556', countryCode: 'AU' } },
+    'review',
+    'the VAT rates of AU are not known',
+  ],
   [
     { vatScheme: 'reverse_charge', exemptionNotes: ['Art. 196'] },
     'review',

@@ -7,7 +7,7 @@ import { chargesVat, isCustomsPaper, vatPaperType } from '../customs-paper';
 import type { FiscalDocument, VatParty } from '../document';
 import { FULL_TYPES, SIMPLIFIED_TYPES, statedExemption } from '../fiscal-rules';
 import { isRecognizedVatRate, normalizeCountryCode } from '../law/countries';
-import { isRateValidOn } from '../law/rates';
+import { isRateValidOn, ratesOn } from '../law/rates';
 import { isEuVatArea, vatCountryOf } from '../law/territories';
 import {
   checkTaxId,
@@ -230,7 +230,10 @@ function ratesCheck(document: FiscalDocument, country: string | null): FiscalChe
   );
   if (foreign.length === 0) return check('rates-of-country', 'review', true, `${stated.join('%, ')}% (${country})`);
   const on = date ? ` on ${date}` : '';
-  return check('rates-of-country', 'review', false, `${foreign.join('%, ')}% is not a ${country} VAT rate${on}`);
+  const detail = ratesOn(country)
+    ? `${foreign.join('%, ')}% is not a ${country} VAT rate${on}`
+    : `the VAT rates of ${country} are not known`;
+  return check('rates-of-country', 'review', false, detail);
 }
 
 /** A receipt need not say why a part has no VAT, as the deposits on bottles or food in Malta. */

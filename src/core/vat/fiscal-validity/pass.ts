@@ -2,6 +2,7 @@ import { emit } from '#bridge/events';
 import { attempt, backgroundAfter } from '#core/base/background';
 import { recomputeComplianceInTurns } from '#core/documents/compliance';
 import type { DocumentRow } from '#core/documents/rows';
+import { entityMcIds } from '#core/store/companies';
 import { sql, transaction } from '#core/store/db';
 import { textSetting } from '#core/store/settings';
 import { localDay } from '#shared/days';
@@ -63,7 +64,7 @@ export async function ensureFiscalCheck(managedClientId: number): Promise<{ chec
   backgroundAfter(0, '[vat] compliance', async () => {
     // A document whose VAT is deducted counts for its payment.
     await attempt('[vat] claimable VAT', () => recomputeClaimable(managedClientId));
-    await recomputeComplianceInTurns(managedClientId);
+    for (const bank of entityMcIds(managedClientId)) await recomputeComplianceInTurns(bank);
   });
   return { checked: total, remaining: remainingToCheck(managedClientId) };
 }

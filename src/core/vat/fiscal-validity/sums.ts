@@ -1,9 +1,10 @@
 /** Whether a document's amounts add up. Everything here is in whole cents. */
 import { sumBy } from '#shared/collections';
+import { currencyDecimals } from '#shared/money';
 import { cents, isFigure, MOST_ROUNDED_OFF } from '../amounts';
 import type { FiscalDocument, VatTier } from '../document';
 
-/** Each VAT line adds a cent of its own, for its rounding. */
+/** In the smallest unit that invoices use. Each VAT line adds one of its own, for its rounding. */
 const BASE_TOLERANCE = 2;
 const TIERS_AGAINST_TOTAL_ALLOWANCE = 3;
 const TIER_TAX_TOLERANCE_SHARE = 0.005;
@@ -15,6 +16,11 @@ const WITHHELD: Readonly<Record<string, readonly number[]>> = {
   IT: [4.6, 11.5, 20],
   PT: [11.5, 23],
 };
+
+/** In cents. Nobody writes a forint's hundredths, and what is paid in cash is rounded to its smallest coin, of five. */
+export function smallestUnit({ currency }: FiscalDocument): number {
+  return currency === 'HUF' || currencyDecimals(currency) === 0 ? 100 : 1;
+}
 
 export interface Sums {
   problems: string[];
@@ -58,7 +64,8 @@ function withheldFrom(document: FiscalDocument, state: string | null): number {
 
 export function checkSums(document: FiscalDocument, supplierCountry: string | null): Sums {
   const tiers = statedTiers(document);
-  const tolerance = BASE_TOLERANCE + tiers.length;
+  const unit = smallestUnit(document);
+  const tolerance = (BASE_TOLERANCE + tiers.length) * unit;
   const subtotal = cents(document.subtotal);
   const vat = cents(document.vatAmount);
   const toPay = cents(document.total);
@@ -86,18 +93,18 @@ export function checkSums(document: FiscalDocument, supplierCountry: string | nu
     else problems.push(`VAT lines ${fmt(covered)} ≠ total ${fmt(total)}`);
   }
 
-  return { problems: [...problems, ...tiers.flatMap(tierProblems)], untaxedRemainder };
+  return { problems: [...problems, ...tiers.flatMap((tier) => tierProblems(tier, unit))], untaxedRemainder };
 }
 
 function sumOf(tiers: readonly VatTier[], field: 'taxable' | 'tax'): number {
   return sumBy(tiers, (tier) => cents(tier[field]) ?? 0);
 }
 
-export function tierProblems(tier: VatTier): string[] {
+export function tierProblems(tier: VatTier, unit: number): string[] {
   const taxable = cents(tier.taxable);
   const tax = cents(tier.tax);
   if (taxable === null || tax === null || !isFigure(tier.rate)) return [];
   const expected = Math.round((taxable * tier.rate) / 100);
-  const tolerance = Math.max(BASE_TOLERANCE, Math.abs(expected) * TIER_TAX_TOLERANCE_SHARE);
+  const tolerance = Math.max(BASE_TOLERANCE * unit, Math.abs(expected) * TIER_TAX_TOLERANCE_SHARE);
   return near(tax, expected, tolerance) ? [] : [`${tier.rate}% of ${fmt(taxable)} is not ${fmt(tax)}`];
 }

@@ -24,6 +24,7 @@ const VAT_SYSTEM_OF: Readonly<Record<string, { country: string; note: string }>>
   MC: { country: 'FR', note: 'Monaco is treated as France for VAT (art. 7; Franco-Monegasque convention).' },
   IM: { country: 'GB', note: 'The Isle of Man forms one VAT area with the United Kingdom.' },
   LI: { country: 'CH', note: 'Liechtenstein forms one VAT area with Switzerland (treaty of 28 Nov 1994).' },
+  AX: { country: 'FI', note: 'Åland charges Finland’s VAT, though it lies outside the EU VAT area.' },
   XI: {
     country: 'GB',
     note: 'Northern Ireland: EU VAT rules still apply to goods (XI numbers); services follow the UK.',
@@ -91,7 +92,7 @@ export function vatTerritoryOf(country: CountryInput, hints: AddressHints = {}):
 
 function excludedTerritory(code: string): VatTerritory | null {
   const name = EXCLUDED[code];
-  return name ? { country: code, area: 'third', excluded: name } : null;
+  return name ? { country: VAT_SYSTEM_OF[code]?.country ?? code, area: 'third', excluded: name } : null;
 }
 
 function excludedByAddress(code: string, { postcode, text }: AddressHints): VatTerritory | null {

@@ -6,7 +6,7 @@ import { minBy, sumBy } from '#shared/collections';
 import { currencyDecimals, round2 } from '#shared/money';
 import { abs, isFigure, rounderFor } from '../amounts';
 import type { FiscalDocument, VatLineItem } from '../document';
-import { tierProblems } from '../fiscal-validity/sums';
+import { smallestUnit, tierProblems } from '../fiscal-validity/sums';
 import { ONLY_AT_COST } from '../law/markers';
 import { lessDiscounts, type PricedItem } from './discounts';
 
@@ -218,11 +218,12 @@ const totalOf = (amounts: readonly Amounts[]): Amounts => ({
 });
 
 /** The sums that the document prints for its rates, where they are sound. */
-function sumsByRate({ vatLines }: FiscalDocument): Map<number | null, Amounts> {
-  const tiers = Map.groupBy(vatLines ?? [], ({ rate }) => rate ?? null);
+function sumsByRate(document: FiscalDocument): Map<number | null, Amounts> {
+  const unit = smallestUnit(document);
+  const tiers = Map.groupBy(document.vatLines ?? [], ({ rate }) => rate ?? null);
   const sums = [...tiers].map(([rate, own]) => {
     const [taxable, tax] = [abs(sumBy(own, (tier) => tier.taxable || 0)), abs(sumBy(own, (tier) => tier.tax || 0))];
-    const isSound = isFigure(rate) && taxable > 0 && tierProblems({ rate, taxable, tax }).length === 0;
+    const isSound = isFigure(rate) && taxable > 0 && tierProblems({ rate, taxable, tax }, unit).length === 0;
     return [rate, isSound ? { net: taxable, vat: tax } : null] as const;
   });
   return new Map(sums.flatMap(([rate, sum]) => (sum ? [[rate, sum]] : [])));

@@ -19,8 +19,8 @@ import { storeVies } from '../vies/answers';
 import { loadDeterminations } from './answers';
 import { buildRun, type RunInput } from './build';
 import { filingsOf } from './filings';
-import { preconditions, uncheckedNumbers } from './gaps';
 import { countedDocuments, documentsFor, isBeingJudged, placeDocuments } from './period';
+import { preconditions, uncheckedNumbers } from './preconditions';
 import { countedIn, type FiledFigures, type Period, type VatRunPreview, type VatRunSummary } from './record';
 
 const VIES_NUMBERS_PER_RUN = 80;

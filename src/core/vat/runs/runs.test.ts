@@ -10,7 +10,7 @@ import { mergeDocumentInto } from '#core/documents/consolidate/fold';
 import { deleteInvoice } from '#core/documents/ingest';
 import { setFigures } from '#core/documents/ingest/by-hand';
 import { linkDocument } from '#core/documents/links';
-import { updateDocument } from '#core/documents/rows';
+import { type DocumentColumns, updateDocument } from '#core/documents/rows';
 import { setCategory } from '#core/ledger/transactions';
 import { noteSentObject } from '#core/sharing/objects';
 import { sql } from '#core/store/db';
@@ -833,8 +833,20 @@ test('a run names the VAT that small purchases lose without an invoice to the co
   const unnamed = ['3', '4'].map((invoiceNumber) => addReadInvoice(mcId, { ...receipt, invoiceNumber }));
   const satellite = { vendor: LAW_FIRM, buyer: null, line: 'Internet by satellite', net: 300, rate: 19 };
   const subscription = addReadInvoice(mcId, { ...satellite, invoiceNumber: '5' });
-  expect(await asked()).toEqual([expect.stringMatching(/^3 purchases deduct no VAT \(€101\.00\) without an invoice/)]);
-  for (const id of [...unnamed, subscription]) await core.bridge.vatDocOverrideSet(id, { deductiblePct: 0 });
+  const faded = { ...receipt, vendor: { ...atHome, vatId: null }, rate: 18, net: 50, invoiceNumber: '6' };
+  const withoutNumber = addReadInvoice(mcId, faded);
+  addLocalBank('Meridian Management');
+  const toYacht = addReadInvoice(mcId, {
+    vendor: atHome,
+    buyer: { name: 'M/Y Mistral, c/o Meridian Management' },
+    net: 100,
+    rate: 18,
+    invoiceNumber: '7',
+  });
+  linkDocument(toYacht, addPayment(mcId, 'laundry', 118));
+  expect(await asked()).toEqual([expect.stringMatching(/^5 purchases deduct no VAT \(€128\.00\) without an invoice/)]);
+  for (const id of [...unnamed, subscription, withoutNumber, toYacht])
+    await core.bridge.vatDocOverrideSet(id, { deductiblePct: 0 });
   expect(await asked()).toEqual([]);
 });
 
@@ -881,6 +893,31 @@ test('a run names the bills of its days that are still to be paid, and so have n
   expect(await summary()).toMatchObject({ billsToPay: 2, gaps: [] });
   sql("UPDATE sync_objects SET state = json_set(state, '$.state', 'paid')").run();
   expect(await summary()).toMatchObject({ billsToPay: 0 });
+});
+
+test('a run names what was paid on a pro forma at a bank that can’t be read, until its invoice is here', async () => {
+  const vendor = { name: 'Sliema Marine', countryCode: 'MT', vatId: 'MT15121333' };
+  const add = (invoiceNumber: string, net: number, columns: DocumentColumns = {}) =>
+    updateDocument(addReadInvoice(mcId, { vendor, rate: 18, net, invoiceNumber }), {
+      total: net * 1.18,
+      currency: 'EUR',
+      ...columns,
+    });
+  add('PF-7', 1000, { document_type: 'proforma', source: 'bill', external_ref: 'a' });
+  const money = { amount: '118000', currency: 'EUR', invoice_number: 'PF-7', issue_date: '2026-05-12' };
+  const payment = { method: 'outside', paid_at: '2026-06-20T10:00:00Z' };
+  const told = { state: 'paid', kind: 'proforma', payee: { name: vendor.name }, money, payment };
+  const object = { company_uid: COMPANY_UID, object: 'qz:bill:a', type: 'bill', rev: 1, evt: 'a', seq: null };
+  noteSentObject({ ...object, body_sha: '', deleted: 0 }, JSON.stringify(told));
+  const named = async (from = '2026-06-01', to = '2026-06-30') =>
+    (await prepareVatRun(mcId, from, to)).summary.gaps.filter((gap) => gap.includes('pro forma'));
+  add('12', 200);
+  expect(await named()).toEqual([expect.stringMatching(/^1 paid pro forma has no invoice in Records yet .*PF-7/)]);
+  expect(await named('2026-07-01', '2026-07-31')).toEqual([]);
+  // In stages, of which the last asks for nothing any more.
+  add('13', 300);
+  add('14', 300, { total: 0, subtotal: 300, vat_amount: 54 });
+  expect(await named()).toEqual([]);
 });
 
 test('a paper that had no vault uid when its return was kept is the same one on another device', async () => {
@@ -1132,7 +1169,7 @@ test('a final invoice may take off in one sum what several had asked for, but ph
   add('Sliema Mobile', '6', 50, { 'Payments received': -59 });
   add('Sliema Mobile', '7', 500, { Phone: 50, Cable: 9, Discount: -59 });
   add('Mosta Sails', '8', 300);
-  const paidWhole = add('Mosta Sails', '9', 300, { Acompte: -354 });
+  const paidWhole = add('Mosta Sails', '9', 300, { Ennakkolasku: -354 });
   expect((await summaryOfYear()).review).toMatchObject([
     { invoiceId: last, reasons: [expect.stringContaining('what invoice 1 and 2 had asked for')] },
     { invoiceId: paidWhole, reasons: [expect.stringContaining('what invoice 8 had asked for')] },

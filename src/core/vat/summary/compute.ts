@@ -8,6 +8,7 @@ import { roundMoney } from '#shared/money';
 import { compareText } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import { lookupVatCountry, normalizeCountryCode } from '../law/countries';
+import { vatCountryOf } from '../law/territories';
 import { buildLines } from '../lines/build';
 import type { FiledVat } from '../runs/record';
 
@@ -139,11 +140,10 @@ export function accumulate(target: VatGroup, doc: StoredDocument): void {
   }
 }
 
-/** Where the supplier charges VAT: by its VAT id, else by its address. Monaco lies in the French VAT area. */
+/** Whose VAT the supplier charges: by its VAT id, else by its address. Monaco lies in the French VAT area. */
 export function supplierVatCountry(vendor: Partial<Pick<DocumentParty, 'vatId' | 'countryCode'>>): string | null {
   const prefix = /^[A-Z]{2}/.exec((vendor.vatId ?? '').toUpperCase().replace(/[^A-Z0-9]/g, ''))?.[0];
-  const country = normalizeCountryCode(lookupVatCountry(prefix) ? prefix : vendor.countryCode);
-  return country === 'MC' ? 'FR' : country;
+  return vatCountryOf(lookupVatCountry(prefix) ? prefix : vendor.countryCode);
 }
 
 /** The credit notes that the company gave its own customers. */

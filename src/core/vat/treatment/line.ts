@@ -2,13 +2,12 @@
 import { minBy } from '#shared/collections';
 import { round2 } from '#shared/money';
 import { MOST_ROUNDED_OFF, rounderFor } from '../amounts';
-import type { DeterminationInput, DeterminationLine } from '../determinations';
+import { type DeterminationInput, type DeterminationLine, isShareSet } from '../determinations';
 import type { Citation } from '../law/citations';
 import { AT_COST, EXEMPT_148, ONLY_AT_COST, REVERSE } from '../law/markers';
 import { isRateValidOn, ratesOn } from '../law/rates';
 import type { NaturedLine } from '../lines/nature';
 import type { VatSystem } from '../parties';
-import { percentOrNull } from '../profile/clean';
 
 export interface ActiveRegistration {
   country: string;
@@ -158,6 +157,11 @@ function rateNear(rate: number, country: string, { date, input }: LineCase): num
 export function checkRate(judged: LineCase, country: string | null, advice = 'check the invoice'): void {
   const { line, built, hasVat, date, input } = judged;
   if (!country || !hasVat || line.rate === null) return;
+  if (!ratesOn(country, date)) {
+    const way = input.issuedByCompany ? '' : ' — set what can be deducted';
+    if (!isShareSet(input)) line.review.push(`Tolvik does not know the VAT rates of ${country}${way}.`);
+    return;
+  }
   const where = `${country} on ${date ?? 'its date'}`;
   if (!built.derived) {
     if (isRateValidOn(country, line.rate, date)) line.vatCorrect = 'yes';
@@ -168,7 +172,7 @@ export function checkRate(judged: LineCase, country: string | null, advice = 'ch
   if (rate !== null) {
     line.rate = rate;
     line.vatCorrect = 'yes';
-  } else if (percentOrNull(input.overrides?.deductiblePct) === null) {
+  } else if (!isShareSet(input)) {
     // Once a person has set one share for all of the VAT, it matters no more how much of it is on which line.
     const hasRates = printedRates(input).length > 0;
     const whose = hasRates ? 'on the document' : `of ${where}`;

@@ -182,7 +182,7 @@ function isFreeFromAbroad({ lines, supplier, establishment }: LineCase): boolean
 
 /** A small paper made out to nobody, or to the person who was there, as by shops and app stores. */
 function isFromShop({ input: { doc, addressedToCompany } }: LineCase): boolean {
-  return isSmallPaper(doc) && (!doc.buyer?.name || addressedToCompany === false);
+  return isSmallPaper(doc) && (!doc.buyer?.name || !addressedToCompany);
 }
 
 /** It is for what was handed over there. */

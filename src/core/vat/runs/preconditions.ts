@@ -1,0 +1,172 @@
+/** The sentences that say what to bring up to date before a run is relied on, by what else is known of the company. */
+import { countImprovable } from '#core/ai-jobs/reread/documents';
+import { atOnce } from '#core/base/steps';
+import { apaOf, periodsOf } from '#core/budget/store';
+import { normVendor } from '#core/documents/consolidate/keys';
+import { namesNumber } from '#core/documents/invoice-numbers';
+import { companyOf } from '#core/invoicing/kept';
+import { lastRead } from '#core/invoicing/read';
+import { proformasWithoutInvoice } from '#core/payments/bills/filing/proformas';
+import { unique } from '#shared/collections';
+import { addDays, addMonths } from '#shared/days';
+import { joinPresent, joinWords } from '#shared/text';
+import { isOneOf, text } from '#shared/values';
+import { longDayText } from '#shared/written-days';
+import { APA } from '../bank-rows/words';
+import { registrationsOnCard } from '../company-identity';
+import { REFUND_ROUTES } from '../determinations';
+import { EU, lookupVatCountry } from '../law/countries';
+import { vatCountryOf } from '../law/territories';
+import { baseDeduction } from '../recovery';
+import { checkTaxId } from '../tax-numbers';
+import { freshlyCheckedNumbers } from '../vies/answers';
+import { datedAnswers } from './answers';
+import type { RunInput } from './build';
+import { counted, namesOf } from './gaps';
+import { keptRuns, lacksRegistration } from './kept';
+import { countedIn, type Period, type RunDocument } from './record';
+
+/** The advance itself may have come before these days, together with the fee, or to the captain’s card. */
+function hasCharterWithAdvance({ mcId, from, to }: RunInput): boolean {
+  const paidAhead = new Set(apaOf(mcId).flatMap(({ body }) => (body.received?.length ? body.period : [])));
+  return periodsOf(mcId).some(
+    ({ qzid, body: { status, starts_on, ends_on } }) =>
+      status !== 'cancelled' && starts_on <= to && from <= ends_on && paidAhead.has(qzid),
+  );
+}
+
+/** Who is repaid what something cost, and charges no VAT on that, deducts none of it either. */
+function advanceGap(documents: RunDocument[], input: RunInput): string[] {
+  const isUntaxedAdvance = ({ direction, lines }: RunDocument) =>
+    direction === 'sale' && lines.some(({ vat, description }) => vat === 0 && APA.test(description ?? ''));
+  const hasAdvance =
+    input.transactions.some(({ type }) => type === 'apa') ||
+    documents.some(isUntaxedAdvance) ||
+    hasCharterWithAdvance(input);
+  if (!hasAdvance || !documents.some(({ status }) => isOneOf(status, ['claimable', 'refund']))) return [];
+  return [
+    'Charterers’ advances (APA) usually bear no VAT — then none can be deducted of what they paid for, such as the guests’ fuel, berths and food: set that on those purchases.',
+  ];
+}
+
+/** The same holds for bills that were passed on at cost. Each is a line of the client’s invoice, which begins with the payee. */
+function passedOnGap(documents: RunDocument[], { mcId }: RunInput): string[] {
+  const company = companyOf(mcId);
+  const invoices = company ? lastRead(company) : [];
+  const atCost = invoices
+    .filter(({ sent, state, source }) => sent && state !== 'canceled' && source?.type === 'bills')
+    .flatMap(({ lines = [] }) => lines.flatMap(({ name, tax_minor }) => (tax_minor === 0 ? name : [])));
+  const byPayee = Map.groupBy(atCost, (name) => normVendor(name.split(' · ')[0]));
+  const passedOn = documents.filter(
+    ({ vendor, number, status, isSettled, totals }) =>
+      isOneOf(status, ['claimable', 'refund']) &&
+      !isSettled &&
+      totals.vat > 0 &&
+      byPayee.get(normVendor(vendor))?.some((name) => namesNumber(name, number)),
+  );
+  return counted(
+    passedOn.length,
+    'purchase was',
+    'purchases were',
+    `passed on to clients at cost, without VAT (${namesOf(passedOn)}) — then none can be deducted either: set that, or cancel the invoice to the client and charge the cost by hand, with VAT.`,
+  );
+}
+
+/** The other parties' EU numbers that have no fresh answer from VIES. */
+export function uncheckedNumbers(documents: RunDocument[]): Set<string> {
+  const numbers = documents.flatMap(({ direction, supplierVat, customerVat }) => {
+    const { normalized, country, valid } = checkTaxId(
+      { purchase: supplierVat, sale: customerVat, none: null }[direction],
+    );
+    return normalized && EU.has(country ?? '') && valid !== false ? [normalized] : [];
+  });
+  return new Set(numbers).difference(freshlyCheckedNumbers());
+}
+
+/** A claim of VAT from a state where the company is registered is refused, and its return there lacks the deduction. */
+function registrationGap({ mcId, profile }: RunInput, documents: RunDocument[]): string[] {
+  const held = profile.registrations.map(({ country }) => vatCountryOf(country));
+  const lacking = registrationsOnCard(mcId).filter(
+    ({ country, vat_number, status }) =>
+      vat_number && status === 'active' && !held.includes(vatCountryOf(text(country))),
+  );
+  const isRegistered = (state: string, day: string) =>
+    lacking.some(
+      ({ country, valid_from, valid_to }) =>
+        vatCountryOf(text(country)) === state && text(valid_from) <= day && (text(valid_to) || day) >= day,
+    );
+  const reclaimed = documents.flatMap(({ date, lines }) =>
+    lines.flatMap(({ recovery, recoverable, recoveryCountry: state }) =>
+      state && recoverable && isOneOf(recovery, REFUND_ROUTES) && isRegistered(state, date ?? '') ? [state] : [],
+    ),
+  );
+  if (reclaimed.length === 0) return [];
+  const states = joinWords(unique(reclaimed).map((state) => lookupVatCountry(state)?.name ?? state));
+  return [
+    `VAT of ${states} is reclaimed, though the company card has a VAT registration there — add it to the VAT profile with its first day, and VAT since then is deducted in the return there.`,
+  ];
+}
+
+/** Most states let a new company deduct what it bought for its business before its VAT number held. No period's own run would. */
+function firstReturnGap({ mcId, profile, from, to }: RunInput): string[] {
+  const home = vatCountryOf(profile.establishment) ?? '';
+  const [first = ''] = profile.registrations
+    .flatMap(({ country, validFrom }) => (vatCountryOf(country) === home ? [validFrom ?? ''] : []))
+    .sort();
+  if (first < from || first > to || baseDeduction(profile).pct === 0) return [];
+  const isOfHome = (document: RunDocument) =>
+    lacksRegistration(document) && document.lines.some(({ placeOfSupply }) => placeOfSupply === home);
+  const before = { from: addMonths(first, -12), to: addDays(first, -1) };
+  return counted(
+    atOnce(datedAnswers(mcId, before, isOfHome)).length,
+    'purchase has',
+    'purchases have',
+    `VAT from before the company’s ${home} VAT number held (${longDayText(first)}), which no return deducts — of what was bought for the business, most states allow it in the first return: add it there by hand.`,
+  );
+}
+
+/** Once a pro forma is paid, nobody waits for its invoice any more. */
+function proformaGap({ mcId, profile, from, to }: RunInput): string[] {
+  const paid = baseDeduction(profile).pct ? proformasWithoutInvoice(mcId, from, to) : [];
+  const named = paid
+    .map(({ vendor_name, invoice_number }) => joinPresent([vendor_name, invoice_number], ' '))
+    .join(', ');
+  return counted(
+    paid.length,
+    'paid pro forma has',
+    'paid pro formas have',
+    `no invoice in Records yet (${named}) — VAT is deducted only from an invoice, so ask for it if it hasn’t come.`,
+  );
+}
+
+export function preconditions(input: RunInput): string[] {
+  const { mcId, from, to } = input;
+  // Quarters may begin in any month. One that has all of these days is a look at the year so far.
+  const sharesDays = (run: Period) => run.from <= to && from <= run.to && (from < run.from || run.to < to);
+  const inRun = countedIn(input.documents, input);
+  return [
+    ...registrationGap(input, inRun),
+    ...advanceGap(inRun, input),
+    ...passedOnGap(inRun, input),
+    ...firstReturnGap(input),
+    ...proformaGap(input),
+    ...counted(
+      keptRuns(mcId).filter(sharesDays).length,
+      'kept run shares',
+      'kept runs share',
+      'days with this one — what was filed or claimed back there is not to be filed twice.',
+    ),
+    ...counted(
+      countImprovable(mcId, from, to),
+      'document of the period was',
+      'documents of the period were',
+      'read by an earlier reader — read them again (VAT report → Read the rest) for the most precise answer.',
+    ),
+    ...counted(
+      uncheckedNumbers(inRun).size,
+      'EU VAT number of the period has',
+      'EU VAT numbers of the period have',
+      'not been checked with VIES in the last 90 days — run the check (it gives each a consultation number).',
+    ),
+  ];
+}
