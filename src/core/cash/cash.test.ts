@@ -5,6 +5,7 @@ import type { Bridge } from '#bridge/page-bridge';
 import { backgroundIdle } from '#core/base/background';
 import { listLinks } from '#core/documents/transaction-links';
 import { syncRecordsUnderLog } from '#core/sharing/records/sync';
+import { sql } from '#core/store/db';
 import { ACCOUNTS } from '#sandbox/demo/books/accounts';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import type { CashAnswer, CashCall } from '#shared/cash/forecast';
@@ -278,17 +279,29 @@ describe('a funding request', () => {
     expect(await listed(core)).toEqual([expect.objectContaining({ unnamed }), next]);
     done(await core.bridge.cashcallCancel(core.mcId, call.id, 'Paid without its reference'));
     expect(await listed(core)).toEqual([next, next]);
+
+    // From an account of the company itself, at a bank that isn't connected.
+    core.holder.addRows([{ ...transfer, type: 'TOPUP', partnerName: DEMO_COMPANIES.aurelia.name, amount: 50_000 }]);
+    await readTheBank(core);
+    expect(sql("SELECT count(*) FROM bank_transactions WHERE category = 'Internal transfer'").pluck().get()).toBe(1);
+    expect(await listed(core)).toEqual([
+      next,
+      expect.objectContaining({ unnamed: { minor: 5_000_000, on: transfer.date } }),
+    ]);
   });
 
   test('that several owners seem to have paid in shares says so, once these come to it', async () => {
     const core = await startWithCash();
     await sent(core);
-    const pays = (partnerName: string, amount: number) => {
+    const pays = (partnerName: string, amount: number, type?: string) => {
       const account = ACCOUNTS.aurelia.main.number;
-      core.holder.addRows([{ account, date: '2026-06-15', partnerName, amount, narrative: 'Funding, third quarter' }]);
+      const narrative = 'Funding, third quarter';
+      core.holder.addRows([{ account, date: '2026-06-15', partnerName, amount, narrative, type }]);
       return readTheBank(core);
     };
     await pays('Helena Voss', 20_000);
+    // The company's own, from another bank.
+    await pays(DEMO_COMPANIES.aurelia.name, 1500, 'TOPUP');
     await pays('Luka Peric', 20_000);
     expect(await listed(core)).toEqual([expect.not.objectContaining({ unnamed: expect.anything() })]);
     await pays('Peric Gradnja d.o.o.', 10_000);

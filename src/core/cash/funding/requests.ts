@@ -6,13 +6,16 @@ import { listPayreqs } from '#core/payments/requests';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { guarded } from '#core/store/guarded';
+import { crossBankOwnTransfers } from '#core/store/own-transfers';
 import { type CashCall, isOpenCall } from '#shared/cash/forecast';
 import { FUNDING_CATEGORIES } from '#shared/categories';
 import { now } from '#shared/clock';
 import { indexBy, sumBy } from '#shared/collections';
 import { OPEN_END } from '#shared/days';
 import type { Payreq } from '#shared/payment-requests/records';
+import { MARKED_OWN } from '#shared/spending';
 import { compareText } from '#shared/text';
+import { txnKey } from '#shared/txn-key';
 import { isOneOf, type JsonRecord, records } from '#shared/values';
 import { parseCashCall, parseCashCalls } from '../forecast/records';
 import {
@@ -84,6 +87,8 @@ async function withPayLinks(company: CashCompany, items: JsonRecord[]): Promise<
 
 interface Receipt {
   rowid: number;
+  mcId: number;
+  id: string;
   minor: number;
   on: string;
   category: string | null;
@@ -99,13 +104,19 @@ function unnamedReceipts(primary: number, call: CashCall): Receipt[] {
   if (!sent?.at || asked <= 0) return [];
   const scope = scopeSql(primary);
   const query = sql<Receipt>(`
-    SELECT rowid, round(abs(amount) * 100) AS minor, substr(date, 1, 10) AS "on", category FROM bank_transactions
+    SELECT rowid, managed_client_id AS mcId, transfer_id AS id, round(abs(amount) * 100) AS minor,
+      substr(date, 1, 10) AS "on", category
+    FROM bank_transactions
     WHERE ${scope.sql} AND direction = 'in' AND currency = ? AND date BETWEEN ? AND ? AND abs(amount) <= ?
       AND coalesce(nullif(category, ''), 'Other') IN (SELECT value FROM json_each(?)) AND instr(upper(data), 'QZ-') = 0
-    ORDER BY date`);
-  const days = [sent.at.slice(0, 10), cancelled?.at?.slice(0, 10) ?? OPEN_END];
-  const categories = JSON.stringify([...FUNDING_CATEGORIES, 'Other']);
-  return query.all(...scope.args, currency, ...days, asked / 100 + 0.005, categories);
+      AND (${MARKED_OWN}) IS NOT 1
+    ORDER BY date, rowid`);
+  const days = [sent.at.slice(0, 10), cancelled?.at?.slice(0, 10) ?? OPEN_END] as const;
+  // It may also come from an account of the company at a bank that isn't connected.
+  const categories = JSON.stringify([...FUNDING_CATEGORIES, 'Internal transfer', 'Other']);
+  const receipts = query.all(...scope.args, currency, ...days, asked / 100 + 0.005, categories);
+  const between = receipts.length > 0 ? crossBankOwnTransfers(primary, ...days) : new Set();
+  return receipts.filter(({ mcId, id }) => !between.has(txnKey(mcId, id)));
 }
 
 /** By how much what pays a request may differ from it: by a bank's fee, or by shares that were rounded. */
