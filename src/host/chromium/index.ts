@@ -43,7 +43,10 @@ export function createChromiumHost(buildFolder: string): Host {
   const partition = createPartitions(() => inUserData('partitions'), secureStorage);
   const menu = new AppMenu({
     name: () => identity.name,
-    quit: app.quit,
+    async quit() {
+      for (const window of windows.pages()) if (!(await window.leave())) return;
+      app.quit();
+    },
     showAbout: () =>
       void dialogs.message({ message: identity.name, detail: `Version ${app.version}`, buttons: ['OK'] }),
   });

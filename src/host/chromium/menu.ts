@@ -4,7 +4,8 @@ import type { MenuEntry, MenuSection } from './page-protocol';
 
 /** The window from whose button or keyboard an item was chosen. */
 export interface MenuTarget {
-  close(): void;
+  /** Closes the window, unless the person is asked about something typed, and stays. Answers whether it closed. */
+  leave(): Promise<boolean>;
   minimize(): void;
   toggleFullScreen(): void;
   drive(use: (session: CDPSession) => Promise<unknown>): void;
@@ -52,7 +53,7 @@ function standardActions(app: MenuApp): Record<MenuRole, Action | null> {
     hideOthers: null,
     unhide: null,
     quit: { label: `Quit ${app.name()}`, shortcut: 'Mod+Q', run: app.quit },
-    close: { label: 'Close Window', shortcut: 'Mod+W', run: (target) => target.close() },
+    close: { label: 'Close Window', shortcut: 'Mod+W', run: (target) => void target.leave() },
     undo: editing('Undo', 'Mod+Z', 'undo'),
     redo: editing('Redo', 'Mod+Shift+Z', 'redo'),
     cut: editing('Cut', 'Mod+X', 'cut'),

@@ -67,6 +67,15 @@ export class ChromiumPageWindow extends ChromiumWindow implements PageWindow, Me
     return answer?.result.value ?? '';
   }
 
+  leave(): Promise<boolean> {
+    const { promise: stayed, resolve } = Promise.withResolvers<boolean>();
+    this.drive(async (session) => {
+      session.once('Page.javascriptDialogClosed', ({ result }) => result || resolve(false));
+      await session.send('Page.close');
+    });
+    return Promise.race([this.closed.then(() => true), stayed]);
+  }
+
   minimize(): void {
     this.drive((session) => setBounds(session, { windowState: 'minimized' }));
   }

@@ -140,6 +140,8 @@ async function signInAgain(email?: string, reason?: string): Promise<void> {
   if (!isTheirPage) {
     // The address is that of whoever was signed in last.
     if (!person?.emails.some((own) => own.email === email)) forgetRoute();
+    // Nobody is asked about a form that somebody else was filling in.
+    document.body.hidden = true;
     return location.reload();
   }
   await readTabRules();

@@ -44,8 +44,8 @@ export type Flows = { [Kind in FlowKind]?: (ctx: BudgetContext, panel: SidePanel
 const FIRST_FOCUS = 'input:enabled, textarea:enabled, select:enabled, .k-pill[aria-pressed="true"]';
 
 const openPanels = new WeakMap<BudgetContext, { life: AbortController; painters: (() => void)[] }>();
-/** By flow: what its field was opened with, and what it held when the panel was closed. */
-const begunWords = new WeakMap<BudgetContext, Map<string, { opening: string; words: string }>>();
+/** By company, year and flow: what its field was opened with, and what it held when the panel was closed. */
+const begunWords = new Map<string, { opening: string; words: string }>();
 
 export function isAsideOpen(ctx: BudgetContext): boolean {
   return openPanels.has(ctx);
@@ -79,20 +79,20 @@ function runFlow<Kind extends FlowKind>(ctx: BudgetContext, panel: SidePanel, sp
   const flow = ctx.flows[spec.kind];
   if (flow) flow(ctx, panel, spec);
   else panel.aside.append(panel.head('Budget'), el('p', { class: 'b2-form' }, NOT_IN_THIS_BUILD));
+  // A budget's first draft ends in the same note to the owner as its proposal.
+  const writing = spec.kind === 'seed' ? { kind: 'propose' } : spec;
   // A comment belongs to the line that is chosen beside it.
-  if (!('line' in spec)) keepWords(ctx, panel, JSON.stringify([ctx.fy, spec]));
+  if (!('line' in spec)) keepWords(panel, JSON.stringify([ctx.mcId, ctx.fy, writing]));
 }
 
 /** A sentence that was begun is there again when its flow is opened again, until it has been sent. */
-function keepWords(ctx: BudgetContext, { aside, signal }: SidePanel, flow: string): void {
+function keepWords({ aside, signal }: SidePanel, flow: string): void {
   const area = () => aside.querySelector('textarea');
-  const begun = begunWords.get(ctx) ?? new Map<string, { opening: string; words: string }>();
-  begunWords.set(ctx, begun);
   const opened = area();
   const opening = opened?.value ?? '';
-  const earlier = begun.get(flow);
+  const earlier = begunWords.get(flow);
   if (opened && earlier) opened.value = reopened(earlier.words, earlier.opening, opening);
-  signal.addEventListener('abort', () => begun.set(flow, { opening, words: area()?.value ?? '' }));
+  signal.addEventListener('abort', () => begunWords.set(flow, { opening, words: area()?.value ?? '' }));
 }
 
 /** The words that were begun, where what their field had been opened with reads otherwise now. */

@@ -13,12 +13,18 @@ import { dayAndMonth } from '#shared/written-days';
 import { MINUS } from '#shared/written-money';
 import { firstNameOf } from '../rules/words';
 
+/** Answers that were begun, by question: the person may first look at something on another screen. */
+const begun = new Map<string, string>();
+
 export function threadCard(thread: NoteThread, reload: () => Promise<void>): HTMLElement {
   const { mcId, transferId, notes } = thread;
+  const key = `${mcId} ${transferId}`;
   const isOwn = notes.at(-1)?.own === true;
   const input = textInput({
     label: 'Answer in place',
     placeholder: isOwn ? 'Add to your question…' : 'Answer in place…',
+    value: begun.get(key),
+    onInput: (text) => begun.set(key, text),
     onEnter: () => void runAction(send, answer),
   });
   const send = iconButton(ArrowUp, 'Send', { kind: 'primary', onClick: answer });
@@ -33,6 +39,7 @@ export function threadCard(thread: NoteThread, reload: () => Promise<void>): HTM
       return;
     }
     toast('Sent — the operator sees it on the transaction');
+    begun.delete(key);
     input.value = '';
     input.blur();
     await reload();
@@ -40,7 +47,7 @@ export function threadCard(thread: NoteThread, reload: () => Promise<void>): HTM
 
   return el(
     'section',
-    { class: 'k-card ch-thread', 'aria-label': 'A question', 'data-key': `${mcId} ${transferId}` },
+    { class: 'k-card ch-thread', 'aria-label': 'A question', 'data-key': key },
     el('h2', { class: 'k-muted' }, threadWords(thread)),
     notes.map(({ own, author, body }) =>
       el(

@@ -12,6 +12,7 @@ import { failedState, loadingState } from '#pages/kit/states';
 import type { Surface } from '#pages/kit/surfaces';
 import { muted } from '#pages/kit/text';
 import { reducedMotion } from '#pages/kit/theme';
+import { openBanking } from '#pages/navigation/ledger-link';
 import { openInShell } from '#pages/navigation/routes/open-in-shell';
 import { localDay } from '#shared/days';
 import type { TaxCompany } from '../company';
@@ -46,6 +47,25 @@ function sidePanel(onClose: () => void) {
   return { element, show, close };
 }
 
+interface OpenedProfile {
+  card: HTMLElement;
+  onSaved: () => unknown;
+}
+
+/** By company. What is chosen there and not saved yet outlives a look at a document, an Escape or another screen. */
+const profiles = new Map<number, OpenedProfile>();
+
+function profileCardOf(mcId: number, onSaved: () => unknown): HTMLElement {
+  const earlier = profiles.get(mcId);
+  if (earlier?.card.querySelector('[data-unsaved]')) {
+    earlier.onSaved = onSaved;
+    return earlier.card;
+  }
+  const profile: OpenedProfile = { card: vatProfileCard(mcId, () => profile.onSaved()), onSaved };
+  profiles.set(mcId, profile);
+  return profile.card;
+}
+
 const KEEP = 'Keep this run (signed)';
 
 interface TabOptions extends TaxCompany {
@@ -77,7 +97,6 @@ export function renderVatTab(surface: Surface, { headerTools, setTitle, place, .
   let openId: number | null = null;
   /** Whose documents the panel lists, or leads back to from one of them. */
   let openFigure: Figure | null = null;
-  let profileCard: HTMLElement | null = null;
 
   const scrollTo = (name: string) =>
     main.querySelector(`.${name}`)?.scrollIntoView({ behavior: reducedMotion() ? 'auto' : 'smooth' });
@@ -85,6 +104,10 @@ export function renderVatTab(surface: Surface, { headerTools, setTitle, place, .
     documents: () => openInShell('documents', mcId),
     toCheck: () => scrollTo(TO_CHECK_CARD),
     movements: () => scrollTo(MOVEMENTS_CARD),
+    payments() {
+      const { from, to } = run.period;
+      openBanking(mcId, { filter: { dateFrom: from, dateTo: to, direction: 'out', compliance: 'undocumented' } });
+    },
     profile: openProfile,
     vies: () => run.prepare({ askVies: true }),
   };
@@ -173,9 +196,7 @@ export function renderVatTab(surface: Surface, { headerTools, setTitle, place, .
     openId = null;
     openFigure = null;
     paint();
-    // What is chosen there and not saved yet outlives a look at a document, or an Escape.
-    if (!profileCard?.querySelector('[data-unsaved]')) profileCard = vatProfileCard(mcId, refresh);
-    side.show('VAT profile', profileCard);
+    side.show('VAT profile', profileCardOf(mcId, refresh));
   }
 
   function openDocuments(figure: Figure): void {

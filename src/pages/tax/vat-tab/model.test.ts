@@ -47,15 +47,16 @@ test('all that a run names is listed with what to do about it, and nothing twice
   ]);
 });
 
-test('what is to be set in the VAT profile leads there', () => {
+test('what is to be set in the VAT profile leads there, and payments without a document to themselves', () => {
   const points = { byStatus: { 'not-read': 0, review: 0 }, transactions: { toType: 0 } };
   const gaps = [
     'Where the company is established is not set — it matters.',
     'None — set it in the VAT profile.',
+    '1 payment for supplies (€86.30) has no VAT document — their VAT cannot be determined or deducted.',
     'Another',
   ];
   const items = readiness({ ...points, gaps }, { profileConfirmed: true, viesAsked: true });
-  expect(items.map(({ action }) => action)).toEqual(['profile', 'profile', undefined, undefined]);
+  expect(items.map(({ action }) => action)).toEqual(['profile', 'profile', 'payments', undefined, undefined]);
 });
 
 test('a run isn’t ready while it deducts another share than its kept one, though the advice names the profile', () => {

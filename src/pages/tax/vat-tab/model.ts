@@ -67,7 +67,7 @@ export function preparedLine(at: number, viesNumbers: number | null): string {
   ]);
 }
 
-export type ReadinessAction = 'documents' | 'toCheck' | 'movements' | 'profile' | 'vies';
+export type ReadinessAction = 'documents' | 'toCheck' | 'movements' | 'payments' | 'profile' | 'vies';
 
 export interface ReadinessItem {
   text: string;
@@ -84,11 +84,16 @@ interface OpenPoints {
   billsToPay?: number;
 }
 
+const GAP_ACTIONS: readonly [RegExp, ReadinessAction][] = [
+  [/company is established|VAT profile/, 'profile'],
+  [/ no VAT document/, 'payments'],
+];
+
 /** "3 purchases … — prepare that period again." */
 function itemOf(gap: string): ReadinessItem {
   const [text = gap, detail = ''] = gap.split(/(?: — |: )(.*)$/s);
-  const isOfProfile = /company is established|VAT profile/.test(gap);
-  return { text, tone: 'warn', detail: capitalize(detail), action: isOfProfile ? 'profile' : undefined };
+  const [, action] = GAP_ACTIONS.find(([words]) => words.test(gap)) ?? [];
+  return { text, tone: 'warn', detail: capitalize(detail), action };
 }
 
 /** "Before it goes". */
