@@ -187,15 +187,15 @@ test('a bank added first goes when its login is left, and otherwise joins its ho
   const { page, bridge, sandbox } = app;
   const countBanks = async () => (await bridge.listManagedClients()).length;
   const before = await countBanks();
-  const addPortal = async () => {
-    await fromDrawer(page, 'Add a bank…');
+  const addPortal = async (open = () => fromDrawer(page, 'Add a bank…')) => {
+    await open();
     await page
       .getByRole('dialog')
       .getByRole('button', { name: /^Tolvik/ })
       .click();
     await page.getByLabel('Username', { exact: true }).waitFor();
   };
-  await addPortal();
+  await addPortal(() => press(page, 'Another bank…'));
   expect(await countBanks()).toBe(before + 1);
   await press(page, 'Cancel');
   await expect.poll(countBanks).toBe(before);

@@ -52,7 +52,7 @@ test('a dropped invoice is read, approved and paid, and the counts follow', asyn
   await app.bridge.syncLogNow(null);
   await expect(aside).toContainText('€318.60');
   await expect(aside.locator('iframe')).toHaveAttribute('title', 'ropes.pdf');
-  await app.drop(page.locator('.tp-drop'), invoice);
+  await app.drop(page.locator('.tp-main'), invoice);
   await expect(page.getByText('ropes.pdf is already in To Pay').first()).toBeVisible();
 
   await press(aside, 'Approve');

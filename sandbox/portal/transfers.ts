@@ -10,7 +10,10 @@ import { type Holder, holdersAt } from './holder';
 import type { Account, NewRow, Transfer } from './records';
 import { requireVerification, startChallenge } from './sessions';
 
-const COUNTRY_CODES = 'AE AT BE CH CY DE DK ES FI FR GB GI GR HR IE IT LT LU MC ME MT NL NO PL PT SE SI TR'.split(' ');
+const COUNTRY_CODES =
+  'AE AT BE BG CH CY CZ DE DK EE ES FI FR GB GI GR HR HU IE IS IT LT LU LV MC ME MT NL NO PL PT RO SE SI SK TR'.split(
+    ' ',
+  );
 const COUNTRY_NAMES = new Intl.DisplayNames('en', { type: 'region' });
 const COUNTRIES = COUNTRY_CODES.map((abbreviation, at) => ({
   id: at + 1,

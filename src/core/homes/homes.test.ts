@@ -195,6 +195,10 @@ test('the fleet shows a payment until the owner has spoken about it as it stands
   for (const beneficiary_name of ['Paid in the bank’s app', 'Approved first', 'Approved', 'Approved too']) {
     askOwner('approved', { beneficiary_name, approval_json });
   }
+  const begun = { status: 'pending', created_at: '2026-06-14 09:00:00' };
+  pay({ ...begun, beneficiary_name: 'Left without its code' });
+  pay({ ...begun, beneficiary_name: 'On its way', bank_state: 'pending' });
+  pay({ status: 'pending', beneficiary_name: 'Being made' });
   // What only waits in Wise has not made the payee known.
   const unpaid = { partnerAccount: 'DE89370400440532013000', state: 'INCOMING_PAYMENT_WAITING' };
   upsertTransactions(addLocalBank('Bluewater Ltd', { bank_kind: 'wise' }), [bankTransaction(unpaid)]);
@@ -206,6 +210,7 @@ test('the fleet shows a payment until the owner has spoken about it as it stands
     ['Approved first', 'approved'],
     ['Approved', 'approved'],
     ['Approved too', 'approved'],
+    ['Left without its code', 'unfinished'],
     ['Asked about', 'question'],
     ['Declined first', 'declined'],
     ['Declined', 'declined'],

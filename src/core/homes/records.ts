@@ -221,9 +221,9 @@ export interface WaitingForOwner {
   firstToPayee: boolean;
 }
 
-/** What the owner said about a payment that leaves the next step to the company’s people. */
+/** Why a payment waits for the company’s people: by what the owner said of it, or as they have not finished it. */
 export interface OwnerSaid extends Pick<WaitingForOwner, 'amount' | 'currency' | 'beneficiaryName' | 'reference'> {
-  said: 'approved' | 'declined' | 'question';
+  said: 'approved' | 'declined' | 'question' | 'unfinished';
   words: string | null;
 }
 

@@ -8,6 +8,8 @@ interface BankSignals {
   refreshAsked(): Promise<void>;
   /** The person wants to sign in to the bank. */
   signInAsked(): Promise<void>;
+  /** The company banks elsewhere than where it is asked to sign in. */
+  otherBankAsked(): Promise<void>;
 }
 
 let current: BankSignals | null = null;

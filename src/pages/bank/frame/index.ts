@@ -32,6 +32,7 @@ export function initPortal(openCopilot: (mcId: number) => Promise<void>): void {
     categoryCleared: mergeCategoriesIntoView,
     refreshAsked: pressedRefresh,
     signInAsked: onConnect,
+    otherBankAsked: () => actions.addBank(bankState.scope.company, reloadScope),
   });
   wireHead();
   wireDrawer(openCopilot);

@@ -6,7 +6,7 @@ import { pctDone } from './figures';
 import { isUnknown } from './frame';
 import { cleanLayout, defaultsFor, knownFor, loneSmalls, type Placed, usualFor, withMoved } from './layout';
 import { docPct, paceOf } from './widgets/pieces';
-import { needRows, waitsElsewhere } from './widgets/work';
+import { needRows, paymentsElsewhere } from './widgets/work';
 
 const edition = vi.hoisted(() => {
   const capabilities = { app: 'thistlecomb' };
@@ -127,9 +127,7 @@ test('what needs the person leads only to screens that the company has', () => {
   expect(rowsWith('documents')).toHaveLength(1);
   expect(rowsWith('provisioning')).toEqual(['1 order to approve']);
   expect(rowsWith()).toEqual([]);
-  expect(waitsElsewhere({ ...needs, documentsToCheck: 0, documentsNotRead: 0 })).toEqual([
-    '2 payments to approve or send — under “Payments…” in Banking',
-  ]);
+  expect(paymentsElsewhere(needs)).toEqual(['2 payments to approve or send — under “Payments…” in Banking']);
   expect(opened).toEqual(['payments', 'tax', 'tax', 'documents', 'provisioning']);
 });
 

@@ -10,7 +10,7 @@ import { coalesced } from '#pages/kit/lifetime';
 import { repaint } from '#pages/kit/repaint';
 import type { Surface } from '#pages/kit/surfaces';
 import { openBanking } from '#pages/navigation/ledger-link';
-import { navigate } from '#pages/navigation/routes';
+import { navigate, type RouteParams } from '#pages/navigation/routes';
 import { assignableRoles } from '#pages/people/roles';
 import { localDay } from '#shared/days';
 import { joinPresent, plural, pluralWord } from '#shared/text';
@@ -132,14 +132,15 @@ function mayInviteOwner({ mcId }: FleetCompanyFacts): boolean {
   return access !== null && assignableRoles(effectiveAbilities(access)).includes('owner');
 }
 
-function openFirst({ companies: [first] }: Fleet, module: string): void {
-  if (first) navigate({ mcId: first.mcId, module });
+function openFirst({ companies: [first] }: Fleet, module: string, params?: RouteParams): void {
+  if (first) navigate({ mcId: first.mcId, module, params });
 }
 
 function header(fleet: Fleet): HTMLElement {
   const { at, context, person, companies, rows, setup, redraw } = fleet;
   const role = roleWord('fleet', allAccess(), getStatus()?.godmode === true);
   const count = plural(companies.length, 'company', 'companies');
+  const invite = () => openFirst(fleet, 'people', { view: 'list', act: 'invite' });
   const send = homeButton('Send the team a summary', { kind: 'pri', onClick: () => sendSummary(rows, at) });
   send.disabled = rows.length === 0;
   return homeHeader({
@@ -149,7 +150,7 @@ function header(fleet: Fleet): HTMLElement {
     side: [
       ...refreshEverything(context.signal, redraw),
       homeButton('Ask Tolvik', { onClick: () => openFirst(fleet, 'ask') }),
-      setup.isOn ? homeButton('Invite the team', { kind: 'pri', onClick: () => openFirst(fleet, 'people') }) : send,
+      setup.isOn ? homeButton('Invite the team', { kind: 'pri', onClick: invite }) : send,
     ],
   });
 }

@@ -93,6 +93,7 @@ const SAID: Record<OwnerSaid['said'], (sum: string) => string> = {
   approved: (sum) => `${sum} is approved and not sent yet`,
   declined: (sum) => `The owner declined ${sum}`,
   question: (sum) => `The owner asks about ${sum}`,
+  unfinished: (sum) => `A payment of ${sum} was begun and is not finished`,
 };
 
 /** The owner waits for the answer, an approved payment for whoever sends it, and a declined one for whoever cancels it. */

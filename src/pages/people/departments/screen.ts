@@ -1,6 +1,6 @@
 /** A yacht's departments, their heads and each person's switches, changed together and saved at once. */
 import '../people.css';
-import { RotateCw, Users } from 'lucide';
+import { RotateCw, UserPlus, Users } from 'lucide';
 import { accessFor } from '#pages/companies/access';
 import { orNull, orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
@@ -36,7 +36,8 @@ interface DepartmentsOptions {
   mcId: number;
   label: string;
   signal: AbortSignal;
-  openList(): void;
+  /** The list, with "invite" also the sheet that invites somebody. */
+  openList(act?: 'invite'): void;
 }
 
 /** One after the other, departments first. A refusal stops nothing. */
@@ -80,7 +81,9 @@ function legend(): Content {
 export async function renderPeopleDepartments(surface: Surface, options: DepartmentsOptions): Promise<void> {
   const { mcId, label, signal, openList } = options;
   const status = muted();
-  const listLink = linkButton('People list…', openList);
+  const listLink = linkButton('People list…', () => openList());
+  const refresh = button('Refresh', { icon: RotateCw, onClick: read });
+  const invite = button('Invite someone', { icon: UserPlus, onClick: () => openList('invite') });
   let newest = 0;
 
   function draw({ people: listed, crew, canAdmin }: PeopleMatrix): void {
@@ -110,6 +113,7 @@ export async function renderPeopleDepartments(surface: Surface, options: Departm
 
     onEdit();
     status.textContent = upToDateWords(now());
+    fill(surface.actions, status, refresh, canAdmin && invite);
     const title = `${label} · ${plural(people.length, 'person', 'people')}`;
     const cards = grid({ columns: 2, align: 'start' }, crewCard(crew), notesCard(people));
     fill(surface.root, stack({ gap: 4 }, card({ title, flush: true, footer: legend() }, matrix), cards));
@@ -140,6 +144,6 @@ export async function renderPeopleDepartments(surface: Surface, options: Departm
 
   surface.setTitle('People');
   surface.setHeader?.({ chips: [chip('Departments and abilities')] });
-  fill(surface.actions, status, button('Refresh', { icon: RotateCw, onClick: read }));
+  fill(surface.actions, status, refresh);
   await read();
 }

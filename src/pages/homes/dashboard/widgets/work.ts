@@ -18,6 +18,7 @@ import { sumBy } from '#shared/collections';
 import { capitalize, joinPresent, plural } from '#shared/text';
 import { factValue } from '#shared/vessel/facts';
 import { dayAndMonth, monthName, nearDayText, shortDayText } from '#shared/written-days';
+import { openOwnersPayments } from '../../frame/payments';
 import { daysUntil } from '../../rules/due';
 import { money, pctDone } from '../figures';
 import type { DashboardView, WidgetSize } from '../view';
@@ -97,33 +98,33 @@ function documentWords(toCheck: number, notRead: number): string {
   ]);
 }
 
-function paymentsElsewhere({ paymentsWaiting }: Needs): string[] {
+/** To Pay takes the place of the tab that their row opens, and lists only bills. */
+export function paymentsElsewhere({ paymentsWaiting }: Needs): string[] {
   return paymentsWaiting > 0 ? [`${paymentWords(paymentsWaiting)} — under “Payments…” in Banking`] : [];
 }
 
-/** To Pay and Records take the place of the tabs that the rows open, and To Pay lists only bills. */
-export function waitsElsewhere(needs: Needs): string[] {
-  const { documentsToCheck, documentsNotRead } = needs;
-  return [
-    ...paymentsElsewhere(needs),
-    ...(documentsToCheck + documentsNotRead > 0
-      ? [`${documentWords(documentsToCheck, documentsNotRead)} — in Records`]
-      : []),
-  ];
+/** Records takes the place of the tab that their row opens. */
+function documentsElsewhere({ documentsToCheck, documentsNotRead }: Needs): string[] {
+  return documentsToCheck + documentsNotRead > 0
+    ? [`${documentWords(documentsToCheck, documentsNotRead)} — in Records`]
+    : [];
 }
 
 export function needsBody(view: DashboardView): Content {
   const { needs } = view.d;
   if (!needs) return [ph('Not read yet'), line('Payments waiting, documents to check and the VAT run appear here.')];
   const found = needRows(view);
+  const payments = paymentsElsewhere(needs).map((words) =>
+    line(linkButton(words, () => openOwnersPayments(view.mcId))),
+  );
   if (found.length > 0) {
     return [
       rows(found.map(({ dot, text, action, go }) => li(dot, text, linkButton(action, go, `${action}: ${text}`)))),
-      ...(view.has('payments') ? [] : paymentsElsewhere(needs).map((words) => line(words))),
+      ...(view.has('payments') ? [] : payments),
     ];
   }
-  const elsewhere = waitsElsewhere(needs);
-  if (elsewhere.length > 0) return elsewhere.map((words) => line(words));
+  const elsewhere = [...payments, ...documentsElsewhere(needs).map((words) => line(words))];
+  if (elsewhere.length > 0) return elsewhere;
   const { vatRun } = needs;
   const done = joinPresent([vatRun?.kept && `${vatRun.period} VAT run kept`, 'every document checked']);
   return [

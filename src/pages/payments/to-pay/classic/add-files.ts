@@ -22,8 +22,13 @@ export function billDropZone(screen: Screen): HTMLElement {
   const choose = el('button', { type: 'button', 'data-key': 'choose' }, icon(Upload), el('span', {}, words));
   choose.addEventListener('click', () => runAction(choose, () => chooseFiles(screen)));
   const zone = el('div', { class: 'tp-drop' }, choose, mail && copyAddress(mail));
-  acceptDrops(zone, (files) => void addFiles(screen, pathsOf(files), 'drop'));
+  acceptBills(zone, screen);
   return zone;
+}
+
+/** Whoever drops a bill beside the zone means it, too. */
+export function acceptBills(target: HTMLElement, screen: Screen): void {
+  acceptDrops(target, (files) => void addFiles(screen, pathsOf(files), 'drop'));
 }
 
 function copyAddress(mail: string): HTMLElement {

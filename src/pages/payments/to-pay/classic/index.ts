@@ -7,7 +7,7 @@ import { button } from '#pages/kit/button';
 import { type Content, el, fill } from '#pages/kit/el';
 import { onReturn, until } from '#pages/kit/lifetime';
 import type { Surface } from '#pages/kit/surfaces';
-import { chooseFiles } from './add-files';
+import { acceptBills, chooseFiles } from './add-files';
 import { rereadBill } from './bill';
 import { paintMain, reload } from './board';
 import { freePreview } from './preview';
@@ -25,7 +25,9 @@ export async function renderToPay(surface: Surface, options: ToPayOptions): Prom
   const { drop, pills, list, aside } = screen.slots;
   surface.setTitle('To Pay');
   fill(surface.actions, headButtons(screen));
-  fill(surface.root, el('div', { class: 'tp-screen' }, pills, el('div', { class: 'tp-main' }, drop, list), aside));
+  const main = el('div', { class: 'tp-main' }, drop, list);
+  acceptBills(main, screen);
+  fill(surface.root, el('div', { class: 'tp-screen' }, pills, main, aside));
   listen(screen);
   await Promise.all([readMailAddress(screen), readRequestCounts(screen), reload(screen)]);
 }
