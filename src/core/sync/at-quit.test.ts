@@ -199,3 +199,16 @@ test.each(['sessionSignOut', 'sessionSignOutDevice'] as const)(
     expect(await core.bridge.sessionStatus()).toMatchObject({ state: 'signed-out' });
   },
 );
+
+test('what is typed before days offline goes out once the service has confirmed the access again', async () => {
+  const { core, firmOfColleague } = await startWithFirm();
+  const { bridge, clock, sandbox } = core;
+  sandbox.setOffline(true);
+  await clock.advance(MINUTE_MS);
+  await clock.jump(4 * 24 * HOUR_MS);
+  await clock.advance(MINUTE_MS);
+  sandbox.setOffline(false);
+  await clock.advance(10 * MINUTE_MS);
+  expect(await bridge.syncLogStatus()).toMatchObject({ state: 'uptodate', waiting: 0 });
+  expect(await firmOfColleague()).toBe('Ledger & Co');
+});

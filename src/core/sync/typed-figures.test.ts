@@ -7,7 +7,7 @@ import { sha256Hex } from '#core/base/hash';
 import { documentRow } from '#core/documents/rows';
 import { aiReadObject } from '#core/sharing/outbox/hooks';
 import { range } from '#shared/collections';
-import { SECOND_MS } from '#shared/days';
+import { DAY_MS, SECOND_MS } from '#shared/days';
 import { compareText } from '#shared/text';
 import { startDevice } from '#testing/device';
 import { sampleFile } from '#testing/fixtures/sample-files';
@@ -50,8 +50,9 @@ async function startPair() {
   return { core, macs, share, figuresOn, type, lostOn };
 }
 
-test('corrections of different figures both stand, also where one was made twice', async () => {
-  const { share, figuresOn, type, lostOn } = await startPair();
+test.each([0, 4])('corrections of different figures both stand, also after %i days offline', async (days) => {
+  const { core, share, figuresOn, type, lostOn } = await startPair();
+  await core.clock.jump(days * DAY_MS);
   await type('A', { total: 125 });
   await type('A', { total: 130 });
   await type('B', { invoiceNumber: 'PV-13' });

@@ -130,19 +130,24 @@ export function noteOwnReading(keeperId: number, reading: DocumentColumns): void
 }
 
 /** Gives a document what its papers tell better than it does itself. */
-export function takeFromPapers(id: number, papers: readonly DocumentRow[]): void {
+export function takeFromPapers(id: number, papers: readonly DocumentRow[], take = takeFileAndReading): void {
   for (const paper of papers) {
     const keeper = documentRow(id);
-    if (keeper && areOneInvoice(keeper, paper)) takeFileAndReading(keeper, paper);
+    if (keeper && areOneInvoice(keeper, paper)) take(keeper, paper);
   }
 }
 
-/** The document's own file was read again. Where another paper tells more of the VAT, that stands as it did at the fold. */
+/**
+ * The document's own file was read again. Where another paper tells more of the VAT, that stands as it did at the fold. One of which
+ * figures were typed only tells who traded.
+ */
 export function weighPapers(id: number, papers = papersOf(id)): void {
+  const isTyped = (paper: DocumentRow) => paper.reader_version === TYPED_VERSION;
   takeFromPapers(
     id,
-    papers.filter((paper) => paper.reader_version !== TYPED_VERSION),
+    papers.filter((paper) => !isTyped(paper)),
   );
+  takeFromPapers(id, papers.filter(isTyped), (keeper, paper) => setReading(id, readingBeside(paper, keeper)));
 }
 
 /** It was read again here. Another paper may have been folded elsewhere, and then `before` is all that is known of it. */

@@ -1,7 +1,7 @@
 /** Which local rows are shared as records: their kinds, ids and bodies. */
 
 import { isSha, sha256Hex } from '#core/base/hash';
-import { canAct, personModeFor } from '#core/identity/access';
+import { hasRole, personModeFor } from '#core/identity/access';
 import { loadSession } from '#core/identity/session-store';
 import { authorLabel } from '#core/network/installation';
 import { recordIdFor, stableRecordKey } from '#core/network/keys';
@@ -166,11 +166,14 @@ export function bodyHash(source: RecordSource, row: JsonRecord, mcId: number): s
   return sha256Hex(source.hashed?.(row) ?? stableStringify(sourceBody(source, row, mcId)));
 }
 
-/** Outside person mode the service decides, so any type that it knows may be tried. */
+/**
+ * Outside person mode the service decides, so any type that it knows may be tried. What is written after days offline is queued
+ * too: it goes out once the access is confirmed.
+ */
 export function mayWriteType(mcId: number, type: string): boolean {
   const rules = syncType(type);
   if (!rules) return false;
-  return !personModeFor(mcId) || writeAbilities(rules).some((ability) => canAct(mcId, ability));
+  return !personModeFor(mcId) || writeAbilities(rules).some((ability) => hasRole(mcId, ability));
 }
 
 export function recordAuthorLabel(): string {

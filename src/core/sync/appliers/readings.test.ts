@@ -98,14 +98,11 @@ const INVOICE = {
 };
 
 /** Two scans of one invoice, of which the second may say more. */
-async function startApart(more = {}) {
+async function startApart(more = {}, readBy = 'v9') {
   const started = await startReadings();
-  const [kept = 0, folded = 0] = [{}, more].map((says, index) =>
-    addDocument(started.mcId, {
-      content_sha256: [KEPT, SHA][index],
-      ...readingColumns(validate({ ...INVOICE, ...says }), 'v9'),
-    }),
-  );
+  const add = (content_sha256: string, says: object, version: string) =>
+    addDocument(started.mcId, { content_sha256, ...readingColumns(validate({ ...INVOICE, ...says }), version) });
+  const [kept, folded] = [add(KEPT, {}, 'v9'), add(SHA, more, readBy)];
   const readAs = (tv: string, gen: number, scan: string, fields = {}) =>
     started.read({ task: 'read.doc', subject: `doc:${scan}`, tv, gen, out: { ...INVOICE, ...fields } });
   return { ...started, kept, folded, readAs };
@@ -125,6 +122,13 @@ test('no reading of a photograph takes away the VAT that a folded scan shows', a
     readAs('v9', gen, KEPT, { dueDate: `2026-06-0${gen}` });
     expect(documentRow(kept)).toMatchObject({ vat_amount: 20, buyer_vat_id: 'MT26413737' });
   }
+});
+
+test('a scan of which somebody typed figures still names the buyer when the photograph is read again', async () => {
+  const { kept, folded, readAs } = await startApart({ buyer: { vatId: 'MT26413737' } }, TYPED_VERSION);
+  mergeDocumentInto(kept, folded, 'the same invoice');
+  readAs('v9', 3, KEPT);
+  expect(documentRow(kept)).toMatchObject({ reader_version: 'v9', buyer_vat_id: 'MT26413737' });
 });
 
 test('what a colleague has had read again of an invoice and its scan stands, and is not answered', async () => {
@@ -184,6 +188,19 @@ test('of several corrections of a folded scan that arrive together the last hold
   await backgroundIdle();
   expect(documentRow(kept)?.invoice_number).toBe('TWICE-4');
   expect(getResult(COMPANY_UID, 'read.doc', `doc:${SHA}`)?.gen).toBe(4);
+});
+
+test('a correction of an invoice and its scan that a colleague takes back at once is not answered', async () => {
+  const { kept, readAs } = await startFolded();
+  for (const [gen, total] of [
+    [2, 150],
+    [3, 120],
+  ] as const) {
+    for (const scan of [KEPT, SHA]) readAs(TYPED_VERSION, gen, scan, { total });
+  }
+  await backgroundIdle();
+  const told = [KEPT, SHA].map((scan) => getResult(COMPANY_UID, 'read.doc', `doc:${scan}`)?.gen);
+  expect([documentRow(kept)?.total, ...told]).toEqual([120, 3, 3]);
 });
 
 test('a scan that a colleague takes out of an invoice after correcting that keeps figures of its own', async () => {

@@ -1,7 +1,7 @@
 /** Who wrote an entry. The service vouches for its signer, while the names in its body are the writer's own choice. */
 import { isWagesPaper } from '#core/documents/rights';
 import type { LogEntry } from '#core/network/entry';
-import { mayBeService } from '#core/network/registry';
+import { mayBeService, serverDevice } from '#core/network/registry';
 import { memberOf } from '#core/provisioning/members';
 import type { CompanyContext } from '#core/sharing/context';
 import { sql } from '#core/store/db';
@@ -18,14 +18,15 @@ function typesOf(role: string): string[] {
 
 /**
  * Whether the signer has written more in this company than their role of today may. They had a further part in it, or were given
- * a further right, and are taken at their word.
+ * a further right, and are taken at their word. What the service writes in their name, such as a bill that they add, tells neither.
  */
 function hadFurtherPart({ companyUid }: CompanyContext, { actor }: LogEntry, role: string): boolean {
   const more = sql(
     `SELECT 1 FROM sync_entries
-     WHERE company_uid = ? AND actor = ? AND applied = 'applied' AND type NOT IN (SELECT value FROM json_each(?))`,
+     WHERE company_uid = ? AND actor = ? AND device IS NOT ? AND applied = 'applied'
+       AND type NOT IN (SELECT value FROM json_each(?))`,
   );
-  return more.get(companyUid, actor, JSON.stringify(typesOf(role))) !== undefined;
+  return more.get(companyUid, actor, serverDevice()?.qzid ?? null, JSON.stringify(typesOf(role))) !== undefined;
 }
 
 /**

@@ -14,6 +14,7 @@ import { activityAfterBatch, startActivity } from '../consumers/activity';
 const { owner, manager, captain, accountant, crew, deckhand } = DEMO_PEOPLE;
 const SHA = 'ab'.repeat(32);
 const DOC = `qz:doc:${SHA}`;
+const SERVICE = { qzid: `qz:device:${'5'.repeat(64)}`, pubkey: 'k'.repeat(43) };
 
 /** The company's log with its people in it. `by` signs as one of them. */
 async function startWithPeople() {
@@ -93,7 +94,9 @@ test('who only sends receipts takes no document off its payment; a former manage
 
 test('only people who see pay, or a former manager, have a say in which payment a payslip is matched to', async () => {
   const { by } = await startWithPeople();
-  rememberServerDevice({ qzid: `qz:device:${'5'.repeat(64)}`, pubkey: 'k'.repeat(43) });
+  // The service writes in the name of whoever has added a bill.
+  by(captain, 'bill', 'qz:bill:b', {}, { device: SERVICE.qzid });
+  rememberServerDevice(SERVICE);
   const payslip = (...ids: string[]) => ({
     invoice_number: 'QZY-1-202606-1',
     document_type: 'payslip',
@@ -133,7 +136,7 @@ test('who only sends receipts decides nothing about a document, not even before 
 
 test('no other record prepares what only the service says of a receipt', async () => {
   const { by } = await startWithPeople();
-  rememberServerDevice({ qzid: `qz:device:${'5'.repeat(64)}`, pubkey: 'k'.repeat(43) });
+  rememberServerDevice(SERVICE);
   for (const type of ['rec.dashboard_layout', 'rec.expense']) by(deckhand, type, 'qz:rec:e', { doc: DOC, total: 5 });
   expect(recordBody('e')).toEqual({ total: 5 });
 });

@@ -1,7 +1,11 @@
 import { expect, test } from 'vitest';
+import { ctxOf } from '#core/sharing/context';
 import type { ReceivedRecord } from '#core/sharing/records/state';
-import { startWithLog } from '#testing/fixtures/log';
+import { companyUidOf } from '#core/store/managed-clients';
+import { DAY_MS } from '#shared/days';
+import { logOf, startWithLog } from '#testing/fixtures/log';
 import { COMPANY_UID, insertRow } from '#testing/fixtures/store';
+import { startSignedIn } from '#testing/sign-in';
 import { importsAfterBatch, importsAtLaunch, registerImporters } from './imports';
 
 async function startImports(busyTimes = 0) {
@@ -37,4 +41,15 @@ test('a launch offers every crew record and the uploads not yet filed, once', as
     await core.clock.advance(1500);
   }
   expect(handed).toEqual(['left', 'open']);
+});
+
+test('what the owner has sent is taken in though the service has yet to confirm the access after days asleep', async () => {
+  const { clock, mcId } = await startSignedIn({ companies: ['aurelia'] });
+  const uid = companyUidOf(mcId) ?? '';
+  let taken = 0;
+  registerImporters({ uploads: async () => ({ ingested: ++taken, skipped: 0 }) });
+  await clock.jump(4 * DAY_MS);
+  importsAfterBatch(ctxOf(uid), [logOf(uid).receive('rec.upload', 'qz:rec:a', { body: { status: 'new' } })], null);
+  await clock.advance(1500);
+  expect(taken).toBe(1);
 });

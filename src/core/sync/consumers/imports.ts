@@ -7,7 +7,7 @@ import { knownUpload } from '#core/archive/owner-view/uploads/rows';
 import { background } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
-import { canAct } from '#core/identity/access';
+import { hasRole } from '#core/identity/access';
 import type { LogEntry } from '#core/network/entry';
 import { listApprovals } from '#core/payments/approval';
 import { refreshSummary } from '#core/payments/bills/client/summary';
@@ -87,7 +87,7 @@ async function importCrew(mcId: number, waiting: Waiting): Promise<void> {
 }
 
 async function importUploads(mcId: number, waiting: Waiting): Promise<void> {
-  if (!canAct(mcId, 'docs.add')) waiting.clear();
+  if (!hasRole(mcId, 'docs.add')) waiting.clear();
   const { importers, jobs } = state();
   if (!importers.uploads || waiting.size === 0) return;
   const records = [...waiting.values()];

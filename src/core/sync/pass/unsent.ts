@@ -36,6 +36,12 @@ export function tablesLeft(mcId: number): number {
   return Number(isPrimary(mcId) && areasLeft(mcId).length > 0);
 }
 
+/** Whether the person may send what was typed only once the service has confirmed their access again, as after days offline. */
+export function awaitsAccess(primaryId: number): boolean {
+  const ctx = vaultCtx(primaryId, false);
+  return ctx !== null && typedAreas(primaryId).some((area) => hasAreaRole(primaryId, area) && !mayWriteArea(ctx, area));
+}
+
 /** `area` is where a person typed. */
 export function noteUnsent(primaryId: number, area?: Area): void {
   const typed = typedAreas(primaryId);

@@ -34,8 +34,12 @@ const ROWS_PER_STEP = 250;
 /** What VAT can be claimed each Mac finds by itself. A colleague's older answer must not take the place of its own. */
 const SHARED_READING = READING_COLUMNS.filter((column) => !column.startsWith('vat_claim'));
 
+/** Payroll's own device checks none of its papers. If checks made elsewhere were news, the two would answer each other for ever. */
+const SHARED_OF_WAGES = SHARED_READING.filter((column) => !/^(ai|fiscal|strict)_/.test(column));
+
 function readingOf(row: JsonRecord): JsonRecord {
-  return Object.fromEntries(SHARED_READING.map((column) => [column, row[column] ?? null]));
+  const columns = isWagesPaper(row) ? SHARED_OF_WAGES : SHARED_READING;
+  return Object.fromEntries(columns.map((column) => [column, row[column] ?? null]));
 }
 
 function readingHash(row: JsonRecord): string {

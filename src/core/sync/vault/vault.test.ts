@@ -16,6 +16,7 @@ import { saveWalletAccounts } from '#core/ledger/wallets';
 import { requireCtx, stateOf, vaultStatus } from '#core/network/vault/state';
 import { networkTransport } from '#core/network/vault/transport';
 import { forgetHistoryEmpty, isYetToArrive } from '#core/sharing/arrival';
+import { stageRecords } from '#core/sharing/records';
 import { companyBanks, primaryIdForUid } from '#core/store/companies';
 import { canonicalUid, recordAlias } from '#core/store/companies/aliases';
 import { addBankConnection } from '#core/store/companies/connections';
@@ -253,6 +254,27 @@ describe('two devices', () => {
     expect(column("SELECT status || ' ' || net_cents FROM payroll_payslips")).toEqual(['paid 300000']);
   });
 
+  test('do not answer each other for ever over a row whose record each knows by another id', async () => {
+    const { mcId: managed_client_id, on, push, pull } = await startVaultDevices();
+    // Both rows are the first of their device, which once gave their records the same id.
+    const addFirst = (name: string) => {
+      insertRow('payroll_providers', { managed_client_id, name });
+      stageRecords(managed_client_id);
+    };
+    addFirst('Crew Pay');
+    on('B');
+    addFirst('Sea Wages');
+    await push();
+    on('A');
+    await pull();
+    await push();
+    for (const device of ['B', 'A'] as const) {
+      on(device);
+      await pull();
+      expect(await push()).toMatchObject({ unchanged: true });
+    }
+  });
+
   test('keep what one has decided of an upload that both received, and know that what it issued is on the network', async () => {
     const { core, mcId, on, push, pull } = await startVaultDevices();
     const receive = (status: string, received_at: string) =>
@@ -442,6 +464,23 @@ describe('two devices', () => {
     await ensureFiscalCheck(mcId);
     // Sent back each time, it would go to and fro until both have the same release.
     expect(Boolean((await push({ vaultAreasOnly: true })).unchanged)).toBe(stands);
+  });
+
+  test('leave a payslip’s checks on the device that made them: payroll’s own makes none', async () => {
+    const { mcId, on, push, pull } = await startVaultDevices();
+    await push();
+    on('B');
+    await pull();
+    on('A');
+    const payslip = { bytes: 'payslip', invoice_number: 'QZY-1-202606-1', document_type: 'payslip' } as const;
+    addDocument(mcId, { ...payslip, source: 'payslip', parsed_json: '{"total":4500}' });
+    await push();
+    on('B');
+    addDocument(mcId, { ...payslip, source: 'network', parsed_json: '{}' });
+    await pull();
+    await ensureFiscalCheck(mcId);
+    expect(column('SELECT fiscal_verdict FROM parsed_invoices')).not.toEqual([null]);
+    expect(await push({ vaultAreasOnly: true })).toMatchObject({ unchanged: true });
   });
 
   test('leave what people type of a document to the log, whatever a colleague’s clock says', async () => {

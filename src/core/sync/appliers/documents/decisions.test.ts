@@ -59,6 +59,16 @@ test('papers that a colleague takes apart have the payments that each one’s en
   ]);
 });
 
+test('a pro forma that was taken off its payment is paid by it once a colleague’s invoice has taken that over', async () => {
+  const { mcId, receive } = await startWithLog();
+  const proforma = addDocument(mcId, { document_type: 'proforma', ...KEPT });
+  const told = (state: object) =>
+    receive('doc', `qz:doc:${KEPT.file_hash}`, { sha256: KEPT.file_hash, links: [], ...state });
+  told({ decisions: [{ transfer_id: 't', decision: 'unlinked' }] });
+  told({ taken_over: [{ transfer_id: 't', role: 'proforma', by: 'manual' }] });
+  expect(paymentsOf(proforma)).toEqual(['t']);
+});
+
 test('a folded paper of which the service tells once more is soon folded again, though it has no reading', async () => {
   const { core, mcId, receive } = await startWithLog();
   const kept = addDocument(mcId, { invoice_number: '2026-17', ...KEPT });

@@ -54,7 +54,7 @@ export function isNamedSeparate(state: EntryState): boolean {
 
 function paymentsLinkedByPeople(primaryId: number, state: EntryState): Map<string, LocalTransfer> {
   const resolve = transferResolver(primaryId);
-  const links = records(state?.links).filter(({ by }) => by === 'manual');
+  const links = [...records(state?.links), ...records(state?.taken_over)].filter(({ by }) => by === 'manual');
   const payments = links.map((link) => resolve(text(link.transfer_id)));
   return new Map(payments.map((payment) => [txnKey(payment.mcId, payment.transferId), payment]));
 }

@@ -67,12 +67,24 @@ function isTypedHere({ ctx: { companyUid }, subject, gen }: Reading): boolean {
   return find.get(companyUid, aiReadObject(companyUid, 'read.doc', subject, gen), TYPED_VERSION) !== undefined;
 }
 
-/** A colleague has made `typed` of the figures `seen` on a paper that is folded here. */
+/** By document and paper, what a colleague has made of the figures that they saw. */
+const toJoin = perRun(() => new Map<string, { seen: JsonRecord; typed: JsonRecord }>());
+
+/**
+ * A colleague has made `typed` of the figures `seen` on a paper that is folded here. Corrections that come together are one. If each
+ * were told to the invoice's other papers, one that was taken back at once would go to and fro between two devices for ever.
+ */
 export function joinFolded(keeper: DocumentRow, sha: string, seen: JsonRecord, typed: JsonRecord): void {
-  defer('[sync] figures of a folded paper', () => {
-    if (!joinFigures(keeper.id, sha, seen, typed)) takeOutUnlike(keeper.id, sha);
-  });
+  const key = `${keeper.id} ${sha}`;
+  const earlier = toJoin().get(key);
+  toJoin().set(key, { seen: earlier?.seen ?? seen, typed });
   judgeSoon(keeper.managed_client_id);
+  if (earlier) return;
+  defer('[sync] figures of a folded paper', () => {
+    const change = toJoin().get(key);
+    toJoin().delete(key);
+    if (change && !joinFigures(keeper.id, sha, change.seen, change.typed)) takeOutUnlike(keeper.id, sha);
+  });
 }
 
 /**

@@ -32,7 +32,7 @@ import {
   VAULT_CHECK_EVERY_MS,
   wholeMinutes,
 } from '../timing';
-import { isUnsent, noteSent, noteUnsent, tablesWaiting } from '../unsent';
+import { awaitsAccess, isUnsent, noteSent, noteUnsent, tablesWaiting } from '../unsent';
 import { historyUnderWay, retryHistories } from './history';
 import { drainAccessEvents } from './register';
 
@@ -177,8 +177,11 @@ async function pushTables(primaryId: number, areas: Areas): Promise<void> {
   // A push first merges what is new.
   areas.lastPullAt = steadyNow();
   const { ran, unchanged, versionId, more, isCutOff } = await pushVault(primaryId, undefined, { vaultAreasOnly: true });
-  // Whoever may change nothing still reads.
-  if (!ran) return pullTables(primaryId, areas);
+  if (!ran) {
+    if (awaitsAccess(primaryId)) areasSoon(primaryId, AREAS_GAP_MS);
+    // Whoever may change nothing still reads.
+    return pullTables(primaryId, areas);
+  }
   jobOk(primaryId, 'tables');
   if (versionId && !unchanged) {
     log.info(`${tagOf(primaryId)} the vault's own tables — version ${shortVersion(versionId)} committed`);

@@ -98,10 +98,15 @@ export function toPortable(spec: TableSpec, local: JsonRecord, ctx: VaultContext
   return key ? { key, row, files } : null;
 }
 
-/** Fills the row's gaps with what came from the vault and found no place here, and with files that it knows by hash. */
+/**
+ * Fills the row's gaps with what came from the vault and found no place here, and with files that it knows by hash. It keeps the
+ * record id that it came with: devices may know its record by different ones, and would answer each other for ever.
+ */
 export function withExtras(spec: TableSpec, portable: Portable, extras: JsonRecord | null | undefined): Portable {
   const known = { ...filesByHash(spec, portable.row), ...extras };
-  const added = Object.fromEntries(Object.entries(known).filter(([field]) => !isPresent(portable.row[field])));
+  const added = Object.fromEntries(
+    Object.entries(known).filter(([field]) => field === '__record' || !isPresent(portable.row[field])),
+  );
   return {
     key: portable.key,
     row: { ...portable.row, ...added },
