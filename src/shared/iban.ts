@@ -3,6 +3,11 @@ export function compactIban(written: string | null | undefined): string {
   return (written ?? '').replace(/\s+/g, '').toUpperCase();
 }
 
+/** An account as it compares. People type the dashes of a number that is no IBAN, and banks leave them out. */
+export function compactAccount(written: string | null | undefined): string {
+  return compactIban(written).replace(/[^A-Z0-9]/g, '');
+}
+
 /** The ISO 13616 check of a compact IBAN. It says nothing of the length. */
 export function hasIbanChecksum(compact: string): boolean {
   let remainder = 0;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { fromMinor, round2 } from './money';
+import { aboutEuros, fromMinor, round2 } from './money';
 import { formatAmount } from './written-money';
 
 test('halves round upward, and nothing rounds to a negative zero', () => {
@@ -14,4 +14,9 @@ test.each([
 ])('%s has its own minor unit', (currency, amount, minor, written) => {
   expect(fromMinor(minor, currency.toLowerCase())).toBe(amount);
   expect(formatAmount(fromMinor(minor, currency), currency)).toBe(written);
+});
+
+test('what is worth some euros is known by its size in any currency', () => {
+  const currencies = ['EUR', 'usd', 'SEK', 'ISK', 'IDR', '', null];
+  expect(currencies.map((currency) => aboutEuros(50, currency))).toEqual([50, 50, 500, 5000, 500_000, 50, 50]);
 });

@@ -7,6 +7,16 @@
 const WITHOUT_DECIMALS = new Set('BIF CLP DJF GNF ISK JPY KMF KRW PYG RWF UGX UYI VND VUV XAF XOF XPF'.split(' '));
 const WITH_THREE_DECIMALS = new Set('BHD IQD JOD KWD LYD OMR TND'.split(' '));
 
+/** How many make a euro, at least: it may be a few times as many. Of all other currencies, about one does. */
+const PER_EURO = new Map(
+  Object.entries({
+    10: 'CNY CZK DKK DOP EGP HKD MAD MDL MKD MUR MVR MXN NOK PHP SCR SEK THB TRY TTD TWD UAH UYU ZAR',
+    100: 'ALL AMD CRC CVE DZD HUF INR ISK JMD JPY KES KZT LKR PKR RSD RUB VUV XAF XOF XPF',
+    1000: 'ARS CLP COP KRW MMK NGN TZS UGX',
+    10000: 'IDR KHR LAK LBP PYG VND',
+  }).flatMap(([count, codes]) => codes.split(' ').map((code) => [code, Number(count)] as const)),
+);
+
 /** What is smaller than this is only the noise of a sum. */
 export const HALF_CENT = 0.005;
 
@@ -39,6 +49,19 @@ export function currencyDecimals(currency: string | null | undefined): 0 | 2 | 3
   const code = currency?.toUpperCase() ?? '';
   if (WITHOUT_DECIMALS.has(code)) return 0;
   return WITH_THREE_DECIMALS.has(code) ? 3 : 2;
+}
+
+/** In hundredths. Nobody writes a forint's, and what is paid in cash is rounded to its smallest coin, of five. */
+export function smallestUnit(currency: string | null | undefined): 1 | 100 {
+  return currency?.toUpperCase() === 'HUF' || currencyDecimals(currency) === 0 ? 100 : 1;
+}
+
+/**
+ * What is worth so many euros, by the order of its size alone: for telling what is small, round or a usual fee in any currency, and
+ * the same on every device and day.
+ */
+export function aboutEuros(euros: number, currency: string | null | undefined): number {
+  return euros * (PER_EURO.get(currency?.toUpperCase() ?? '') ?? 1);
 }
 
 /** To the decimals of the currency. Without one, to the most that any has, which still ends the noise of a sum. */

@@ -59,6 +59,8 @@ test('the worksheet has the figures of the run’s return, and names all that it
   expect(vatReturn.otherFiling).toBe('quarterly');
   const inEuros = { ...FILINGS, returns: [draft('PL', 'EUR', 5, { OUT_SALES: [50, 5] })] };
   expect(buildVatReturn(inEuros, 'PL').note).toContain('The return is in PLN: convert these figures');
+  const inDollars = { ...FILINGS, returns: [draft('CA', 'CAD', 5, { OUT_SALES: [100, 5] })] };
+  expect(buildVatReturn(inDollars, 'CA').note).not.toContain('convert these figures');
   for (const left of [
     '12.50 EUR of input VAT from other states',
     'Documents in USD are not in these figures',

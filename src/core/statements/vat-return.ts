@@ -81,7 +81,8 @@ export function returnSchema(code: string): ReturnSchema {
   };
 }
 
-const ownCurrencyOf = (iso: string) => lookupVatCountry(iso)?.currency ?? 'EUR';
+/** Null where the state isn't known. */
+const ownCurrencyOf = (iso: string) => lookupVatCountry(iso)?.currency ?? null;
 
 function otherFilingOf({ returns }: Filings, iso: string): VatFiling | undefined {
   return returns.find(({ country }) => country === iso)?.otherFiling;
@@ -100,13 +101,13 @@ function noteOf(
   const lateVat = sumBy(positionsOf(late), ({ purchases }) => purchases.vat);
   const others = returns.filter((draft) => draft.country === iso && draft.currency !== currency);
   const filing = otherFilingOf(filings, iso);
+  const own = ownCurrencyOf(iso);
   const money = (amount: number) => `${fmtNum(amount, currency)} ${currency}`;
   const sentences = [
     `Return worksheet for ${name}, ${currency}. Figures are computed from documented, fiscally-verified invoices in the period; deductible input VAT is what Tolvik’s VAT engine found deductible in this state’s return, document by document, with the law it rests on. Box numbers are shown only where they are certain; map the other lines with the form’s instructions. Verify against your local filing rules before submission — this is a worksheet, not a certified electronic return.`,
     filing &&
       `The return of ${name} is ${FILED[filing]}: these figures are for comparison, and not to be filed for this period.`,
-    currency !== ownCurrencyOf(iso) &&
-      `The return is in ${ownCurrencyOf(iso)}: convert these figures at the rate that ${name} prescribes.`,
+    own && currency !== own && `The return is in ${own}: convert these figures at the rate that ${name} prescribes.`,
     'Purchases are those whose VAT this return deducts.',
     refund !== 0 &&
       `${money(refund)} of input VAT from other states is reclaimed by refund (Directive 2008/9/EC) and is not deducted here.`,
@@ -128,7 +129,14 @@ function positionIn(filings: Filings, iso: string): Omit<VatPosition, 'returns'>
   const nothing = { net: 0, vat: 0 };
   return (
     positions.find(({ currency }) => currency === own) ??
-    positions[0] ?? { currency: own, sales: nothing, selfAssessed: 0, purchases: nothing, output: 0, netDue: 0 }
+    positions[0] ?? {
+      currency: own ?? 'EUR',
+      sales: nothing,
+      selfAssessed: 0,
+      purchases: nothing,
+      output: 0,
+      netDue: 0,
+    }
   );
 }
 

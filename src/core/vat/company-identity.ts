@@ -1,14 +1,17 @@
 /** How a company, and the person's other companies, are recognised on a document. */
+import { normVendor } from '#core/documents/consolidate/keys';
 import type { DocumentRow } from '#core/documents/rows';
 import { primaryOf, scopeIds } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import { untilWritten } from '#core/store/until-written';
 import { getOrCreate, unique, uniqueBy } from '#shared/collections';
+import { compactAccount } from '#shared/iban';
 import { isOneOf, isPresent, type JsonRecord, parseJson, record, records, text, trimmedOrNull } from '#shared/values';
 import { type CompanyIdentity, type CompanyMatch, isCompany, nameTokens } from './company-names';
 import type { VatParty } from './document';
 import { partyOf } from './stored-reading';
+import { checkTaxId } from './tax-numbers';
 
 export interface GroupCompany extends CompanyIdentity {
   mcId: number;
@@ -20,7 +23,7 @@ export interface KnownParties {
   ibans: ReadonlySet<string>;
   group: readonly GroupCompany[];
   /** The same few parties stand on thousands of documents, so each is matched once. */
-  matched: Map<string, { own: CompanyMatch; groupLabel: string | null }>;
+  matched: Map<string, { own: CompanyMatch; isSisters: boolean; groupLabel: string | null }>;
 }
 
 interface CardFacts {
@@ -31,6 +34,8 @@ interface CardFacts {
 
 const VESSEL_NAME = /^M\/?Y\b/i;
 const WRITTEN_TO = /\b(?:c\/o|care of|attn)\b/i;
+/** Where a company has the name of one that is here already, as after it was set up anew. */
+const LISTED_AGAIN = / \(\d+\)$/;
 const ACCOUNT_NUMBER_FIELDS = ['iban', 'number', 'account_number', 'accountNumber'];
 const SHORTEST_ACCOUNT_NUMBER = 10;
 
@@ -51,10 +56,14 @@ function registeredNumbers(mcId: number): unknown[] {
   return records(record(parseJson(body)).registrations).map(({ vatNumber }) => vatNumber);
 }
 
+function cardOf(mcId: number): JsonRecord {
+  const card = sql<string>('SELECT card FROM company_cards WHERE managed_client_id = ?').pluck().get(primaryOf(mcId));
+  return record(parseJson(card));
+}
+
 /** Also those that have ended: the invoices of their time bear their numbers and names. */
 export function registrationsOnCard(mcId: number): JsonRecord[] {
-  const card = sql<string>('SELECT card FROM company_cards WHERE managed_client_id = ?').pluck().get(primaryOf(mcId));
-  return records(record(record(parseJson(card)).tax).registrations);
+  return records(record(cardOf(mcId).tax).registrations);
 }
 
 export function companyOf(mcId: number): CompanyIdentity {
@@ -64,6 +73,8 @@ export function companyOf(mcId: number): CompanyIdentity {
     names: distinctTexts([
       ...banks.flatMap(({ card, client }) => [card?.legal_name, client?.legal_name, client?.label]),
       ...registrations.map(({ local_legal_name }) => local_legal_name),
+      // A bank's label may have been changed on this Mac alone.
+      record(cardOf(mcId).identity).display_name,
     ]),
     vatIds: distinctTexts([
       ...banks.flatMap(({ card, client }) => [card?.vat_number, client?.vat_number]),
@@ -88,15 +99,11 @@ export function groupCompanies(mcId: number): GroupCompany[] {
   return uniqueBy(others, ({ label }) => label);
 }
 
-function compactAccountNumber(written: unknown): string {
-  return text(written).replace(/[\s-]/g, '').toUpperCase();
-}
-
 function companyIbans(mcId: number): Set<string> {
   const stored = sql<string | null>('SELECT accounts FROM bank_wallets WHERE managed_client_id = ?');
   const numbers = scopeIds(mcId)
     .flatMap((id) => records(parseJson(stored.pluck().get(id))))
-    .flatMap((account) => ACCOUNT_NUMBER_FIELDS.map((field) => compactAccountNumber(account[field])));
+    .flatMap((account) => ACCOUNT_NUMBER_FIELDS.map((field) => compactAccount(text(account[field]))));
   return new Set(numbers.filter((number) => number.length >= SHORTEST_ACCOUNT_NUMBER));
 }
 
@@ -109,11 +116,22 @@ export const knownParties = untilWritten(
   }),
 );
 
+/** Whether that is the whole of one of its names: neither "Blue Wave II" nor "Hotel Blue Wave" is Blue Wave. */
+function isCalled(name: string | null | undefined, { names }: CompanyIdentity): boolean {
+  const written = normVendor(name);
+  return written !== '' && names.some((ours) => normVendor(ours.replace(LISTED_AGAIN, '')) === written);
+}
+
 function matchOf(party: VatParty, { company, group, matched }: KnownParties) {
-  return getOrCreate(matched, JSON.stringify([party.name, party.vatId, party.address]), () => ({
-    own: isCompany(party, company),
-    groupLabel: group.find((other) => isCompany(party, other))?.label ?? null,
-  }));
+  return getOrCreate(matched, JSON.stringify([party.name, party.vatId, party.address]), () => {
+    const [name = ''] = text(party.name).split(WRITTEN_TO);
+    const own = isCompany(party, company);
+    const others = group.filter((other) => isCompany(party, other));
+    // The names of sister companies often begin alike.
+    const sister = isCalled(name, company) ? undefined : others.find((other) => isCalled(name, other));
+    const isSisters = own === 'name' && sister !== undefined && isCompany({ name }, company) !== false;
+    return { own: isSisters ? false : own, isSisters, groupLabel: (sister ?? others[0])?.label ?? null };
+  });
 }
 
 interface Traded {
@@ -125,16 +143,17 @@ interface Traded {
 }
 
 /**
- * Whether a document's seller is the company, by its number, one of its accounts or its name. A marina or a café may
- * bear the yacht's name too, so the name alone counts only where somebody else is the buyer or the company got the money.
+ * Whether a document's seller is the company, by its number, one of its accounts or its name. A marina or a café may bear the yacht's
+ * name too, so the name alone counts only where the company got the money, or where nobody has paid yet and somebody else is the buyer.
  */
 export function isIssuedByCompany({ type, vendor, buyer, direction }: Traded, known: KnownParties): boolean {
   if (!vendor) return false;
   const { own } = matchOf(vendor, known);
-  if (own === 'vat' || known.ibans.has(compactAccountNumber(vendor.iban))) return true;
-  if (!own) return false;
-  if (buyer?.name) return !isOneOf(matchOf(buyer, known).own, ['vat', 'name']);
-  return direction === (type === 'credit_note' ? 'out' : 'in');
+  if (own === 'vat' || known.ibans.has(compactAccount(vendor.iban))) return true;
+  if (!own || (buyer?.name && isOneOf(matchOf(buyer, known).own, ['vat', 'name']))) return false;
+  if (direction || !buyer?.name) return direction === (type === 'credit_note' ? 'out' : 'in');
+  // Under a number that nobody here knows, the company may sell too, but by its whole name.
+  return own === 'name' || isCalled(vendor.name, known.company);
 }
 
 type IssuedDocument = Pick<DocumentRow, 'managed_client_id' | 'document_type' | 'parsed_json'> &
@@ -171,6 +190,11 @@ export function hasUnknownNumber(buyer: VatParty | null, known: KnownParties): b
   return !known.group.some((other) => isOneOf(isCompany(buyer, other), ['vat', 'name']));
 }
 
+/** Whether an invoice bears the company's name only as a part of a sister company's. */
+export function isForSister(buyer: VatParty | null, known: KnownParties): boolean {
+  return buyer !== null && matchOf(buyer, known).isSisters;
+}
+
 /** As "M/Y Aurora" is for Aurora Charters, though the company that owns her may be called Aurora. */
 function isShortFor(name: string, { names }: CompanyIdentity): boolean {
   return names.some((ours) => isCompany({ name: ours }, { names: [name], vatIds: [] }));
@@ -182,7 +206,8 @@ function isShortFor(name: string, { names }: CompanyIdentity): boolean {
  */
 export function mayBeForCompany(buyer: VatParty | null, known: KnownParties): boolean {
   const [name = ''] = text(buyer?.name).split(WRITTEN_TO);
-  return !buyer?.vatId && (!groupLabelOf({ name }, known) || isShortFor(name, known.company));
+  const isStrangers = checkTaxId(buyer?.vatId, buyer?.countryCode).valid === true;
+  return !isStrangers && (!groupLabelOf({ name }, known) || isShortFor(name, known.company));
 }
 
 /** Somebody else's, who has their post sent to the company: "M/Y Aurora c/o Blue Horizon Management". */
@@ -200,6 +225,7 @@ export function otherAddressee({ managed_client_id, document_type: type, parsed_
   const [vendor, buyer] = [partyOf(reading.vendor), partyOf(reading.buyer)];
   const known = knownParties(managed_client_id);
   if (!buyer || isIssuedByCompany({ type, vendor, buyer, direction: null }, known)) return null;
+  if (isForSister(buyer, known)) return groupLabelOf(buyer, known);
   const { company, group } = known;
   const { vatId, address } = buyer;
   const name = text(buyer.name).split(WRITTEN_TO)[0] ?? '';

@@ -15,7 +15,7 @@ export type CompanyMatch = 'vat' | 'name' | 'vat-differs' | false;
 /** What some leave out of a company's name. Lithuania's "MB" is missing, as many firms are called by such initials. */
 export const LEGAL_FORMS: readonly string[] =
   `ltd limited llc inc plc llp lp co company corp corporation doo dd jdoo ood eood srl spa sas sarl sa sl slu gmbh ag kg bv nv
-  oy ab as aps pty pte kft lda se ehf ae epe ike oe ee uab sia ou`.split(/\s+/);
+  oy ab as aps pty pte kft lda se ehf ae epe ike oe ee uab sia ou sasu eurl unipessoal unipersonale`.split(/\s+/);
 
 /** Legal forms, vessel prefixes, titles and filler. */
 const NAME_NOISE = new Set([

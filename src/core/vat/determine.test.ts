@@ -687,6 +687,16 @@ test.each<[string, NonNullable<Facts>, Category, string, number]>([
   expect(determine(receipt, {}, { ...UNNAMED, fiscal })).toMatchObject({ status, review: [], totals: { refundable } });
 });
 
+test.each([
+  ['IS', 24, 'ISK', 5000, 50_000],
+  ['SE', 25, 'SEK', 1500, 15_000],
+])('in any currency a receipt is small up to what is small in euros: %s', (country, rate, currency, ...nets) => {
+  const facts = { documentType: 'receipt', vendor: from(country), buyer: null, line: 'Diesel', rate, currency };
+  const fiscal: DeterminationInput['fiscal'] = { verdict: 'invalid', notRead: false, reasons: ['no VAT number'] };
+  const statusOf = (net: number) => determine({ ...facts, net }, {}, { ...UNNAMED, fiscal }).status;
+  expect(nets.map(statusOf)).toEqual(['not-recoverable', 'review']);
+});
+
 test('what spares questions about small receipts decides nothing about large ones, nor about those without a total', () => {
   const slip = { documentType: 'receipt', vendor: from('FR'), buyer: null, line: 'Card payment', net: 8000, rate: 0 };
   const course = { vendor: from('FR'), buyer: null, line: 'Software', net: 8000, rate: 20, total: null };
@@ -926,6 +936,19 @@ test.each<[string, Facts, object]>([
     { status: 'output', totals: { outputVat: 180 } },
   ],
   [
+    'the same in forints, whose smallest coin is of five',
+    {
+      buyer: from('MT'),
+      vatAmount: 180,
+      currency: 'HUF',
+      lineItems: [
+        { description: 'Yacht management', total: 1000, vatRate: 18 },
+        { description: 'Kerekítés', total: 2, vatRate: 0 },
+      ],
+    },
+    { status: 'output', totals: { outputVat: 180 } },
+  ],
+  [
     'a credit note, of which a part gives no reason for having no VAT',
     {
       documentType: 'credit_note',
@@ -1039,12 +1062,26 @@ test('who deducts nothing, as a private owner, is asked only about what may be o
   expect(determine(partlyTaxed, { deduction: 'none' }, { fiscal }).review).toEqual([]);
 });
 
-test('VAT of a state whose rates are not known counts once a person has said how much can be deducted', () => {
+test('VAT of a state whose rates are not known is owed on sales, and deducted once a person has said how much', () => {
   const berth = (rest: Partial<DeterminationInput> = {}) =>
     determine({ vendor: from('AU'), rate: 10 }, { establishment: 'AU', registrations: [{ country: 'AU' }] }, rest);
   expect(berth().review).toEqual(['Tolvik does not know the VAT rates of AU — set what can be deducted.']);
   const overrides = { deductiblePct: 100, reason: null };
   expect(berth({ overrides }).summary).toBe('100.00 EUR deductible in the AU return.');
+  const charter = { vendor: from('AU'), buyer: from('CA'), line: 'Yacht charter', rate: 10 };
+  const sale = (registrations: VatProfileInput['registrations']) =>
+    determine(charter, { establishment: 'AU', registrations }, { issuedByCompany: true });
+  expect(sale([{ country: 'AU' }]).summary).toBe('Output VAT 100.00 EUR in the AU return.');
+  expect(sale([]).review).toEqual([expect.stringContaining('has no VAT registration in AU')]);
+});
+
+test('a rate that changed before the invoice was issued counts once a person has said how much can be deducted', () => {
+  const facts: Facts = { vendor: from('RO'), line: 'July’s repairs', rate: 19, issueDate: '2025-08-04' };
+  const repairs = (rest: Partial<DeterminationInput> = {}) =>
+    determine(facts, { establishment: 'RO', registrations: [{ country: 'RO' }] }, rest);
+  expect(repairs().review).toEqual(['19% is not a VAT rate of RO on 2025-08-04 — check the invoice.']);
+  const overrides = { deductiblePct: 100, reason: null };
+  expect(repairs({ overrides }).summary).toBe('190.00 EUR deductible in the RO return.');
 });
 
 test('a charter abroad is declared by a one-stop shop', () => {

@@ -21,6 +21,7 @@ test.each([
   ['GR123456789', null, true, 'EL123456789 (Greece)'],
   ['12345678-2-41', 'HU', true, 'HU12345678 (Hungary)'],
   ['123456789', 'NO', true, 'NO123456789MVA (Norway)'],
+  ['550102-3210', 'IS', true, 'IS5501023210 (Iceland)'],
   ['XI123456782', null, true, 'GB123456782 (United Kingdom, check digit ok)'],
   ['GB123456727001', null, true, 'GB123456727001 (United Kingdom, check digit ok)'],
   ['UK123456789', null, false, 'GB123456789: the check digit does not match'],
@@ -97,10 +98,11 @@ test.each([
   [{ name: 'Blue Horizon Marine', vatId: 'MT12345678' }, 'vat-differs'],
   [{ name: 'Blue Water Yacht Ltd' }, false],
   [{ name: 'Coral Passage' }, 'name'],
+  [{ name: 'VAGUE BLEUE' }, 'name'],
 ])('%j is the company: %s', (party, match) => {
   expect(
     isCompany(party, {
-      names: ['Yacht Ltd', 'Blue Horizon Marine Ltd', 'M/Y Aurora', 'Coral Passage Pty Ltd'],
+      names: ['Yacht Ltd', 'Blue Horizon Marine Ltd', 'M/Y Aurora', 'Coral Passage Pty Ltd', 'Vague Bleue SASU'],
       vatIds: ['EL123456789', 'HU87654321'],
     }),
   ).toBe(match);

@@ -7,8 +7,12 @@ const YEAR_FIRST = /^(\d{4})[./-](\d{1,2})[./-](\d{1,2})$/;
 const MONTH_NAMED = /^(\d{1,2})[ -]([a-z]{3})[a-z]*[ -](\d{2}|\d{4})$/i;
 const YEAR_LAST = /^(\d{1,2})[./-](\d{1,2})[./-](\d{2,4})$/;
 
+/** Thailand counts its years from the Buddha's death. */
+const YEARS_AHEAD_IN_THAILAND = 543;
+
 function toIsoDate(year: string, month: number, day: number): string | null {
-  const fullYear = year.length === 2 ? `20${year}` : year.padStart(4, '0');
+  const printedYear = year.length === 2 ? `20${year}` : year.padStart(4, '0');
+  const fullYear = printedYear > '2500' ? Number(printedYear) - YEARS_AHEAD_IN_THAILAND : printedYear;
   const date = `${fullYear}-${pad2(month)}-${pad2(day)}`;
   return isDay(date) ? date : null;
 }

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { noteUnreadHistory } from '#core/ledger/history-state';
 import { allStoredCompany } from '#core/ledger/transaction-lists';
 import { saveWalletAccounts } from '#core/ledger/wallets';
@@ -73,17 +73,29 @@ test('a card payment that Revolut books in the next month is in that month’s s
 test('a certificate tells how old its balances are, also of a bank that broke off', async () => {
   await startOfflineCore({ now: '2026-06-15T10:00:00Z' });
   const mcId = addBank();
-  saveWalletAccounts(mcId, [walletAccount({ readAt: '2026-06-10T12:00:00.000Z' })]);
+  saveWalletAccounts(mcId, [walletAccount({ readAt: '2026-06-10T10:00:00.000Z' })]);
   noteUnreadHistory(mcId, { page: 2, lacks: { from: '', until: '2026-06-09' } });
   const request = statementRequest({ managedClientId: mcId, docType: 'account_certificate', ...MAY });
   expect(asBooked(request).dataUntil).toBe('2026-06-10');
 });
 
+test('in Singapore a month’s statement isn’t whole before eight in the morning of the first', async () => {
+  vi.stubEnv('TZ', 'Asia/Singapore');
+  await startOfflineCore({ now: '2026-06-01T01:00:00Z' });
+  const mcId = addBank();
+  const answeredAt = (readAt: string) => {
+    saveWalletAccounts(mcId, [walletAccount({ readAt })]);
+    return asBooked(statementRequest({ managedClientId: mcId, ...MAY })).dataUntil;
+  };
+  expect(answeredAt('2026-06-01T07:59:00+08:00')).toBe('2026-05-31');
+  expect(answeredAt('2026-06-01T08:01:00+08:00')).toBeUndefined();
+});
+
 test('a bank that was left before a company statement’s period dates its own balances alone', async () => {
   await startOfflineCore({ now: '2026-06-15T10:00:00Z' });
   const [current, closed] = [addBank(), addBank('Sea Holly Ltd (2)', { bank_kind: 'revolut' })];
-  saveWalletAccounts(current, [walletAccount({ readAt: '2026-06-14T12:00:00.000Z' })]);
-  saveWalletAccounts(closed, [walletAccount({ readAt: '2026-04-20T12:00:00.000Z' })]);
+  saveWalletAccounts(current, [walletAccount({ readAt: '2026-06-14T10:00:00.000Z' })]);
+  saveWalletAccounts(closed, [walletAccount({ readAt: '2026-04-20T10:00:00.000Z' })]);
   const balancesOf = (from: string, to: string) => {
     const asked = statementRequest({ managedClientId: current, docType: 'company_statement', from, to });
     return balancesAsAt(asBooked(asked), 'the issue date');

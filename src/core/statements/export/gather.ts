@@ -26,7 +26,7 @@ import { bankName } from '#shared/bank-kinds';
 import { type ComplianceStatus, isUnfunded } from '#shared/bank-records';
 import { now } from '#shared/clock';
 import { getOrCreate } from '#shared/collections';
-import { isDay, localDay } from '#shared/days';
+import { isDay, localDay, utcDay } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { type CategoryAmount, categoryParts, type SplitPart } from '#shared/spending';
 import { isoUtc } from '#shared/stamps';
@@ -178,7 +178,9 @@ function splitsOfBank(mcId: number): Map<string, CategoryAmount[]> {
 /** The last day that the banks' data reach, where the document would seem to say more; "" when no bank has answered. */
 function dataUntil(asked: StatementRequest, banks: readonly number[], isPastStatement: boolean): string | undefined {
   const answered = oldestBankAnswered(banks);
-  const lastDay = answered ? localDay(Date.parse(answered)) : '';
+  // A bank's day is UTC's, which in Asia still runs on the next morning.
+  const dayOf = isPastStatement ? utcDay : localDay;
+  const lastDay = answered ? dayOf(Date.parse(answered)) : '';
   const isRunning = printsVat(asked) && isDay(asked.to) && asked.to > localDay();
   // Later on its last day, a past period may have had more, and one that isn't over still may.
   const isBehind = isPastStatement || isRunning ? lastDay <= text(asked.to) : lastDay < localDay();

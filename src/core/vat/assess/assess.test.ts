@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { backgroundIdle } from '#core/base/background';
+import { linkDocument } from '#core/documents/links';
 import { saveRecord } from '#core/sharing/records/local';
 import { sql } from '#core/store/db';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
@@ -200,13 +201,18 @@ test('a supplier that bears the yacht’s name is none of the company’s sales'
   const { bridge, mcId } = await startCharterCompany();
   const namesake = { name: 'Marina Aurora d.o.o.', countryCode: 'HR', vatId: 'HR69435151530' };
   sql("UPDATE company_profile SET legal_name = 'M/Y Aurora'").run();
-  const receipt = { vendor: namesake, buyer: null, documentType: 'receipt' };
-  const ids = [{ vendor: namesake }, receipt, { vendor: CHARTER_COMPANY, buyer: namesake }].map((facts) =>
-    addReadInvoice(mcId, facts),
-  );
+  const buyer = { name: 'Capt. Callum Reid' };
+  const ids = [
+    { vendor: { name: 'Aurora Sails', countryCode: 'MT' }, buyer },
+    { vendor: namesake, buyer },
+    { vendor: namesake },
+    { vendor: namesake, buyer: null, documentType: 'receipt' },
+    { vendor: CHARTER_COMPANY, buyer: namesake },
+  ].map((facts) => addReadInvoice(mcId, facts));
+  linkDocument(ids[0] ?? 0, addPayment(mcId, 'sails', 1250));
   await runVatPass(mcId);
   const directions = await Promise.all(ids.map(async (id) => (await bridge.vatDetermination(id))?.direction));
-  expect(directions).toEqual(['purchase', 'purchase', 'sale']);
+  expect(directions).toEqual(['purchase', 'purchase', 'purchase', 'purchase', 'sale']);
 });
 
 test('an invoice to the company under a number that nobody knows waits for a person, or for that registration', async () => {
@@ -244,7 +250,8 @@ test('an invoice that lacks the company’s name waits for a person, unless it t
   addLocalBank('Aurora');
   const names = ['M/Y Aurora', 'S/Y Mistral, c/o Boreas Marine Ltd', 'Capt. Callum Reid'];
   const others = [{ name: 'Boreas Marine' }, { name: 'Red Sky Ltd', vatId: 'HR94577403194' }];
-  const [first = 0] = [...names.map((name) => ({ name })), ...others].map((buyer) => addReadInvoice(mcId, { buyer }));
+  const ours = names.map((name) => ({ name, vatId: 'N/A' }));
+  const [first = 0] = [...ours, ...others].map((buyer) => addReadInvoice(mcId, { buyer }));
   const answers = async () => {
     await runVatPass(mcId);
     return column('SELECT vat_claim_reason FROM parsed_invoices ORDER BY id');
@@ -257,6 +264,40 @@ test('an invoice that lacks the company’s name waits for a person, unless it t
   // A manager's office also keeps what its clients have bought.
   await bridge.vatProfileSave(mcId, { ...MALTESE_CHARTER, activity: 'management_services' });
   expect(new Set(await answers())).toEqual(new Set(['No VAT.']));
+});
+
+test('an invoice to the company’s everyday name is its own, whatever its bank account is called on this Mac', async () => {
+  const { bridge, mcId } = await startCharterCompany();
+  const card = JSON.stringify({ identity: { display_name: 'M/Y Mistral' } });
+  sql('INSERT OR REPLACE INTO company_cards (company_uid, managed_client_id, card) VALUES (?, ?, ?)').run(
+    DEMO_COMPANIES.aurelia.uid,
+    mcId,
+    card,
+  );
+  await bridge.updateManagedClient(mcId, { label: 'Main account' });
+  const id = addReadInvoice(mcId, { buyer: { name: 'M/Y Mistral' } });
+  await runVatPass(mcId);
+  expect((await bridge.vatDetermination(id))?.summary).toBe('250.00 EUR recoverable by refund from HR.');
+});
+
+test('an invoice to a sister company waits for a person, though its name begins with the company’s', async () => {
+  const { bridge, mcId } = await startCharterCompany();
+  const sisters = ['Aurora Yachting 2 Ltd', 'Aurora Yachting II Ltd', 'Aurora Yachting Charter S.r.l.'];
+  for (const name of sisters) addLocalBank(name);
+  const names = ['AURORA YACHTING LIMITED', 'M/Y Boreas c/o Aurora Yachting', ...sisters];
+  const ids = names.map((name) => addReadInvoice(mcId, { buyer: { name } }));
+  await runVatPass(mcId);
+  const deducted = '250.00 EUR recoverable by refund from HR.';
+  const asked = sisters.map((name) => expect.stringContaining(`To check: Addressed to ${name}, another company`));
+  expect(column('SELECT vat_claim_reason FROM parsed_invoices ORDER BY id')).toEqual([deducted, deducted, ...asked]);
+  await bridge.vatDocOverrideSet(ids.at(-1) ?? 0, { deductiblePct: 100 });
+  expect((await bridge.vatDetermination(ids.at(-1) ?? 0))?.summary).toBe(deducted);
+
+  // A company that is here twice has a number behind its name.
+  sql("UPDATE company_profile SET legal_name = 'Aurora Yachting (2)'").run();
+  addLocalBank('Aurora Yachting');
+  await runVatPass(mcId);
+  expect((await bridge.vatDetermination(ids[0] ?? 0))?.summary).toBe(deducted);
 });
 
 test('a manager deducts nothing of what a client bought, to whom it only passes on the post', async () => {

@@ -7,6 +7,7 @@ import { type JsonRecord, oneOf, parseJson, records, text } from '#shared/values
 import {
   groupLabelOf,
   hasUnknownNumber,
+  isForSister,
   isInCareOf,
   isIssuedByCompany,
   type KnownParties,
@@ -155,7 +156,9 @@ function addressedHere(
   if (context.profile.activity === 'management_services' && isInCareOf(buyer, context)) return false;
   // Nobody is asked about small ones, which the run names together, but a person may say what can be deducted.
   const isOpen = isUnclear && (!isSmallPaper(doc) || row.deductible_pct !== null);
-  return isOpen || hasUnknownNumber(buyer, context) ? null : addressedOf(checks);
+  if (isOpen || hasUnknownNumber(buyer, context)) return null;
+  // Whoever says what can be deducted has seen the name.
+  return isForSister(buyer, context) && row.deductible_pct === null ? false : addressedOf(checks);
 }
 
 export function inputFor(row: AssessedRow, context: AssessmentContext): DeterminationInput {
@@ -178,7 +181,9 @@ export function inputFor(row: AssessedRow, context: AssessmentContext): Determin
     doc,
     fiscal: fiscalOf(row, checks, addressedToCompany),
     // Cash or a bank that isn't read here may have paid it.
-    bankDirection: oneOf(row.bank_direction, ['in', 'out', 'neutral']) ?? (isUnclear ? 'out' : null),
+    bankDirection:
+      oneOf(row.bank_direction, ['in', 'out', 'neutral']) ??
+      (isUnclear || isForSister(doc.buyer, context) ? 'out' : null),
     paymentCategory: row.payment_category,
     profile,
     issuedByCompany: issued,

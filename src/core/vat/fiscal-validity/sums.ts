@@ -1,6 +1,6 @@
 /** Whether a document's amounts add up. Everything here is in whole cents. */
 import { sumBy } from '#shared/collections';
-import { currencyDecimals } from '#shared/money';
+import { smallestUnit } from '#shared/money';
 import { cents, isFigure, MOST_ROUNDED_OFF } from '../amounts';
 import type { FiscalDocument, VatTier } from '../document';
 
@@ -16,11 +16,6 @@ const WITHHELD: Readonly<Record<string, readonly number[]>> = {
   IT: [4.6, 11.5, 20],
   PT: [11.5, 23],
 };
-
-/** In cents. Nobody writes a forint's hundredths, and what is paid in cash is rounded to its smallest coin, of five. */
-export function smallestUnit({ currency }: FiscalDocument): number {
-  return currency === 'HUF' || currencyDecimals(currency) === 0 ? 100 : 1;
-}
 
 export interface Sums {
   problems: string[];
@@ -64,7 +59,7 @@ function withheldFrom(document: FiscalDocument, state: string | null): number {
 
 export function checkSums(document: FiscalDocument, supplierCountry: string | null): Sums {
   const tiers = statedTiers(document);
-  const unit = smallestUnit(document);
+  const unit = smallestUnit(document.currency);
   const tolerance = (BASE_TOLERANCE + tiers.length) * unit;
   const subtotal = cents(document.subtotal);
   const vat = cents(document.vatAmount);

@@ -134,7 +134,8 @@ const OTHER_COUNTRIES: Record<string, CountryFacts> = {
     reduced: [5],
     number: /^(\d{9}|\d{12}|GD\d{3}|HA\d{3})$/,
   },
-  IS: { name: 'Iceland', currency: 'ISK', standard: 24, reduced: [11], number: /^\d{5,6}$/ },
+  // Invoices show the VAT registration and the company's own number (kennitala), which has ten digits.
+  IS: { name: 'Iceland', currency: 'ISK', standard: 24, reduced: [11], number: /^(\d{5,6}|\d{10})$/ },
   LI: { name: 'Liechtenstein', currency: 'CHF', standard: 8.1, reduced: [2.6, 3.8], number: /^\d{9}$/, prefix: 'CHE' },
   // Invoices show the tax number (PIB) of 8 or 13 digits, or the VAT registration, such as 30/31-12345-6.
   ME: { name: 'Montenegro', currency: 'EUR', standard: 21, reduced: [7, 15], number: /^(\d{8}|\d{10}|\d{13})$/ },

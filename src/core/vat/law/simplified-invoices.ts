@@ -1,4 +1,4 @@
-import { round2 } from '#shared/money';
+import { aboutEuros, round2 } from '#shared/money';
 import { plainAmount } from '#shared/written-money';
 import { abs, isFigure } from '../amounts';
 import type { FiscalDocument } from '../document';
@@ -92,12 +92,12 @@ export function simplifiedInvoiceLimit(country: CountryInput): SimplifiedInvoice
   return territory.area === 'EU' ? EU_DEFAULT : null;
 }
 
-/** The highest limit that the directive allows (art. 238). */
+/** The highest limit that the directive allows (art. 238), in euros. */
 const SMALL = 400;
 
 /** So small that what is lost on it is told, and not asked about. */
-export function isSmallPaper({ total }: Pick<FiscalDocument, 'total'>): boolean {
-  return isFigure(total) && Math.abs(total) <= SMALL;
+export function isSmallPaper({ total, currency }: Pick<FiscalDocument, 'total' | 'currency'>): boolean {
+  return isFigure(total) && Math.abs(total) <= aboutEuros(SMALL, currency);
 }
 
 function amountFor({ amount, higher }: SimplifiedInvoiceLimit, natures: readonly Nature[]): number {

@@ -3,10 +3,10 @@
  * was charged for it.
  */
 import { minBy, sumBy } from '#shared/collections';
-import { currencyDecimals, round2 } from '#shared/money';
+import { currencyDecimals, round2, smallestUnit } from '#shared/money';
 import { abs, isFigure, rounderFor } from '../amounts';
 import type { FiscalDocument, VatLineItem } from '../document';
-import { smallestUnit, tierProblems } from '../fiscal-validity/sums';
+import { tierProblems } from '../fiscal-validity/sums';
 import { ONLY_AT_COST } from '../law/markers';
 import { lessDiscounts, type PricedItem } from './discounts';
 
@@ -219,7 +219,7 @@ const totalOf = (amounts: readonly Amounts[]): Amounts => ({
 
 /** The sums that the document prints for its rates, where they are sound. */
 function sumsByRate(document: FiscalDocument): Map<number | null, Amounts> {
-  const unit = smallestUnit(document);
+  const unit = smallestUnit(document.currency);
   const tiers = Map.groupBy(document.vatLines ?? [], ({ rate }) => rate ?? null);
   const sums = [...tiers].map(([rate, own]) => {
     const [taxable, tax] = [abs(sumBy(own, (tier) => tier.taxable || 0)), abs(sumBy(own, (tier) => tier.tax || 0))];

@@ -1,6 +1,6 @@
 /** A line while it is being judged, and the steps that sales and purchases share. */
 import { minBy } from '#shared/collections';
-import { round2 } from '#shared/money';
+import { round2, smallestUnit } from '#shared/money';
 import { MOST_ROUNDED_OFF, rounderFor } from '../amounts';
 import { type DeterminationInput, type DeterminationLine, isShareSet } from '../determinations';
 import type { Citation } from '../law/citations';
@@ -131,7 +131,8 @@ export function isBesideTaxed({ lines }: LineCase): boolean {
 
 /** An invoice may list by how much its total is rounded. */
 export function isRounding(judged: LineCase): boolean {
-  return !judged.hasVat && isBesideTaxed(judged) && judged.built.net <= MOST_ROUNDED_OFF;
+  const most = MOST_ROUNDED_OFF * smallestUnit(judged.input.doc.currency);
+  return !judged.hasVat && isBesideTaxed(judged) && judged.built.net <= most;
 }
 
 /** Those of the VAT table. Of a sale, whose net is declared, too, also the one for the whole. */
@@ -158,14 +159,15 @@ export function checkRate(judged: LineCase, country: string | null, advice = 'ch
   const { line, built, hasVat, date, input } = judged;
   if (!country || !hasVat || line.rate === null) return;
   if (!ratesOn(country, date)) {
-    const way = input.issuedByCompany ? '' : ' — set what can be deducted';
-    if (!isShareSet(input)) line.review.push(`Tolvik does not know the VAT rates of ${country}${way}.`);
+    // What the company has charged it owes, whatever the rate.
+    const isAsked = !input.issuedByCompany && !isShareSet(input);
+    if (isAsked) line.review.push(`Tolvik does not know the VAT rates of ${country} — set what can be deducted.`);
     return;
   }
   const where = `${country} on ${date ?? 'its date'}`;
   if (!built.derived) {
     if (isRateValidOn(country, line.rate, date)) line.vatCorrect = 'yes';
-    else line.review.push(`${line.rate}% is not a VAT rate of ${where} — ${advice}.`);
+    else if (!isShareSet(input)) line.review.push(`${line.rate}% is not a VAT rate of ${where} — ${advice}.`);
     return;
   }
   const rate = rateNear(line.rate, country, judged);
