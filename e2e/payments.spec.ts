@@ -44,6 +44,11 @@ test('a payment is typed back and authorised, and one in doubt is finished from 
   await page.keyboard.press('Escape');
   await page.keyboard.press('Escape');
   await press(page, 'Stay');
+  for (const key of ['W', 'Q']) {
+    const question = page.waitForEvent('dialog');
+    await page.keyboard.press(`ControlOrMeta+${key}`);
+    await (await question).dismiss();
+  }
   await expect(sheet.getByLabel('Reference')).toHaveValue('Audit fee');
 
   // What stands in the way is said before anybody types the amount back.
@@ -59,6 +64,8 @@ test('a payment is typed back and authorised, and one in doubt is finished from 
   await press(page, 'Sign & pay');
   await expect(sheet.getByText(/^FR91 .* BIC BLITFRPP$/)).toBeVisible();
   await confirmAmount(page, '1,50');
+  await expect(sheet.getByText(/^New account FR91 .*: until now /)).toBeVisible();
+  await press(page, 'Pay it all the same');
   await enterBankCode(page, '000001');
   await expect(sheet.getByText(/^Verification failed: /)).toBeVisible();
   await page.locator('.toast').click();

@@ -1,5 +1,6 @@
 /** Whether two numbers are one, and whether words name an invoice. Readers, suppliers and banks all write them in their own way. */
 import { withoutCorrection } from '#shared/corrected-invoices';
+import { dayParts } from '#shared/days';
 import { stripAccents } from '#shared/text';
 import { text } from '#shared/values';
 
@@ -60,9 +61,15 @@ function isMisread(one: string, other: string): boolean {
   return longer === shorter || (shorter.length >= TELLING_NUMBER && longer.endsWith(shorter));
 }
 
+/** Some readers add the invoice's day, as in "1043 din 15.01.2026" and "1043/15.01.2026". */
+function withoutDay(number: string, day: string | null): string {
+  const { year, month, date } = dayParts(text(day));
+  return number.replace(new RegExp(`(?<=\\d)\\D+0?${date}\\D0?${month}\\D${year}$`), '');
+}
+
 /** Whether two papers of one supplier, day and sum may be of one invoice by their numbers, of which a reader may have missed one. */
 export function mayBeOneNumber(one: string | null, other: string | null, day: string | null): boolean {
-  const [first, second] = [withoutCorrection(one), withoutCorrection(other)];
+  const [first = '', second = ''] = [one, other].map((number) => withoutDay(withoutCorrection(number), day));
   const isMissing = !normInvoiceNo(first) || !normInvoiceNo(second);
   return isMissing || isMisread(first, second) || areOfOneCount(first, second, day);
 }
@@ -98,6 +105,9 @@ export function namesSibling(words: string, number: string | null | undefined): 
 
 /** Whether the words name the invoice by a number that hardly stands there for anything else. */
 export function tellsInvoice(words: string | null | undefined, number: string | null | undefined): boolean {
+  const lastDigits = /\d+(?=\D*$)/.exec(text(number))?.[0];
+  // Few words hold these, and looking for a number's parts takes far longer.
+  if (!lastDigits || !text(words).includes(lastDigits)) return false;
   const digits = partsOf(number).filter((part) => /\d/.test(part));
   const isTold = namesNumber(text(words), number) || namesNumber(text(words), digits.join(' '));
   return normInvoiceNo(digits.join('')).length >= TELLING_NUMBER && isTold;

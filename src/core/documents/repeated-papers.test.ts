@@ -72,6 +72,12 @@ test.each<
     [{ invoice_number: '7/2026' }, { invoice_number: '7/A' }],
     [],
   ],
+  [
+    'an invoice of which one scan gives the day after its number',
+    [0],
+    [{ invoice_number: 'MTM 1043' }, { invoice_number: 'MTM 1043 din 08.06.2026' }],
+    [],
+  ],
   ['two invoices of one day and sum', [], [LONG, { invoice_number: '2026-0119' }], []],
   ['two invoices of one number in Greek series', [], [{ invoice_number: 'ΤΠΥ-7' }, { invoice_number: 'ΑΠΥ-7' }], []],
   ['an invoice without a number and its numbered till receipt', [0], [TILL, UNNUMBERED], [0, 0]],

@@ -12,14 +12,15 @@ import { type BankTransaction, hasComeBack, isSettledState, isVoidState, partyNa
 import { nameKey } from '#shared/budget/rules/default-placement';
 import { getOrCreate } from '#shared/collections';
 import { addDays } from '#shared/days';
-import { compactIban, hasIbanShape } from '#shared/iban';
-import { roundMoney, toCents } from '#shared/money';
+import { compactAccount, hasIbanShape } from '#shared/iban';
+import { aboutEuros, roundMoney, toCents } from '#shared/money';
 import { compareText, folded, inAnyOrder, oneSpelling } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { parseJson, record, text } from '#shared/values';
 
-/** What banks keep of a payment on its way. */
-export const USUAL_FEE = 50;
+/** What banks keep of a payment on its way, at most. */
+export const usualFee = (currency: string | null | undefined) => aboutEuros(50, currency);
+
 const WITHIN_DAYS = 120;
 /** Later than this, what comes in may be of the next month's pay. */
 const PAY_WITHIN_DAYS = 25;
@@ -31,11 +32,15 @@ const SAYS_RETURNED =
 type Party = Partial<Pick<BankTransaction, 'partnerAccount' | 'partnerName' | 'merchant'>>;
 type Line = Partial<BankTransaction> & { category?: string | null };
 
+/** Of fewer characters, two people may have one number at two banks. */
+const SHORTEST_ACCOUNT = 6;
+
 const nameOf = (party: Party) => inAnyOrder(nameKey(oneSpelling(folded(partyName(party)))));
 
 export function isSameParty(one: Party, other: Party): boolean {
-  const [account, otherAccount] = [compactIban(one.partnerAccount), compactIban(other.partnerAccount)];
-  if (hasIbanShape(account) && hasIbanShape(otherAccount)) return account === otherAccount;
+  const [account, otherAccount] = [compactAccount(one.partnerAccount), compactAccount(other.partnerAccount)];
+  if (account === otherAccount && account.length >= SHORTEST_ACCOUNT) return true;
+  if (hasIbanShape(account) && hasIbanShape(otherAccount)) return false;
   const name = nameOf(one);
   return name !== '' && name === nameOf(other);
 }
@@ -52,7 +57,7 @@ const sizeOf = ({ amount = 0 }: Line) => toCents(Math.abs(amount));
 function isGivenBack(payment: Line, back: Line, isNamed: boolean): boolean {
   const [sent, arrived] = [sizeOf(payment), sizeOf(back)];
   // Unless the bank names the payment, a supplier may give back a part of a small purchase.
-  const fee = (isNamed ? Math.max : Math.min)(USUAL_FEE * 100, sent / 10);
+  const fee = (isNamed ? Math.max : Math.min)(toCents(usualFee(payment.currency)), sent / 10);
   return payment.currency === back.currency && arrived <= sent && arrived > sent / 2 && sent - arrived <= fee;
 }
 
@@ -184,7 +189,7 @@ const arrivalsAt = untilWritten((mcId): Arrivals => {
 });
 
 function marksOf(party: Party, references: readonly unknown[]): string[] {
-  return [nameOf(party), compactIban(party.partnerAccount), ...references.map(text)].filter(Boolean);
+  return [nameOf(party), compactAccount(party.partnerAccount), ...references.map(text)].filter(Boolean);
 }
 
 interface StoredLine {
@@ -212,7 +217,7 @@ export interface Return {
 
 /** What moved at these banks before and after a payment, of its sum or as much less or more as banks keep. */
 function linesAround(ids: readonly number[], day: string, amount: number, currency: string) {
-  const most = Math.max(USUAL_FEE, amount / 10) + 0.005;
+  const most = Math.max(usualFee(currency), amount / 10) + 0.005;
   const around = sql<StoredLine>(
     `SELECT managed_client_id AS mcId, transfer_id AS key, direction, date, time, amount, currency, data,
        iif(${TIED_TO_PAYSLIP}, 'Payroll & crew', category) AS category

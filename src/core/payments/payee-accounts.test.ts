@@ -11,13 +11,17 @@ import { partName } from '#core/sync/vault/parts';
 import type { JsonRecord } from '#shared/values';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { CONNECTION_UID, startWithLog } from '#testing/fixtures/log';
+import { startPaying, toldOf } from '#testing/fixtures/paying';
+import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
 import { addBank, insertRow } from '#testing/fixtures/store';
+import { AURELIA } from '#testing/sync-log';
 import { addBeneficiary } from './beneficiaries';
 import { accountsOfPayees } from './payee-accounts';
 
 const SHA = 'ab'.repeat(32);
 const KNOWN = 'MT84MALT011000012345MTLCAST001S';
 const OTHER = 'DE89370400440532013000';
+const NEW = 'FR9130417006120003158204977';
 
 async function startRead() {
   const { core, mcId, receive } = await startWithLog();
@@ -146,4 +150,27 @@ test('an account is known once any of the money that went there, from any of the
   expect(accountsOfPayees(mcId)('Port Vauban')).toEqual([OTHER]);
   pay(mcId, 'kept', KNOWN);
   expect(accountsOfPayees(mcId)('Port Vauban')).toEqual([KNOWN, OTHER]);
+});
+
+test('whoever types a new account for a known supplier is asked once, unless its paper has shown both', async () => {
+  const { core, id } = await startPaying();
+  const typed = { ...FUEL_PAYMENT, beneficiaryIban: KNOWN, reference: 'Fuel July', amount: 980 };
+  expect(await pay(core, core, id)).toMatchObject({ status: 'executed' });
+  const asked = await pay(core, core, id, typed);
+  expect(asked).toMatchObject({ status: 'paid_before', earlier: expect.stringContaining('until now Riviera Bunkers') });
+  expect(await pay(core, core, id, typed, undefined, toldOf(asked))).toMatchObject({ status: 'executed' });
+  const next = { ...typed, reference: 'Fuel August', amount: 1020 };
+  expect(await pay(core, core, id, next)).toMatchObject({ status: 'executed' });
+
+  const reading = validate({ ...readingOf(NEW, 'Riviera Bunkers'), total: 470 });
+  const sourceInvoiceId = addDocument(id, readingColumns(reading, READER_VERSION));
+  const onPaper = { ...typed, beneficiaryIban: NEW, amount: 470, reference: 'Fuel September' };
+  expect(await core.bridge.paymentEarlier(id, onPaper)).toContain('New account');
+  expect(await core.bridge.paymentEarlier(id, { ...onPaper, sourceInvoiceId })).not.toContain('New account');
+  // The sheet for a bill's rest, or for what came back, lets its account be typed over.
+  expect(await core.bridge.paymentEarlier(id, { ...onPaper, billId: 'rest' })).toContain('New account');
+
+  const bank = addBank('Second', { tolvik_uid: AURELIA });
+  insertRow('bank_wallets', { managed_client_id: bank, accounts: JSON.stringify([{ iban: NEW }]) });
+  expect(await core.bridge.paymentEarlier(id, onPaper)).toBeNull();
 });

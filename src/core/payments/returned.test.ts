@@ -211,6 +211,12 @@ test.each<[what: string, isReturn: boolean, payment: Partial<BankTransaction> & 
   ['what the bank calls returned', true, { state: 'RETURNED' }],
   ['somebody’s pay', true, { category: 'Payroll & crew' }, { partnerName: 'HORVAT LAV' }],
   ['what comes in dollars after pay in euros', false, { category: 'Payroll & crew' }, { currency: 'USD' }],
+  [
+    'pay in krónur, less a bank’s fee',
+    true,
+    { category: 'Payroll & crew', amount: -99_000, currency: 'ISK' },
+    { amount: 96_500 },
+  ],
   ['what says so itself', true, {}, { narrative: 'RETURNED PAYMENT RB-17 ACCOUNT CLOSED' }],
   ['what a supplier refunds in words of their own', false, {}, { narrative: 'Refund of returned goods' }],
 ])('of the sum that was paid, %s is a returned payment: %s', (_, isReturn, payment, back) => {

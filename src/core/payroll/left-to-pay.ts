@@ -1,5 +1,6 @@
 /** What is left to pay of a payslip or settlement, and why a payment may not pay it. */
 import { totalAsPaid } from '#core/documents/as-paid';
+import { usualFee } from '#core/ledger/returned';
 import { declinedAt } from '#core/payments/approval/decisions';
 import { restToPay } from '#core/payments/earlier/rest';
 import { isAwaited, isUnfounded } from '#core/payments/payers';
@@ -21,9 +22,6 @@ export const UNDER_WAY =
   'A payment for this is already under way — finish or cancel it under “Payments…” in Banking first';
 export const UNDER_WAY_ELSEWHERE =
   'This has been paid or is being paid from another device — it shows under “Payments…” in Banking within minutes. If it is not there after an hour, try again: you can then pay this all the same';
-
-/** In any currency. */
-const MOST_FEE = 50;
 
 const NOT_OWED = 'Somebody has said in Payroll that nothing more is owed for this';
 
@@ -70,7 +68,7 @@ function leftBeside(
 /** What is left of a salary in its own currency. Nobody takes a discount on it, so only a bank's fee may be missing. */
 export function restOfSalary(total: number, currency: string, paid: number): number {
   const rest = roundMoney(total - paid, currency);
-  return rest > MOST_FEE ? rest : restToPay(total, currency, [{ amount: paid, currency }]);
+  return rest > usualFee(currency) ? rest : restToPay(total, currency, [{ amount: paid, currency }]);
 }
 
 /** What these payments leave to pay of the document's payslip or settlement. A person may pay it in parts. */

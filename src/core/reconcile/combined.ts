@@ -3,7 +3,7 @@
  * another currency. A link is made only where the supplier's open documents and payments allow one reading.
  */
 import type { Steps } from '#core/base/steps';
-import { totalAsPaid } from '#core/documents/as-paid';
+import { isReceivedAs, totalAsPaid } from '#core/documents/as-paid';
 import { normVendor } from '#core/documents/consolidate/keys';
 import { tellsInvoice } from '#core/documents/invoice-numbers';
 import { NUMBERED_WITHIN } from '#core/documents/likely-copies';
@@ -14,7 +14,7 @@ import { type CompanyTransaction, partyName } from '#shared/bank-records';
 import { range, sum, sumBy, unique } from '#shared/collections';
 import { addDays, daysBetween, hasDayShape } from '#shared/days';
 import { NEVER_PAID } from '#shared/document-kinds';
-import { toCents } from '#shared/money';
+import { smallestUnit, toCents } from '#shared/money';
 import { joinPresent } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { isOneOf } from '#shared/values';
@@ -26,7 +26,8 @@ import { isOfAnyMonth, isPossibleDay, quotesAnother, RECURS_WITHIN } from './tim
 const MOST_OPEN = 10;
 /** How often the sum of another paper, which is not here, may come about. */
 const MOST_CHANCE = 1 / 1000;
-const ROUND_CENTS = [1000, 100, 10];
+/** In the smallest units that people write. */
+const ROUND_UNITS = [1000, 100, 10, 1];
 const LARGEST_TIP = 0.25;
 /** What a payment may come to beside its document after a discount or a fee. */
 export const LEAST_PAID_SHARE = 0.95;
@@ -75,6 +76,9 @@ interface Party extends Pick<Bounds, 'wasPaid'> {
   shownTo: string;
 }
 
+/** A name in letters that nobody spells out, such as Thai ones, stands for itself. */
+const partyNamed = (name: string | null | undefined) => normVendor(name) || (name ?? '').trim();
+
 const centsOf = (amount: number | null) => toCents(Math.abs(amount ?? 0));
 
 /** Every choice of items that makes exactly the sum. */
@@ -89,9 +93,10 @@ function choicesOf<Item>(items: readonly Item[], cents: (item: Item) => number, 
  * Whether the parts of a sum must be its own. Round amounts also make another's sum by chance, and so do equal ones, such as
  * two months' fees.
  */
-function isTelling(parts: readonly number[], choices: number): boolean {
+function isTelling(parts: readonly number[], choices: number, currency: string | null): boolean {
   if (unique(parts).length < parts.length) return false;
-  const roundedTo = ROUND_CENTS.find((unit) => parts.every((part) => part % unit === 0)) ?? 1;
+  const units = ROUND_UNITS.map((unit) => unit * smallestUnit(currency));
+  const roundedTo = units.find((unit) => parts.every((part) => part % unit === 0)) ?? 1;
   return (choices * roundedTo) / sum(parts) <= MOST_CHANCE;
 }
 
@@ -101,10 +106,22 @@ function daysAfter({ issueDate }: DocumentToMatch, { date }: Payment): number {
   return days >= 0 ? days : Number.POSITIVE_INFINITY;
 }
 
+/** Whether a card paid it just before it was written, as what is bought online often is. A transfer was for the last month's. */
+function isPaidAhead({ issueDate }: DocumentToMatch, { date, cardLast4 }: Payment): boolean {
+  const days = hasDayShape(issueDate) ? daysBetween(date ?? '', issueDate) : Number.NaN;
+  return Boolean(cardLast4) && days > 0 && days <= SHOWN_WITHIN;
+}
+
 /** Whether the payment's own words are of that document, which was there before. */
 function isNamed(document: DocumentToMatch, txn: Payment): boolean {
   const words = joinPresent([txn.narrative, txn.reference]);
   return daysAfter(document, txn) <= NUMBERED_WITHIN && tellsInvoice(words, document.invoiceNumber);
+}
+
+/** Whether the bank exchanged the payment into just what the document asks, which hardly happens by chance. */
+function isOfVerySum({ total, currency }: DocumentToMatch, txn: Payment): boolean {
+  const isExact = txn.currency !== currency && isReceivedAs(txn, { amount: total ?? 0, currency });
+  return isExact && isTelling([centsOf(total)], 1, currency);
 }
 
 /** Whether the document comes to the payment by the rate of its day, but for what the bank takes. */
@@ -112,14 +129,15 @@ function isExchanged(document: DocumentToMatch, txn: Payment): boolean {
   const { total, currency } = document;
   const paid = Math.abs(txn.amount);
   const sum = { total, currency, paid, paid_in: txn.currency, paid_on: txn.date };
-  return scoreCurrency(document, txn) === 0 && totalAsPaid(sum) === paid;
+  return scoreCurrency(document, txn) === 0 && (isOfVerySum(document, txn) || totalAsPaid(sum) === paid);
 }
 
 /** Whether the payment is near the document for a reason, and names it or the bank has since shown all that could be nearer. */
 function isNear(document: DocumentToMatch, txn: Payment, shownTo: string): boolean {
   const { total, issueDate, documentType } = document;
   if (!total || !hasDayShape(issueDate)) return false;
-  const isTimely = daysAfter(document, txn) <= SHOWN_WITHIN && shownTo >= addDays(issueDate, SHOWN_WITHIN);
+  const isShown = isOfVerySum(document, txn) || shownTo >= addDays(issueDate, SHOWN_WITHIN);
+  const isTimely = daysAfter(document, txn) <= SHOWN_WITHIN && isShown;
   if (!isTimely && !isNamed(document, txn)) return false;
   if (scoreCurrency(document, txn) === 0) return isExchanged(document, txn);
   const share = Math.abs(txn.amount) / Math.abs(total);
@@ -138,28 +156,48 @@ function isNextInTurn(document: DocumentToMatch, txn: Payment, { documents, paym
   );
 }
 
+/** Such as 150 dollars, or 15,000 yen. */
+function isWhole({ amount, currency }: Payment): boolean {
+  return centsOf(amount) % (100 * smallestUnit(currency)) === 0;
+}
+
 /**
  * A whole amount was asked for in its own currency, and of monthly ones the day or the months before must tell. A tip is told
  * from the next visit by its day, and by being alone.
  */
 function isOwn(document: DocumentToMatch, txn: Payment, party: Party): boolean {
-  const { paid } = party;
-  const isAlone = (within: number) =>
-    paid.every((other) => other === txn || !(Math.abs(daysBetween(other.date ?? '', txn.date ?? '')) <= within));
+  const others = (within: number) =>
+    party.paid.filter((other) => other !== txn && Math.abs(daysBetween(other.date ?? '', txn.date ?? '')) <= within);
   if (isNamed(document, txn)) return true;
   if (scoreCurrency(document, txn) === 0) {
-    return (
-      !Number.isInteger(txn.amount) &&
-      (isAlone(RECURS_WITHIN) || !isOfAnyMonth(document, txn) || isNextInTurn(document, txn, party))
+    const recurs = others(RECURS_WITHIN).some(
+      (other) => scoreDirection(document, other) === 1 && isExchanged(document, other),
     );
+    const isTold = isOfVerySum(document, txn) || !isWhole(txn);
+    return isTold && (!recurs || !isOfAnyMonth(document, txn) || isNextInTurn(document, txn, party));
   }
-  return daysAfter(document, txn) <= TIPPED_WITHIN && isAlone(SHOWN_WITHIN);
+  return daysAfter(document, txn) <= TIPPED_WITHIN && others(SHOWN_WITHIN).length === 0;
 }
 
 /** Whether an exchanged payment may be the document's though it isn't near: many invoices are paid only when they are due. */
 function isPossible(document: DocumentToMatch, txn: Payment): boolean {
-  const isOfItsTime = Number.isFinite(daysAfter(document, txn)) && isPossibleDay(document, txn);
+  const isOfItsTime = Number.isFinite(daysAfter(document, txn))
+    ? isPossibleDay(document, txn)
+    : isPaidAhead(document, txn);
   return isOfItsTime && !quotesAnother(txn, document.invoiceNumber) && isExchanged(document, txn);
+}
+
+/** The bank may know the payee by a trading name or in another script. Then the invoice's number tells, or its very sum. */
+function exchangedFor(document: DocumentToMatch, payments: readonly Payment[]): Payment[] {
+  if (!hasDayShape(document.issueDate)) return [];
+  const since = addDays(document.issueDate, -SHOWN_WITHIN);
+  return payments.filter(
+    (txn) =>
+      (txn.date ?? '') >= since &&
+      scoreCurrency(document, txn) === 0 &&
+      (isOfVerySum(document, txn) || isNamed(document, txn)) &&
+      isPossible(document, txn),
+  );
 }
 
 /**
@@ -173,7 +211,7 @@ function lateReadings({ documents, payments, mayBelong, wasPaid }: Party, near: 
       .filter((txn) => mayBelong(document, txn) && isPossible(document, txn))
       .map((txn) => {
         const isLate = daysAfter(document, txn) > SHOWN_WITHIN;
-        const isCertain = isLate && wasPaid(document) && !Number.isInteger(txn.amount);
+        const isCertain = isLate && wasPaid(document) && !isWhole(txn);
         return { documents: [document], payments: [txn], isCertain };
       }),
   );
@@ -203,7 +241,8 @@ function readingsOf(party: Party): Reading[] {
     const choices = choicesOf(possible, ({ total }) => centsOf(total), centsOf(txn.amount));
     return choices.map((chosen) => {
       const parts = chosen.map(({ total }) => centsOf(total));
-      const isCertain = isTelling(parts, 2 ** possible.length) || chosen.every((document) => isNamed(document, txn));
+      const isCertain =
+        isTelling(parts, 2 ** possible.length, txn.currency) || chosen.every((document) => isNamed(document, txn));
       return { documents: chosen, payments: [txn], isCertain };
     });
   });
@@ -212,7 +251,8 @@ function readingsOf(party: Party): Reading[] {
     const choices = choicesOf(possible, ({ amount }) => centsOf(amount), centsOf(document.total));
     return choices.flatMap((chosen) => {
       const parts = chosen.map(({ amount }) => centsOf(amount));
-      const isCertain = isTelling(parts, 2 ** possible.length) || chosen.every((txn) => isNamed(document, txn));
+      const isCertain =
+        isTelling(parts, 2 ** possible.length, document.currency) || chosen.every((txn) => isNamed(document, txn));
       return parts.length > 1 ? { documents: [document], payments: chosen, isCertain } : [];
     });
   });
@@ -261,17 +301,19 @@ export function* linkCombined(
   { claims, isWanted, mayBePaidBy, wasPaid }: Bounds & { claims: ReadonlyMap<string, number> },
 ): Steps<number> {
   const open = documents.filter(({ total, documentType }) => total && !isOneOf(documentType, NOT_COMBINED));
-  const byParty = Map.groupBy(open, ({ vendor }) => normVendor(vendor.name));
+  const byParty = Map.groupBy(open, ({ vendor }) => partyNamed(vendor.name));
   byParty.delete('');
   const names = new Map<string, string>();
   const partyOf = (txn: Payment) => {
     const name = partyName(txn);
-    const party = names.get(name) ?? normVendor(name);
+    const party = names.get(name) ?? partyNamed(name);
     names.set(name, party);
     return party;
   };
   const isFree = (txn: Payment) => txn.id !== null && !claims.has(txnKey(txn.bankMc, txn.id));
   const payments = Map.groupBy(transactions, partyOf);
+  const isOfOthers = (txn: Payment) => isFree(txn) && !byParty.has(partyOf(txn));
+  const others = open.some(wasPaid) ? transactions.filter(isOfOthers) : [];
   const shownTo = transactions.reduce((latest, { date }) => (date && date > latest ? date : latest), '');
   const unlinked = unlinkedPayments(mcId);
   const mayBelong = (document: DocumentToMatch, txn: Payment) =>
@@ -284,7 +326,8 @@ export function* linkCombined(
     mayBelong(document, txn);
   let linked = 0;
   for (const [party, own] of byParty) {
-    const paid = payments.get(party) ?? [];
+    const elsewhere = own.filter(wasPaid).flatMap((document) => exchangedFor(document, others));
+    const paid = unique([...(payments.get(party) ?? []), ...elsewhere]);
     const free = paid.filter(isFree);
     const readings = readingsOf({ documents: own, payments: free, paid, mayBelong, mayPay, shownTo, wasPaid });
     const certain = undisputed(readings).filter((reading) => reading.isCertain && reading.documents.every(isWanted));

@@ -455,6 +455,15 @@ describe('amounts that are no single document’s', () => {
       [[], []],
     ],
     [
+      'the same in krónur',
+      [
+        { total: 112_500, currency: 'ISK' },
+        { total: 124_800, currency: 'ISK' },
+      ],
+      [[237_300, '2026-06-18', { currency: 'ISK' }]],
+      [[], []],
+    ],
+    [
       'two months’ fees that make another month’s sum',
       [{ total: 99.98 }],
       [
@@ -468,6 +477,17 @@ describe('amounts that are no single document’s', () => {
     ['a slip with a tip', [slip], [[92, '2026-06-02'], later], [['0']]],
     ['the same, while its own payment may be on its way', [slip], [[92, '2026-06-02']], [[]]],
     ['dollars paid in euros', [{ total: 540, currency: 'USD' }], [[500.8, '2026-06-04'], later], [['0']]],
+    [
+      'two purchases in dollars of one day',
+      [
+        { total: 540, currency: 'USD' },
+        { total: 1080, currency: 'USD' },
+      ],
+      [[500.8, '2026-06-04'], [1001.4, '2026-06-04'], later],
+      [['0'], ['1']],
+    ],
+    ['euros paid in krónur', [{ total: 289 }], [[42_317, '2026-06-04', { currency: 'ISK' }], later], [['0']]],
+    ['euros, and a round sum in krónur', [{ total: 289 }], [[42_300, '2026-06-04', { currency: 'ISK' }], later], [[]]],
     [
       'dollars paid in euros when they are due, and at once, by the invoices’ numbers',
       [
@@ -502,7 +522,7 @@ describe('amounts that are no single document’s', () => {
       [[]],
     ],
   ])('%s', async (_name, papers, payments, expected) => {
-    const rates = { USD: '1.087' };
+    const rates = { USD: '1.087', ISK: '145' };
     keep({ latest: '2026-07-02', tables: { '2026-06-04': rates, '2026-07-02': rates } });
     for (const [index, [amount, date, fields]] of payments.entries()) {
       addPayment(mcId, String(index), amount, { partnerName: VENDOR, date, ...fields });

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
 import { linkDocument } from '#core/documents/links';
+import { saveWalletAccounts } from '#core/ledger/wallets';
 import { startOfflineCore } from '#testing/core';
+import { walletAccount } from '#testing/fixtures/bank-records';
 import { addDocument } from '#testing/fixtures/documents';
 import { addBank, insertRow } from '#testing/fixtures/store';
 import { sql } from './db';
@@ -103,6 +105,26 @@ test('stored transactions pair across the end of the period', async () => {
   expect([...crossBankOwnTransfers(payee, '2026-03-01', '2026-03-31')]).toEqual([`${payer}:t`, `${payee}:t`]);
   expect(crossBankOwnTransfers(payee, '0000-01-01', '9999-12-31').size).toBe(2);
   expect(crossBankOwnTransfers(payee, '2026-03-01', '2026-03-30').size).toBe(0);
+});
+
+test('the account of another own bank tells a transfer, whatever the banks still call a renamed company', async () => {
+  await startOfflineCore();
+  const [payer, payee] = [addBank('Aurora'), addBank('Aurora · Revolut')];
+  // Portals list an account without its IBAN.
+  saveWalletAccounts(payer, [walletAccount({ number: '40010017' })]);
+  saveWalletAccounts(payee, [walletAccount({ number: 'LT353250012345678901' })]);
+  const book = (managed_client_id: number, transfer_id: string, amount: number, partnerAccount?: string) => {
+    const data = JSON.stringify({ partnerName: 'Pelican Ltd', partnerAccount });
+    const line = { managed_client_id, transfer_id, amount, date: '2026-03-10', data };
+    insertRow('bank_transactions', { ...line, direction: amount < 0 ? 'out' : 'in' });
+  };
+  book(payer, 'moved', -500, 'LT35 3250 0123 4567 8901');
+  book(payer, 'paid', -80, 'MT84MALT011000012345MTLCAST001S');
+  for (const amount of [500, 80]) book(payee, `in ${amount}`, amount);
+  book(payee, 'back', -300, 'MT31MALT01100000000000040010017');
+  book(payer, 'in 300', 300);
+  const pairs = [`${payer}:moved`, `${payee}:in 500`, `${payee}:back`, `${payer}:in 300`];
+  expect(crossBankOwnTransfers(payer)).toEqual(new Set(pairs));
 });
 
 test('of two equal transfers, each device takes the same one', async () => {

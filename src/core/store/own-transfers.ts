@@ -8,12 +8,14 @@ import type { BankTransaction } from '#shared/bank-records';
 import { chunk, getOrCreate } from '#shared/collections';
 import { addDays, DAY_MS, dayStart, OPEN_END } from '#shared/days';
 import { errorText } from '#shared/errors';
+import { compactIban } from '#shared/iban';
 import { toCents } from '#shared/money';
 import { MARKED_OWN, OWN_MOVE_CATEGORIES } from '#shared/spending';
 import { collapseSpaces, compareText, oneSpelling, stripAccents } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { parseJson, record, text } from '#shared/values';
 import { entityOf } from './companies';
+import { storedAccountNumbers } from './companies/placing';
 import { placeholders, sql } from './db';
 import { hasLeftSql } from './has-left';
 import { get } from './managed-clients';
@@ -27,12 +29,15 @@ export interface Move {
   currency: string;
   date: string;
   party: Party;
+  /** Whether it went to, or came from, the very account of another of the company's banks. */
+  isWithOwnBank?: boolean;
   /** Whether an invoice or the like is matched to it. */
   hasPaper?: boolean;
 }
 
 /** What a bank says of whom a payment was with. */
 type Party = Partial<Pick<BankTransaction, 'partnerName' | 'narrative' | 'reference'>>;
+type Facts = Party & Partial<Pick<BankTransaction, 'partnerAccount'>>;
 
 interface MoveRow {
   managed_client_id: number;
@@ -46,6 +51,9 @@ interface MoveRow {
 }
 
 type AmountRow = Pick<MoveRow, 'amount' | 'currency'>;
+
+/** The company's account numbers, each with its bank. */
+type OwnNumbers = readonly (readonly [number: string, bank: number])[];
 
 interface Side {
   move: Move;
@@ -130,7 +138,7 @@ function takeArrival(byDay: Map<number, Side[]>, departure: Side, least: number)
 /** The transaction keys of both sides of every pair: the same amount at two banks, by `mayBePair`. */
 export function matchOwnTransfers(rows: readonly Move[], companyNames: readonly string[]): Set<string> {
   const likenessOf = likenessTest(companyNames);
-  const all = rows.map((move): Side => ({ move, likeness: likenessOf(move.party) }));
+  const all = rows.map((move): Side => ({ move, likeness: move.isWithOwnBank ? 2 : likenessOf(move.party) }));
   const sides = all.filter(({ move, likeness }) => mayBeOwn(likeness, Boolean(move.hasPaper)));
 
   const arrivals = new Map<string, Map<number, Side[]>>();
@@ -167,8 +175,23 @@ function amountOf({ amount, currency }: AmountRow): Pick<Move, 'cents' | 'curren
   return { cents: toCents(Math.abs(amount ?? 0)), currency: currency ?? '' };
 }
 
-function toMove(row: MoveRow): Move {
-  const { partnerName, narrative, reference }: Party = record(parseJson(row.data));
+/** Some banks list an account without its IBAN, which has its number in it. */
+function isAtOtherBank(partnerAccount: unknown, mcId: number, ownNumbers: OwnNumbers): boolean {
+  const account = compactIban(text(partnerAccount));
+  return ownNumbers.some(([number, bank]) => bank !== mcId && account.includes(number));
+}
+
+function numbersOf(mcIds: readonly number[]): OwnNumbers {
+  return mcIds.flatMap((id) => [...storedAccountNumbers(id)].map((number) => [number, id] as const));
+}
+
+/** Whether the account is one at another of the company's banks. */
+export function isAtOwnBank(mcId: number, account: string): boolean {
+  return isAtOtherBank(account, mcId, numbersOf(entityOf(mcId).mcIds));
+}
+
+function toMove(row: MoveRow, ownNumbers: OwnNumbers): Move {
+  const { partnerName, partnerAccount, narrative, reference }: Facts = record(parseJson(row.data));
   return {
     mc: row.managed_client_id,
     id: row.transfer_id,
@@ -176,6 +199,7 @@ function toMove(row: MoveRow): Move {
     ...amountOf(row),
     date: row.date,
     party: { partnerName, narrative, reference },
+    isWithOwnBank: isAtOtherBank(partnerAccount, row.managed_client_id, ownNumbers),
     hasPaper: row.hasPaper === 1,
   };
 }
@@ -190,6 +214,8 @@ function* readMoves(mcIds: number[], first: string | null, last: string | null):
     `).iterate(...mcIds, direction, first ?? '', last ?? OPEN_END);
   const found: Move[] = [];
   try {
+    // Banks go on calling a renamed company by its old name, and some call it by a short one.
+    const ownNumbers = numbersOf(mcIds);
     const arrivals = new Map<string, number[]>();
     yield* eachInSteps(amountsGoing('in'), AMOUNTS_PER_STEP, (row) => {
       getOrCreate(arrivals, amountKey(amountOf(row)), () => []).push(row.rowid);
@@ -208,7 +234,7 @@ function* readMoves(mcIds: number[], first: string | null, last: string | null):
       WHERE rowid IN (SELECT value FROM json_each(?))${hasLeftSql(mcIds)}`;
     for (const rowids of chunk([...matching, departures].flat(), ROWS_PER_STEP)) {
       const rows = sql<MoveRow>(query).all(JSON.stringify(rowids));
-      found.push(...rows.map(toMove));
+      found.push(...rows.map((row) => toMove(row, ownNumbers)));
       yield;
     }
   } catch (error) {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { contractStatus } from '#shared/payroll/people';
 import type { Contract, PayRun, Payslip, RulePackInfo } from '#shared/payroll/records';
-import { alsoPaid, confMark, type GateTerms, gateOf, savedText } from './contracts/model';
+import { alsoPaid, confMark, type GateTerms, gateOf, leftOutText, savedText } from './contracts/model';
 import { certificateState, certSummary } from './crew/words';
 import { numberIn } from './panel/forms';
 import { approvalQuestion, runFigures } from './runs/model';
@@ -146,16 +146,33 @@ test('whoever changes a contract’s pay hears which months it changes, and whic
   expect(savedText(joined, joined, [approved], TODAY)).toBe(open[0]);
 });
 
-test('a month is approved without a word, unless somebody lacks a payslip, or what is due to whoever leaves', () => {
-  const ask = (amount: number, blocked: PayRun['blocked'] = []) => {
+test('whoever ends a contract hears what was typed for the months after it', () => {
+  const items = [{ label: 'Taxi', kind: 'reimbursement', amount: 260, period: '2026-07' }];
+  const run = (period: string, ...contracts: number[]) =>
+    ({
+      period,
+      payslips: contracts.map((contractId) => ({ contractId, period, items })),
+      blocked: [],
+    }) as unknown as PayRun;
+  const before = [run('2026-07', 1, 2), run('2026-06', 1)];
+  const told = (...runs: PayRun[]) => leftOutText({ id: 1, status: 'ended' }, before, runs);
+  expect(told(run('2026-07', 2), run('2026-06', 1))).toContain('Taxi +260.00 (July 2026)');
+  expect(told(...before)).toBeNull();
+});
+
+test('a month is approved without a word, unless somebody lacks a payslip or their final pay, or has an item twice', () => {
+  const ask = (amount: number, blocked: PayRun['blocked'] = [], sums: number[] = []) => {
     const suggestions = [{ kind: 'leave_payout', label: 'Unused leave', amount, taxable: true, basis: '' }];
     const finalPay = [{ contractId: 1, employeeName: 'Ana', endDate: '2026-06-20', suggestions }];
-    const payslips = [{ contractId: 1, status: 'computed', items: [] as Payslip['items'] }];
+    const items = sums.map((sum, index) => ({ kind: 'bonus', label: `Bonus ${index + 1}`, amount: sum }));
+    const payslips = [{ contractId: 1, employeeName: 'Ana', status: 'computed', items: items as Payslip['items'] }];
     return approvalQuestion({ period: '2026-06', status: 'draft', payslips, blocked, finalPay } as PayRun);
   };
   expect(ask(0)).toBeNull();
   expect(ask(100)?.message).toMatch(/^Suggested for Ana, whose contract ends, and not added: Unused leave\. Nothing/);
   expect(ask(0, [{ contractId: 2, employeeName: 'Bo', reason: '' }])?.title).toBe('Approve June 2026 without Bo?');
+  expect(ask(0, [], [500, 600])).toBeNull();
+  expect(ask(0, [], [500, 500])?.message).toBe('Ana may have one item twice: Bonus 1 +500.00 and Bonus 2 +500.00.');
 });
 
 test('each currency of a run has its own figures', () => {

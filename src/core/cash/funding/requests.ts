@@ -1,6 +1,6 @@
 /** A company's funding requests, each joined to the payment request that collects it. */
 import { SIGN_IN_FIRST } from '#core/identity/sign-in-words';
-import { USUAL_FEE } from '#core/ledger/returned';
+import { usualFee } from '#core/ledger/returned';
 import { isOnline } from '#core/network/installation';
 import { listPayreqs } from '#core/payments/requests';
 import { scopeSql } from '#core/store/companies';
@@ -12,6 +12,7 @@ import { FUNDING_CATEGORIES } from '#shared/categories';
 import { now } from '#shared/clock';
 import { indexBy, sumBy } from '#shared/collections';
 import { OPEN_END } from '#shared/days';
+import { toCents } from '#shared/money';
 import type { Payreq } from '#shared/payment-requests/records';
 import { MARKED_OWN } from '#shared/spending';
 import { compareText } from '#shared/text';
@@ -120,20 +121,20 @@ function unnamedReceipts(primary: number, call: CashCall): Receipt[] {
 }
 
 /** By how much what pays a request may differ from it: by a bank's fee, or by shares that were rounded. */
-const leewayOf = (asked: number) => Math.min(USUAL_FEE * 100, asked / 10);
+const leewayOf = (call: CashCall) => Math.min(toCents(usualFee(call.currency)), askedBy(call) / 10);
 
-function wholeOf(asked: number, receipts: readonly Receipt[]): Receipt[] {
-  return receipts.filter(({ minor }) => minor >= asked - leewayOf(asked)).slice(0, 1);
+function wholeOf(call: CashCall, receipts: readonly Receipt[]): Receipt[] {
+  return receipts.filter(({ minor }) => minor >= askedBy(call) - leewayOf(call)).slice(0, 1);
 }
 
 /** Several owners may each send their share: the first payments in a row that come to what is asked. */
-function sharesOf(asked: number, receipts: readonly Receipt[]): Receipt[] {
+function sharesOf(call: CashCall, receipts: readonly Receipt[]): Receipt[] {
   const shares = receipts.filter(({ category }) => isOneOf(category, FUNDING_CATEGORIES));
   for (const first of shares.keys()) {
-    let left = asked;
+    let left = askedBy(call);
     for (const [index, { minor }] of shares.entries().drop(first)) {
       left -= minor;
-      if (Math.abs(left) <= leewayOf(asked)) return shares.slice(first, index + 1);
+      if (Math.abs(left) <= leewayOf(call)) return shares.slice(first, index + 1);
     }
   }
   return [];
@@ -156,7 +157,7 @@ function withUnnamed(primary: number, calls: readonly CashCall[]): CashCall[] {
   for (const payingOf of [wholeOf, sharesOf]) {
     for (const { call, receipts } of asked) {
       const free = receipts.filter(({ rowid }) => !taken.has(rowid));
-      const paying = paid.has(call.id) ? [] : payingOf(askedBy(call), free);
+      const paying = paid.has(call.id) ? [] : payingOf(call, free);
       if (paying.length > 0) paid.set(call.id, paying);
       for (const { rowid } of paying) taken.add(rowid);
     }

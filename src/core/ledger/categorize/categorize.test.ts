@@ -133,6 +133,45 @@ test('what a merchant is known for in one direction does not file the other', as
   upsertTransactions(bank, [bankTransaction({ id: 'fianza', partnerName: 'José García-López', narrative: 'Fianza' })]);
   await categorizeStored(bank);
   expect(verdicts(bank)).toMatchObject({ fianza: 'Charter & revenue (structural)' });
+
+  // The model makes nothing of a guest's name, but a person or the company's own invoice has said what the money was.
+  const guest = { partnerName: 'Ann Kessler' };
+  upsertTransactions(bank, [bankTransaction({ id: 'cabin', ...guest, amount: 1050 })]);
+  setCached('ANN KESSLER in', 'Other', 'ai');
+  setCategory(bank, 'cabin', 'Charter & revenue', 'invoice');
+  upsertTransactions(bank, [bankTransaction({ id: 'cancelled', ...guest, narrative: 'Refund cabin 2', amount: -550 })]);
+  // So has whoever left a deposit, but not a landlord who gave the company's back.
+  for (const [partnerName, narrative] of Object.entries({
+    'Urs Zgraggen': 'Kaution',
+    'Elio Zanetta': 'Rimborso cauzione',
+  })) {
+    setCached(`${partnerName.toUpperCase()} in`, 'Other', 'ai');
+    upsertTransactions(bank, [
+      bankTransaction({ id: `${partnerName} in`, partnerName, narrative, amount: 500 }),
+      bankTransaction({ id: partnerName, partnerName, narrative: 'Cauzione' }),
+    ]);
+  }
+  // Nor has one who was paid first, in whatever words it comes back.
+  const landlord = { partnerName: 'Reto Imboden', narrative: 'Kaution' };
+  for (const key of ['RETO IMBODEN', 'RETO IMBODEN in']) setCached(key, 'Other', 'ai');
+  upsertTransactions(bank, [
+    bankTransaction({ id: 'left there', ...landlord, date: '2026-01-10' }),
+    bankTransaction({ id: 'got back', ...landlord, narrative: 'Kautionsauszahlung', date: '2026-04-30', amount: 500 }),
+    bankTransaction({ id: 'left anew', ...landlord, date: '2026-05-02' }),
+  ]);
+  // A yard that bought the old tender is still a yard.
+  const yard = { partnerName: repair.partnerName };
+  upsertTransactions(bank, [bankTransaction({ id: 'tender', ...yard, amount: 9000 })]);
+  setCategory(bank, 'tender', 'Charter & revenue', 'invoice');
+  upsertTransactions(bank, [bankTransaction({ id: 'refit', ...yard, narrative: 'Deposit for the refit' })]);
+  await categorizeStored(bank);
+  expect(verdicts(bank)).toMatchObject({
+    cancelled: 'Charter & revenue (structural)',
+    'Urs Zgraggen': 'Charter & revenue (structural)',
+    'Elio Zanetta': 'Other (ai)',
+    'left anew': 'Other (cache)',
+    refit: 'Maintenance & repairs (cache)',
+  });
 });
 
 test('the company that one funds is the client of another', async () => {

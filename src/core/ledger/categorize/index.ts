@@ -8,7 +8,8 @@ import { attempt, background } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { inTurns, type Steps } from '#core/base/steps';
 import { queueCategoryChoice } from '#core/sharing/outbox/hooks';
-import { transaction } from '#core/store/db';
+import { scopeSql } from '#core/store/companies';
+import { sql, transaction } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import { holderOf } from '#core/store/own-transfers';
 import { appMeta } from '#core/store/settings';
@@ -32,6 +33,7 @@ import {
   directedKey,
   fitsDirection,
   goesBack,
+  isDepositLeft,
   merchantKeyOf,
   plainKey,
   stationOf,
@@ -75,6 +77,25 @@ interface Known {
   isCharterer(name: string): boolean;
 }
 
+/**
+ * Who has sent what a person or the company's own invoice has filed as a charter's, or a deposit. One that comes from somebody who was
+ * paid before is rather the company's own, given back.
+ */
+function charterPayers(mcId: number): string[] {
+  const scope = scopeSql(mcId);
+  const received = sql<{ name: string; narrative: string | null; reference: string | null; isFiled: number }>(`
+    WITH line AS (
+      SELECT iif(json_valid(data), data ->> 'partnerName', NULL) AS name, * FROM bank_transactions WHERE ${scope.sql}
+    ), payee AS (SELECT name, min(date) AS since FROM line WHERE direction = 'out' GROUP BY name)
+    SELECT DISTINCT name, data ->> 'narrative' AS narrative, data ->> 'reference' AS reference,
+      category IS 'Charter & revenue' AND category_source IN ('manual', 'invoice') AS isFiled
+    FROM line LEFT JOIN payee USING (name)
+    WHERE direction = 'in' AND name <> ''
+      AND (isFiled OR (coalesce(category, 'Other') = 'Other' AND date <= coalesce(since, date)))
+  `).all(...scope.args);
+  return received.flatMap(({ name, isFiled, ...words }) => (isFiled || isDepositLeft(words) ? name : []));
+}
+
 /** The category, or else the merchant to ask about. */
 function decide(
   { key: transfer, txn }: KeyedTransaction,
@@ -98,7 +119,7 @@ function sortUncategorized(mcId: number, offset = 0): { decided: DecidedRow[]; o
   const rows = getUncategorized(mcId, ROWS_PER_READ, offset);
   if (rows.length === 0) return { decided: [], open: [] };
   const merchants = knownMerchants(mcId);
-  const isCharterer = chartererTest(merchants);
+  const isCharterer = chartererTest(merchants, () => charterPayers(mcId));
   const known = { own: holderOf(mcId), vendors: invoiceVendors(mcId), merchants, isCharterer };
   const decided: DecidedRow[] = [];
   const open: OpenRow[] = [];
@@ -160,7 +181,7 @@ async function categorizeByModel(mcId: number, open: OpenRow[], options: PassOpt
     }
   });
   const merchants = knownMerchants(mcId);
-  const isCharterer = chartererTest(merchants);
+  const isCharterer = chartererTest(merchants, () => charterPayers(mcId));
   const decided = open.flatMap(({ key, merchant, goesBack }): DecidedRow[] => {
     if (goesBack && isCharterer(merchant.label || plainKey(merchant.key))) return [{ key, ...CHARTER_BACK }];
     const category = merchants.get(merchant.key)?.category;

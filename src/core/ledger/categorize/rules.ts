@@ -71,14 +71,24 @@ export function directedKey(
   return fitsDirection(merchants.get(key)?.category ?? '', direction) ? key : `${key} out`;
 }
 
-/** Tells charterers by name. Many banks write what comes in without accents, or the family name first. */
-export function chartererTest(merchants: ReadonlyMap<string, { category: string }>): (name: string) => boolean {
+/**
+ * Tells charterers by name: those that the merchants know, and the payers whose own lines say so, unless they are known for what
+ * they sell. Many banks write what comes in without accents, or the family name first.
+ */
+export function chartererTest(
+  merchants: ReadonlyMap<string, { category: string }>,
+  payers: () => readonly string[],
+): (name: string) => boolean {
   let charterers: Set<string> | undefined;
+  const sells = (name: string) => merchants.get(directedKey(normString(name), 'out', merchants))?.category ?? 'Other';
   return (name) => {
     charterers ??= new Set(
-      [...merchants].flatMap(([key, { category }]) =>
-        category === 'Charter & revenue' && key.endsWith(' in') ? writtenName(plainKey(key)) : [],
-      ),
+      [...merchants]
+        .flatMap(([key, { category }]) =>
+          category === 'Charter & revenue' && key.endsWith(' in') ? plainKey(key) : [],
+        )
+        .concat(payers().filter((payer) => sells(payer) === 'Other'))
+        .map(writtenName),
     );
     return charterers.has(writtenName(name)) || charterers.has(writtenName(normString(name)));
   };
@@ -93,6 +103,12 @@ export function goesBack({ direction, narrative, reference }: Facts, vendor: str
   const words = [narrative, reference].join(' ');
   if (APA.test(words) || DEPOSIT.test(words)) return true;
   return (GIVEN_BACK_WORDS.test(words) || REFUND.test(words)) && !EXPENSE_CLAIM.test(words);
+}
+
+/** Whether a guest has left it. What a supplier gives back was the company's own. */
+export function isDepositLeft({ narrative, reference }: Pick<Facts, 'narrative' | 'reference'>): boolean {
+  const words = [narrative, reference].join(' ');
+  return DEPOSIT.test(words) && !GIVEN_BACK_WORDS.test(words) && !REFUND.test(words);
 }
 
 /** Without its direction. */

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { keep as keepRates } from '#core/budget/network/rates';
 import { linkDocument } from '#core/documents/links';
 import { sql } from '#core/store/db';
 import { addDays, utcDay } from '#shared/days';
@@ -17,6 +18,7 @@ interface Paper {
   total?: number;
   /** Before VAT. */
   subtotal?: number;
+  currency?: string;
   /** Of a settlement without fees, the least that anybody gets of it. */
   leastPay?: number;
   vendor?: string;
@@ -28,6 +30,7 @@ interface Payment {
   /** One object is one document, and a copy of it another. */
   paper?: Paper;
   amount?: number;
+  currency?: string;
 }
 
 interface Earlier extends Payment {
@@ -46,6 +49,9 @@ interface Earlier extends Payment {
   to?: string;
   /** Who got it, with an account of their own. */
   payee?: string;
+  /** By which its bank exchanged it. */
+  rate?: number;
+  fee?: number;
 }
 
 function paper(number: string | null, issued: number, more: Partial<Paper> = {}): Paper {
@@ -160,6 +166,66 @@ test.each<[expected: 'refused' | 'asked' | 'paid', name: string, earlier: Earlie
     'what went through a card terminal',
     [{ paid: 5, by: 'hand', words: 'Purchase', payee: 'SUMUP *QUAY 4', amount: 640.27 }],
     { paper: paper('RB-1001', 6, { total: 640.27 }) },
+  ],
+  [
+    'asked',
+    'what a card in euros paid in lei, under another name',
+    [{ paid: 5, by: 'card', words: 'Purchase', payee: 'OMV 4471', amount: 454.97, rate: 5.077697 }],
+    { paper: paper('RB-1001', 6, { total: 2310.2, currency: 'RON' }) },
+  ],
+  [
+    'asked',
+    'euros that a card in krónur paid, by a rate of few digits',
+    [{ paid: 5, by: 'card', words: 'Purchase', payee: 'OMV 4471', amount: 42_317, currency: 'ISK', rate: 0.006829 }],
+    { paper: paper('RB-1001', 6, { total: 289 }) },
+  ],
+  [
+    'paid',
+    'dollars, of which another got the same number of lei',
+    [{ paid: 5, by: 'card', words: 'Purchase', payee: 'OMV 4471', amount: 43.84, rate: 5.038093 }],
+    { paper: paper('RB-1001', 6, { total: 220.87, currency: 'USD' }) },
+  ],
+  [
+    'asked',
+    'what Wise exchanged for another payee, after its fee',
+    [{ paid: 5, by: 'hand', words: 'Fuel', payee: 'Port Vauban', amount: 1375.47, fee: 4.37, rate: 1.0943 }],
+    { paper: paper('RB-1001', 6, { total: 1500.4, currency: 'USD' }) },
+  ],
+  [
+    'asked',
+    'what another got from dollars in the invoice’s name',
+    [{ paid: 5, by: 'hand', words: 'Berth, 1001', payee: 'Port Vauban', amount: 1090, currency: 'USD' }],
+    { paper: paper('RB-1001', 6) },
+  ],
+  [
+    'asked',
+    'what a card had paid under another name, days before its invoice was written',
+    [{ paid: 11, by: 'card', words: 'Purchase', payee: 'OMV 4471', amount: 640.27 }],
+    { paper: paper('RB-1001', 6, { total: 640.27 }) },
+  ],
+  [
+    'asked',
+    'a month’s fuel that was bought by card',
+    [610, 250, 250, 500].map((amount, week) => ({ paid: 43 - 7 * week, by: 'card', words: 'Purchase', amount })),
+    { paper: paper('RB-1001', 19) },
+  ],
+  [
+    'asked',
+    'crowns through a card terminal, of which a price in tens is no round sum',
+    [{ paid: 5, by: 'hand', words: 'Purchase', payee: 'SUMUP *QUAY 4', amount: 3490, currency: 'NOK' }],
+    { paper: paper('RB-1001', 6, { total: 3490, currency: 'NOK' }) },
+  ],
+  [
+    'asked',
+    'the same in krónur',
+    [{ paid: 5, by: 'hand', words: 'Purchase', payee: 'SUMUP *QUAY 4', amount: 48_890, currency: 'ISK' }],
+    { paper: paper('RB-1001', 6, { total: 48_890, currency: 'ISK' }) },
+  ],
+  [
+    'asked',
+    'the same in dinars, which have thousandths',
+    [{ paid: 5, by: 'hand', words: 'Purchase', payee: 'SUMUP *QUAY 4', amount: 640.275, currency: 'TND' }],
+    { paper: paper('RB-1001', 6, { total: 640.275, currency: 'TND' }) },
   ],
   [
     'asked',
@@ -636,11 +702,12 @@ test.each<[expected: 'refused' | 'asked' | 'paid', name: string, earlier: Earlie
   await startOfflineCore();
   const mcId = addLocalBank();
   const day = (ago: number) => addDays(utcDay(), -ago);
+  keepRates({ latest: null, tables: { [day(5)]: { USD: '1.087' } } });
   const documents = new Map<Paper, number>();
   const documentOf = (of: Paper | undefined) => {
     if (!of) return null;
-    const { number: invoice_number, issued, type = 'invoice', total = 1000, subtotal = null } = of;
-    const asked = { total, subtotal, vendor_name: of.vendor ?? PAYEE };
+    const { number: invoice_number, issued, type = 'invoice', total = 1000, subtotal = null, currency = 'EUR' } = of;
+    const asked = { total, subtotal, currency, vendor_name: of.vendor ?? PAYEE };
     const known = documents.get(of);
     if (known) return known;
     const document_type = type === 'settlement' ? 'payslip' : type;
@@ -656,8 +723,10 @@ test.each<[expected: 'refused' | 'asked' | 'paid', name: string, earlier: Earlie
     documents.set(of, id);
     return id;
   };
-  const draftOf = ({ paper: of, words = of?.number ?? 'Fuel', amount = of?.total ?? 1000 }: Payment) => {
-    return { ...FUEL_PAYMENT, beneficiaryName: PAYEE, amount, reference: words, sourceInvoiceId: documentOf(of) };
+  const draftOf = ({ paper: of, words = of?.number ?? 'Fuel', amount = of?.total ?? 1000, ...payment }: Payment) => {
+    const { currency = of?.currency ?? 'EUR' } = payment;
+    const sum = { amount, currency };
+    return { ...FUEL_PAYMENT, beneficiaryName: PAYEE, ...sum, reference: words, sourceInvoiceId: documentOf(of) };
   };
   for (const [index, payment] of earlier.entries()) {
     const theirs = payment.payee && { beneficiaryName: payment.payee, beneficiaryIban: OTHER_ACCOUNT };
@@ -673,7 +742,10 @@ test.each<[expected: 'refused' | 'asked' | 'paid', name: string, earlier: Earlie
     const { reference: narrative, beneficiaryIban } = draft;
     const transfer = { partnerName: draft.beneficiaryName, partnerAccount: payment.to ?? beneficiaryIban };
     const payee = payment.by === 'card' ? { merchant: draft.beneficiaryName, cardLast4: '4411' } : transfer;
-    addPayment(mcId, key, draft.amount, { date: day(payment.paid), narrative, ...payee });
+    const { currency } = draft;
+    const { paid, rate = null } = payment;
+    const fee = payment.fee ? { amount: payment.fee, currency } : null;
+    addPayment(mcId, key, draft.amount, { currency, date: day(paid), narrative, rate, fee, ...payee });
     for (const id of [draft.sourceInvoiceId, documentOf(payment.matched)]) if (id) linkDocument(id, key);
     payment.unmatched?.forEach(documentOf);
   }

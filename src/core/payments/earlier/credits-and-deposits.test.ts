@@ -185,13 +185,14 @@ describe('an invoice that was paid', () => {
 
   test('with a pro forma, and marked as paid, accounts for that deposit alone', async () => {
     const { core, id } = await startPaying();
-    const vendor_name = SUPPLIERS.chandler.name;
+    const { name: vendor_name, iban: beneficiaryIban } = SUPPLIERS.chandler;
+    const payee = { ...FUEL_PAYMENT, beneficiaryName: vendor_name, beneficiaryIban };
     const proformaPaid = (date: string) => {
       const proforma = addDocument(id, { document_type: 'proforma', total: 500, issue_date: date, vendor_name });
       linkDocument(proforma, addPayment(id, date, 500, { date, partnerName: vendor_name }));
     };
     const earlier = (sourceInvoiceId: number, amount: number) =>
-      core.bridge.paymentEarlier(id, { ...FUEL_PAYMENT, beneficiaryName: vendor_name, amount, sourceInvoiceId });
+      core.bridge.paymentEarlier(id, { ...payee, amount, sourceInvoiceId });
     proformaPaid('2026-06-05');
     const marked = await approvedBill(core, { total: 500 });
     await core.clock.run(core.bridge.billPay(id, marked.id, { method: 'outside' }));
@@ -258,7 +259,7 @@ describe('an invoice that was paid', () => {
 
   test('on its pro forma or another scan, at a bank that is not read here, is asked about, but not the next one', async () => {
     const { core, id } = await startPaying();
-    const vendor_name = SUPPLIERS.chandler.name;
+    const { name: vendor_name, iban: beneficiaryIban } = SUPPLIERS.chandler;
     const markPaid = async (facts: Parameters<typeof approvedBill>[1]) => {
       const bill = await approvedBill(core, { date: '2026-06-05', ...facts });
       await core.clock.run(core.bridge.billPay(id, bill.id, { method: 'outside' }));
@@ -266,7 +267,8 @@ describe('an invoice that was paid', () => {
     };
     const earlier = (total: number, issue_date: string, invoice_number: string | null = null) => {
       const sourceInvoiceId = addDocument(id, { total, issue_date, vendor_name, invoice_number });
-      const invoice = { ...FUEL_PAYMENT, beneficiaryName: vendor_name, amount: total, sourceInvoiceId };
+      const payee = { beneficiaryName: vendor_name, beneficiaryIban };
+      const invoice = { ...FUEL_PAYMENT, ...payee, amount: total, sourceInvoiceId };
       return core.bridge.paymentEarlier(id, invoice);
     };
     await markPaid({ type: 'proforma', number: 'PF-9', total: 500 });

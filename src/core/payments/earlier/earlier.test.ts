@@ -471,6 +471,7 @@ test('whom an invoice is addressed to is asked only where another of the compani
   managed.update(id, { label: 'Aurelia', vat_number: null });
   managed.update(owner?.id ?? 0, { label: 'Aurelia Charter Ltd' });
   expect(await addressee({ name: 'Aurelia Charter Ltd', vatId: 'MT33333333' })).toBe('Aurelia Charter Ltd');
+  expect(await addressee({ name: 'Aurelia Charter Ltd' })).toBe('Aurelia Charter Ltd');
 });
 
 test('a refund that may have left already is sent again only on purpose, also under other words', async () => {

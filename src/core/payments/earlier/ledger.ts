@@ -106,7 +106,7 @@ export function linesWhere(mcId: number, condition: string, ...args: unknown[]):
 }
 
 /** Of a currency, a sum below zero, and since a day. The plus sends it to the index of sums. */
-export const OF_SUM = 'txn.currency = ? AND round(txn.amount, 2) = ? AND +txn.date >= ?';
+export const OF_SUM = 'txn.currency = ? AND round(txn.amount, 2) = round(?, 2) AND +txn.date >= ?';
 
 /** A company's payments out that meet a condition on `txn`, and have stayed paid. */
 export function paymentsWhere(mcId: number, condition: string, ...args: unknown[]): LedgerPayment[] {

@@ -7,6 +7,7 @@ import { unique, uniqueBy } from '#shared/collections';
 import { daysBetween, utcDay } from '#shared/days';
 import { joinPresent } from '#shared/text';
 import { isOneOf, text } from '#shared/values';
+import { billedTogether } from './bought-by-card';
 import type { Wanted } from './owed';
 import { comeTo } from './rest';
 import { areApart, isNumbered, isOfOneNumber, isSameSum } from './same-invoice';
@@ -51,6 +52,7 @@ const RULES: readonly [verdict: Verdict, holds: Rule][] = [
   ['ask', isWithoutPaper],
   ['ask', namesIt],
   ['ask', isOfItsSum],
+  ['ask', isBilledWithOthers],
   // From here on, it could only be a part, or have paid more than this.
   ['pass', isMarked],
   ['pass', isNeverInParts],
@@ -151,6 +153,10 @@ function namesIt({ wanted, sent: { says, left } }: Beside): boolean {
 
 function isOfItsSum({ wanted, sent }: Beside): boolean {
   return comeTo(wanted.amount, wanted.currency, [{ ...sent, amount: sent.left }]);
+}
+
+function isBilledWithOthers({ wanted, sent, paid }: Beside): boolean {
+  return sent.isAtTill === true && wanted.issued !== null && billedTogether(wanted, wanted.issued, paid).includes(sent);
 }
 
 function isMarked({ marked }: Beside): boolean {

@@ -1,17 +1,21 @@
 /** What else whoever pays has to know, although it says nothing of an earlier payment. */
+import { getInvoice } from '#core/documents/ingest/stored';
 import { documentRow } from '#core/documents/rows';
 import { doubtsOfPay } from '#core/payroll/sent/doubts';
-import { paidElsewhere } from '#core/payroll/sent/pay';
+import { isToPayee, paidElsewhere } from '#core/payroll/sent/pay';
 import { companyNameOf, primaryOf } from '#core/store/companies';
+import { isAtOwnBank } from '#core/store/own-transfers';
 import { otherAddressee } from '#core/vat/company-identity';
+import { accountCaution, wrongIban } from '#shared/bills/cautions';
 import { addDays, utcDay } from '#shared/days';
-import { groupIban } from '#shared/iban';
+import { compactIban, groupIban } from '#shared/iban';
 import { joinPresent } from '#shared/text';
 import { isPresent, text } from '#shared/values';
 import { shortDayText } from '#shared/written-days';
 import { isBillPaid, whyNotToPay } from '../bills/filing/papers';
 import { hasMoneyBack } from '../bills/money-back';
 import { payingBankName } from '../intents';
+import { accountsOfPayees, accountsToChoose } from '../payee-accounts';
 import type { PaidBefore, PaymentRow } from '../records';
 import { type Declined, declinedNews } from './declined';
 import type { Owed } from './owed';
@@ -20,6 +24,8 @@ import { lastBankOf } from './sources/to-payee';
 
 /** Days. Long enough for what is paid each quarter. */
 const USUAL_FOR = 100;
+
+const CALL_PAYEE = 'If they told you so by mail, call them first, on a number that you had before';
 
 export interface News {
   /** Another once the news is another, since it is told once. */
@@ -50,6 +56,20 @@ export function accountNews(owed: Owed, itself: PaymentRow | null): News | null 
   const [old, now] = [text(owed.beneficiaryIban), text(payee.account)].map(groupIban);
   const way = itself ? '. To pay there, cancel this one and pay anew' : '';
   return { id: `account ${old} ${now}`, words: `This goes to ${old}, but payroll has ${now} for ${payee.name}${way}` };
+}
+
+/**
+ * Who steals by mail names a new account for a supplier who is known. To Pay tells a bill's in its cautions, and where a paper names it,
+ * the sheet has shown both. What somebody types in Banking passes neither, also for the rest of a bill or one whose money came back.
+ */
+function supplierNews({ mcId, paper, sourceInvoiceId, ...owed }: Owed, itself: PaymentRow | null): News | null {
+  const { beneficiaryName: payee, beneficiaryIban: iban } = owed;
+  if (itself || paper || !payee || !iban || wrongIban(iban)) return null;
+  if (isAtOwnBank(mcId, iban) || isToPayee(primaryOf(mcId), { beneficiaryIban: iban, sourceInvoiceId })) return null;
+  const words = accountCaution({ payee, iban, accountsBefore: accountsOfPayees(mcId)(payee) });
+  const document = words && sourceInvoiceId ? getInvoice(sourceInvoiceId) : null;
+  const wasShown = document && accountsToChoose(document).some((account) => account.iban === compactIban(iban));
+  return words && !wasShown ? { id: `new account ${compactIban(iban)}`, words: `${words}. ${CALL_PAYEE}` } : null;
 }
 
 /** The rest of a bill is paid beside To Pay, where others may change or decide it until the sheet or the owner sends that. */
@@ -84,6 +104,7 @@ export function newsFor(
   const news = [
     unreadNews(owed),
     accountNews(owed, itself),
+    supplierNews(owed, itself),
     ...doubtsOfPay(owed.mcId, owed).map((words) => ({ id: words, words })),
     billNews(owed, itself),
     addresseeNews(owed, itself),

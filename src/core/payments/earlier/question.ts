@@ -5,7 +5,7 @@ import { numberOr } from '#shared/values';
 import type { PaidBefore } from '../records';
 import { type Owed, totalOnPaper, wholeOf } from './owed';
 import type { EarlierPayment } from './payment';
-import { restOf, wholeOfBill } from './rest';
+import { comeTo, restOf, wholeOfBill } from './rest';
 import { earlierWords, moneyWords } from './words';
 
 const DOUBT = 'That may have been for something else';
@@ -15,10 +15,12 @@ const UNTIL_MATCHED = 'it is asked about until it is matched to its invoice';
 
 const isCertain = ({ isMerelyAlike }: EarlierPayment) => !isMerelyAlike;
 
-function doubtOf(payments: readonly EarlierPayment[]): string | false {
+function doubtOf({ amount, currency }: Owed, payments: readonly EarlierPayment[]): string | false {
   if (payments.some(isCertain)) return false;
   const deposits = payments.filter(({ isDeposit }) => isDeposit);
-  if (deposits.length === 0) return DOUBT;
+  const isSumOfAll = payments.length > 1 && comeTo(amount, currency, payments);
+  if (deposits.length === 0)
+    return isSumOfAll ? `Together that is exactly ${moneyWords(amount, currency)}. ${DOUBT}` : DOUBT;
   // What was only marked as paid has no day, and no payment that could be matched.
   return deposits.some(({ day }) => day) ? `${DEPOSIT_DOUBT}: ${UNTIL_MATCHED}` : DEPOSIT_DOUBT;
 }
@@ -64,6 +66,6 @@ export function questionOf(
 ): PaidBefore | null {
   const ids = payments.map(({ id }) => id);
   if (ids.every((id) => told.includes(id))) return null;
-  const words = [earlierWords(payments, owed), doubtOf(payments), why, restWords(owed, payments)];
+  const words = [earlierWords(payments, owed), doubtOf(owed, payments), why, restWords(owed, payments)];
   return { earlier: `${joinPresent(words, '. ')}.`, ...leftBy(owed, payments), told: unique([...told, ...ids]) };
 }

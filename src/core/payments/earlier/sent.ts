@@ -2,14 +2,17 @@
 import { tellsInvoice } from '#core/documents/invoice-numbers';
 import { NUMBERED_WITHIN } from '#core/documents/likely-copies';
 import { addDays, utcDay } from '#shared/days';
-import { toCents } from '#shared/money';
+import { aboutEuros, toCents } from '#shared/money';
 import { text } from '#shared/values';
 import type { Copy, Wanted } from './owed';
 import type { EarlierPayment } from './payment';
+import { comeTo } from './rest';
 import { isLikelyPayee, isSameInvoice, isSameSum, type Paying } from './same-invoice';
 
-/** Cents. Of one round sum there may be two things on any day. */
-const ROUND = 1000;
+/** Euros. */
+const ROUND = 10;
+/** Days. */
+const INVOICED_WITHIN = 7;
 
 export interface Sent extends EarlierPayment {
   /** What it says of what it pays. */
@@ -35,18 +38,30 @@ export function toldSince(): string {
   return addDays(utcDay(), -NUMBERED_WITHIN);
 }
 
+/** The first day on which a card may have paid what is invoiced on that day. */
+export function boughtSince(issued: string): string {
+  return addDays(issued, -INVOICED_WITHIN);
+}
+
 export function isSurelyFor(wanted: Paying, { says, isDoubtful }: Sent): boolean {
   return !isDoubtful && isSameInvoice(wanted, says);
 }
 
+/** Of one round sum there may be two things on any day. */
+function isRound({ amount, currency }: Pick<Paying, 'amount' | 'currency'>): boolean {
+  return toCents(amount) % toCents(aboutEuros(ROUND, currency)) === 0;
+}
+
 /**
- * Whether it may be for it although another got it, such as an agent, a card terminal or the person behind the firm: it is of the
- * very sum, and names the invoice or was paid since its day.
+ * Whether it may be for it although another got it, such as an agent, a card terminal or the person behind the firm: it names the
+ * invoice and comes to its sum, or is of the very sum and was paid since its day. Some invoices come only days after a card has paid.
  */
-function mayBePaidElsewhere(wanted: Wanted, { says, day }: Pick<Sent, 'says' | 'day'>): boolean {
-  const { invoiceNumber, issued, isPay, amount } = wanted;
-  if (issued === null || isPay || !isSameSum(wanted, says)) return false;
-  return tellsInvoice(says.reference, invoiceNumber) || (text(day) >= issued && toCents(amount) % ROUND !== 0);
+function mayBePaidElsewhere(wanted: Wanted, { says, day, isAtTill }: Pick<Sent, 'says' | 'day' | 'isAtTill'>): boolean {
+  const { invoiceNumber, issued, isPay } = wanted;
+  if (issued === null || isPay) return false;
+  if (tellsInvoice(says.reference, invoiceNumber)) return comeTo(wanted.amount, wanted.currency, [{ ...says, day }]);
+  const since = isAtTill ? boughtSince(issued) : issued;
+  return isSameSum(wanted, says) && text(day) >= since && !isRound(wanted);
 }
 
 /** What was sent, as far as it may be for what is wanted. */

@@ -2,9 +2,11 @@
  * The way into the engine for runs and previews: a company's contract, a month and its one-off items. The month decides
  * which version of the contract's pack holds, as the law does.
  */
-import { isDeductionKind } from '#shared/payroll/pay-items';
+import { ITEM_KINDS, isDeductionKind, ONE_OFF_DETAIL } from '#shared/payroll/pay-items';
 import type { Contract, PayItem } from '#shared/payroll/records';
+import { oneOf } from '#shared/values';
 import { packOfMonth, verificationFor } from '../rules/verification';
+import { fromCents } from './cents';
 import { computePayslip } from './payslip';
 import { type Computation, type OneOff, PayrollRulesError, type Terms } from './records';
 
@@ -25,6 +27,16 @@ export function oneOffFor(items: readonly Item[]): OneOff {
     });
   }
   return oneOff;
+}
+
+/** The items that went into a computation. */
+export function itemsIn({ lines }: Pick<Computation, 'lines'>): Item[] {
+  return lines.flatMap(({ code, label, amountCents, detail }) => {
+    const [, name = '', id] = /^(\w+)_(\d+)$/.exec(code) ?? [];
+    const kind = oneOf(name.toLowerCase(), ITEM_KINDS);
+    const taxable = detail === ONE_OFF_DETAIL.taxable;
+    return kind ? [{ id: Number(id), kind, label, amount: fromCents(amountCents), taxable }] : [];
+  });
 }
 
 export function computeFor(

@@ -74,6 +74,9 @@ describe('issuing and paying', { timeout: 120_000 }, () => {
     expect([...run.payslips, again]).toEqual([issued, issued]);
     expect(host.shown.printed).toHaveLength(1);
     await expect(bridge.payrollItemRemove(mcId, 1)).rejects.toThrow('The payslip is already issued');
+    // As when two people issue it at once, with items of their own.
+    sql("UPDATE payroll_pay_items SET label = 'Taxi', amount = 9").run();
+    expect((await bridge.payrollRunsList(mcId))[0]?.payslips[0]?.items).toEqual(payslips[0]?.items);
 
     const { pages, scanned } = await readPdf(issued.pdfPath ?? '');
     expect(pages[0]).toContain('Taxable base after allowances 2,360.00');

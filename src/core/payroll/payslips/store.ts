@@ -3,9 +3,10 @@
  * into a settlement any more, so there a provider pays only for the payslips that its settlement holds.
  */
 import { sql } from '#core/store/db';
-import type { Payslip } from '#shared/payroll/records';
+import type { PayItem, Payslip } from '#shared/payroll/records';
 import { isRecord, parseJson } from '#shared/values';
 import { formatAmount } from '#shared/written-money';
+import { itemsIn } from '../computation';
 import { type Computation, toLines } from '../computation/records';
 import { storedItems } from '../runs/stored-items';
 
@@ -30,6 +31,11 @@ function itemKey({ contractId, period }: Pick<Payslip, 'contractId' | 'period'>)
   return `${contractId}|${period}`;
 }
 
+/** A closed payslip lists what it says, also where colleagues who closed it at once had typed other items. */
+function itemsSaid({ contractId, period }: Pick<Payslip, 'contractId' | 'period'>, stored: Stored): PayItem[] {
+  return itemsIn(stored).map((item) => ({ ...item, contractId, period, notes: null }));
+}
+
 function payslipsWhere(column: 'managed_client_id' | 'run_id' | 'settlement_id' | 'id', value: number, mcId: number) {
   const items = Map.groupBy(storedItems(mcId), itemKey);
   const rows = sql<PayslipRow>(
@@ -52,7 +58,7 @@ function payslipsWhere(column: 'managed_client_id' | 'run_id' | 'settlement_id' 
       lines: toLines(stored),
       notes: stored.notes,
       isFinal: Boolean(row.isFinal),
-      items: items.get(itemKey(row)) ?? [],
+      items: row.status === 'computed' ? (items.get(itemKey(row)) ?? []) : itemsSaid(row, stored),
     });
   });
 }

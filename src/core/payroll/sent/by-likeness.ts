@@ -21,11 +21,13 @@ const INVOICE_DIFFERS = 0.25;
 /** Of more, it would take too long to try who may share a transfer. */
 const MOST_SUMS = 2_000;
 
+const plain = (account: string) => `upper(replace(replace(${account}, ' ', ''), '-', ''))`;
+
 /** What goes to the crew's own accounts is pay before it is filed as such, and also when it is filed wrongly. */
 const WAGES = `(txn.category = 'Payroll & crew'
-  OR iif(json_valid(txn.data), upper(replace(txn.data ->> '$.partnerAccount', ' ', '')), NULL) IN (
-    SELECT upper(replace(employee_iban, ' ', '')) FROM payroll_contracts WHERE employee_iban <> ''
-    UNION ALL SELECT upper(replace(iban, ' ', '')) FROM payroll_providers WHERE iban <> ''))`;
+  OR iif(json_valid(txn.data), ${plain("txn.data ->> '$.partnerAccount'")}, NULL) IN (
+    SELECT ${plain('employee_iban')} FROM payroll_contracts WHERE employee_iban <> ''
+    UNION ALL SELECT ${plain('iban')} FROM payroll_providers WHERE iban <> ''))`;
 
 /** Nobody knows what it was for. */
 const IS_UNFILED = `(coalesce(txn.category, 'Other') = 'Other' AND txn.category_source IS NOT 'manual')`;

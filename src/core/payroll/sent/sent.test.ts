@@ -209,6 +209,21 @@ describe('what the banks show as paid', { timeout: 120_000 }, () => {
     }
   });
 
+  test('wages are known by an account that is no IBAN, whatever the bank calls its holder', async () => {
+    const core = await startSignedIn({ companies: ['aurelia'] });
+    const { bridge, mcId } = core;
+    const { id } = await hire(core, { employeeName: 'อนันต์ วงศ์ไทย', employeeIban: '234-5-67890-1' });
+    await bridge.payrollRunApprove(mcId, id);
+    const owed = () => payrollRunsOf(mcId, { from: '2026-01-01', to: '2026-12-31', currency: 'EUR' }).length;
+    const wages = { amount: -4500, date: '2026-06-28', partnerName: 'A WONGTHAI' };
+    const send = (partnerAccount: string) =>
+      upsertTransactions(mcId, [bankTransaction({ ...wages, id: partnerAccount, partnerAccount })]);
+    send('2345678902');
+    expect(owed()).toBe(1);
+    send('2345678901');
+    expect(owed()).toBe(0);
+  });
+
   test('a salary is paid in parts, under any words and in any currency, and owed until the last', async () => {
     const core = await startSignedIn({ companies: ['aurelia'] });
     const { bridge, mcId, clock } = core;

@@ -84,11 +84,11 @@ function accountNumbers(values: readonly unknown[]): Set<string> {
   return new Set(compact.filter((number) => number.length >= MIN_ACCOUNT_LENGTH));
 }
 
-function sharesAnAccount(mcId: number, seen: Set<string>): boolean {
+/** The numbers of the bank's accounts that the bank or the log has told. */
+export function storedAccountNumbers(mcId: number): Set<string> {
   const query = 'SELECT accounts FROM bank_wallets WHERE managed_client_id = ? AND NOT unconfirmed';
   const json = sql<string | null>(query).pluck().get(mcId);
-  const stored = accountNumbers(records(parseJson(json)).flatMap((account) => [account.number, account.iban]));
-  return !stored.isDisjointFrom(seen);
+  return accountNumbers(records(parseJson(json)).flatMap((account) => [account.number, account.iban]));
 }
 
 /** The company's bank of this kind that the evidence shows to be the same bank. */
@@ -98,7 +98,10 @@ export function sameBankHere(entity: CompanyEntity, kind: string, evidence?: Sam
   const match = entity.mcIds.find((id) => {
     const client = get(id);
     if (!client || reportedKind(client) !== kind) return false;
-    return sharesAnAccount(id, accounts) || (transfers.ids.size > 0 && sharesTransfers(storedTransfers(id), transfers));
+    return (
+      !storedAccountNumbers(id).isDisjointFrom(accounts) ||
+      (transfers.ids.size > 0 && sharesTransfers(storedTransfers(id), transfers))
+    );
   });
   return match ?? null;
 }

@@ -6,6 +6,7 @@ import { confirmSheet } from '#pages/kit/sheets/ask';
 import { toast } from '#pages/kit/toast';
 import { partyName, type StoredTransaction } from '#shared/bank-records';
 import { daysBetween } from '#shared/days';
+import { aboutEuros } from '#shared/money';
 
 type Said = Pick<StoredDocument, 'total' | 'currency' | 'vendor' | 'issueDate'>;
 type Paid = Pick<StoredTransaction, 'amount' | 'currency' | 'partnerName' | 'merchant' | 'date'>;
@@ -14,6 +15,7 @@ type Paid = Pick<StoredTransaction, 'amount' | 'currency' | 'partnerName' | 'mer
 const LEAST_ALIKE = 0.3;
 /** As much as a rounding or a small fee. Of a large payment, the share alone would hide a thousand. */
 const TOLERATED_SHARE = 0.005;
+/** Euros. */
 const MOST_TOLERATED = 10;
 /** Some is billed after it was paid, and some paid late. */
 const BILLED_WITHIN = 45;
@@ -26,7 +28,7 @@ const PAID_WITHIN = 150;
 export function differences({ total, currency, vendor, issueDate }: Said, paid: Paid, likeness: number): string[] {
   const sum = Math.abs(paid.amount);
   const isSameCurrency = !currency || !paid.currency || currency === paid.currency;
-  const tolerated = Math.max(0.01, Math.min(sum * TOLERATED_SHARE, MOST_TOLERATED));
+  const tolerated = Math.max(0.01, Math.min(sum * TOLERATED_SHARE, aboutEuros(MOST_TOLERATED, paid.currency)));
   const isSameAmount = total === null || Math.abs(Math.abs(total) - sum) <= tolerated + 1e-9;
   const payee = partyName(paid);
   const sentences: string[] = [];

@@ -10,15 +10,23 @@ import { debounced } from '#pages/kit/lifetime';
 import { repaint } from '#pages/kit/repaint';
 import { toast } from '#pages/kit/toast';
 import { localDay } from '#shared/days';
-import type { Contract } from '#shared/payroll/records';
+import type { Contract, PayRun } from '#shared/payroll/records';
+import { joinPresent } from '#shared/text';
 import { hasUnreadAmount, NARROW_FORM, openForm, plainInput, saveButton } from '../panel/forms';
 import type { TabId } from '../panel/model';
 import type { Panel } from '../panel/parts';
 import { ContractFields, type Reading } from './fields';
-import { type GateLine, gateOf, overallMark, savedText } from './model';
+import { type GateLine, gateOf, leftOutText, overallMark, savedText } from './model';
 import { previewBox } from './preview';
 
 const PREVIEW_AFTER_MS = 250;
+
+/** `runs` are as they were before the save. */
+async function showSaved(panel: Panel, before: Contract | null, saved: Contract, runs: readonly PayRun[]) {
+  await panel.reread();
+  const { runs: now } = panel.state;
+  toast(joinPresent([savedText(before, saved, now, localDay()), leftOutText(saved, runs, now)], '. '));
+}
 
 export function openContractForm(panel: Panel, existing: Contract | null, extraction: Reading | null): void {
   const fields = new ContractFields(panel.state, existing, extraction, preview);
@@ -58,12 +66,12 @@ export function openContractForm(panel: Panel, existing: Contract | null, extrac
     // Three buttons save, and a new contract must not be saved by two of them.
     if (form.isBusy() || hasUnreadAmount(form)) return;
     form.setBusy(true);
+    const { runs } = panel.state;
     const saving = bridge.payrollContractSave(panel.mcId, fields.collect(status));
     const saved = await saving.finally(() => form.setBusy(false));
     form.close();
     if (thenTab) panel.show({ tab: thenTab });
-    await panel.reread();
-    toast(savedText(existing, saved, panel.state.runs, localDay()));
+    await showSaved(panel, existing, saved, runs);
   }
 
   const previewSoon = debounced(form.signal, PREVIEW_AFTER_MS, preview);
@@ -92,10 +100,10 @@ export function openEndContractForm(panel: Panel, contract: Contract): void {
     const endDate = lastDay.value;
     if (!endDate) throw new Error('Type the last day of employment');
     const before = await asItStands(panel, contract);
+    const { runs } = panel.state;
     const saved = await bridge.payrollContractSave(panel.mcId, { ...before, endDate, status: 'ended' });
     form.close();
-    await panel.reread();
-    toast(savedText(before, saved, panel.state.runs, localDay()));
+    await showSaved(panel, before, saved, runs);
   }
 
   const form = openForm(panel.surface.signal, {

@@ -10,6 +10,7 @@ import type { Contract, Employee, PayRun, Provider, RulePackInfo } from '#shared
 import { joinPresent, joinWords } from '#shared/text';
 import { refusalOfAmount } from '#shared/typed-amount';
 import { isUnverified } from '../panel/model';
+import { itemText } from '../runs/model';
 
 const SURE = 0.85;
 const DOUBTFUL = 0.5;
@@ -181,4 +182,21 @@ export function savedText(before: PaidTerms | null, saved: PaidTerms, runs: read
     changedDraftsText(before, saved, runs) ??
     `Contract active — it joins the ${begins > month ? periodLabel(begins) : 'next pay'} run`
   );
+}
+
+/** What was typed for a month that the contract no longer covers is neither paid nor taken off. */
+export function leftOutText(
+  { id, status }: Pick<Contract, 'id' | 'status'>,
+  before: readonly PayRun[],
+  runs: readonly PayRun[],
+): string | null {
+  const covers = ({ payslips, blocked }: PayRun) =>
+    [...payslips, ...blocked].some(({ contractId }) => contractId === id);
+  const covered = runs.filter(covers).map(({ period }) => period);
+  const items = before
+    .flatMap(({ payslips }) => payslips)
+    .filter(({ contractId, period }) => contractId === id && !covered.includes(period))
+    .flatMap((payslip) => payslip.items.map((item) => `${itemText(item)} (${periodLabel(item.period)})`));
+  if (status === 'draft' || items.length === 0) return null;
+  return `No payslip has ${joinWords(items)} any more — add it to another one, or settle it apart`;
 }

@@ -66,13 +66,20 @@ function paidTwice(payslips: readonly Payslip[]): string[] {
   return unique(words);
 }
 
+/** Two people may have typed one thing, each with a name of their own. */
+function typedTwice({ employeeName, status, items }: Payslip): string[] {
+  const alike = Map.groupBy(status === 'computed' ? items : [], ({ kind, amount }) => `${kind} ${amount}`);
+  const repeated = [...alike.values()].filter(({ length }) => length > 1);
+  return repeated.map((each) => `${employeeName} may have one item twice: ${joinWords(each.map(itemText))}.`);
+}
+
 /**
- * Asked before a month is approved in which somebody has no payslip yet, or too many, or has a contract that ends, which a
- * renewed one does too.
+ * Asked before a month is approved in which somebody has no payslip yet, or too many, or one item twice, or has a contract that
+ * ends, which a renewed one does too.
  */
 export function approvalQuestion(run: PayRun) {
   const { period, blocked, payslips } = run;
-  const twice = paidTwice(payslips);
+  const twice = [...paidTwice(payslips), ...payslips.flatMap(typedTwice)];
   const notAdded = openFinalPay(run).flatMap(({ employeeName, suggestions }) => {
     const due = suggestions.filter(({ amount }) => amount > 0).map(({ label }) => label);
     return due.length > 0

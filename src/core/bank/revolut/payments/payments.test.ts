@@ -84,7 +84,7 @@ test('a payee is found by all the letters of its name, and is given an address o
   expect([sameName('Νίκος Παπάς', 'ΝΊΚΟΣ-ΠΑΠΆΣ'), sameName('Νίκος Παπάς', 'Иван Петров')]).toEqual([true, false]);
   const place = { beneficiaryAddress: '1 Quai Papacino', beneficiaryCity: 'Nice' };
   await pay(core, core, id, { ...PAYMENT, ...place });
-  const other = { beneficiaryIban: 'NL91ABNA0417164300', beneficiaryZip: '06300', amount: 75 };
+  const other = { beneficiaryName: 'Quai Sails', beneficiaryIban: 'NL91ABNA0417164300', beneficiaryZip: '06300' };
   await pay(core, core, id, { ...PAYMENT, ...place, ...other });
   expect(business.state.counterparties.map(({ accounts }) => accounts[0]?.address)).toEqual([
     undefined,

@@ -3,6 +3,7 @@ import { signals } from '#core/base/signals';
 import { keep as keepRates } from '#core/budget/network/rates';
 import { listLinksForTransfer } from '#core/documents/links/lists';
 import { documentRow } from '#core/documents/rows';
+import { SUPPLIERS } from '#sandbox/model/samples/parties';
 import type { SampleFacts } from '#sandbox/model/samples/reading';
 import { DAY_MS, MINUTE_MS } from '#shared/days';
 import { setUpPaymentKey } from '#testing/addon';
@@ -124,17 +125,53 @@ test('a bill in euros that was paid from dollars when it was due is matched once
   expect([paidBy('other'), paidBy('own')]).toEqual([[], ['KM-6120']]);
 });
 
+test('a bill that was paid from dollars is matched by its number, whatever the bank calls its supplier', async () => {
+  const { mcId, approve, mark, paidBy } = await start();
+  keepRates({ latest: null, tables: { '2026-06-15': { USD: '1.087' } } });
+  const toOther = { date: '2026-06-15', partnerName: 'PHUKET MARINE', currency: 'USD' };
+  addPayment(mcId, 'unnamed', 1290.31, { ...toOther, narrative: 'Repairs' });
+  addPayment(mcId, 'other', 402.15, { ...toOther, narrative: 'IV69-0044' });
+  addPayment(mcId, 'own', 1290.31, { ...toOther, narrative: 'IV69-0044' });
+  const vendor = { ...SUPPLIERS.chandler, name: 'บริษัท ภูเก็ต มารีน จำกัด' };
+  await mark(await approve({ vendor, number: 'IV69-0044', date: '2026-06-01' }));
+  expect(['unnamed', 'other', 'own'].map(paidBy)).toEqual([[], [], ['IV69-0044']]);
+});
+
+test.each([
+  ['when it was due', '2026-05-20'],
+  ['at once', '2026-06-15'],
+  ['before it was written', '2026-06-20'],
+])(
+  'a bill in lei is matched to what the bank exchanged into its very sum %s, under whatever name',
+  async (_when, date) => {
+    const { mcId, approve, mark, paidBy } = await start();
+    const byCard = { date: '2026-06-15', partnerName: 'OMV 4471', cardLast4: '4411' };
+    addPayment(mcId, 'other', 451.08, { ...byCard, rate: 5.077697 });
+    addPayment(mcId, 'own', 454.97, { ...byCard, rate: 5.077697 });
+    await mark(await approve({ number: 'OP-7', date, total: 2310.2, currency: 'RON' }));
+    expect(['other', 'own'].map(paidBy)).toEqual([[], ['OP-7']]);
+  },
+);
+
 test('of two monthly bills that were paid from dollars when they were due, neither takes the other’s payment', async () => {
   const { mcId, approve, mark, paidBy } = await start();
   keepRates({ latest: null, tables: { '2026-05-15': { USD: '1.087' }, '2026-06-15': { USD: '1.087' } } });
   const bills = [
-    await approve({ number: 'KM-6120', date: '2026-04-15' }),
-    await approve({ number: 'KM-6121', date: '2026-05-15' }),
+    await approve({ number: 'KM-6120', date: '2026-04-15', total: 1180.4 }),
+    await approve({ number: 'KM-6121', date: '2026-05-15', total: 1180.4 }),
   ];
-  addPayment(mcId, 'first', 1290.31, { ...TO, date: '2026-05-15', currency: 'USD' });
-  addPayment(mcId, 'second', 1284.11, { ...TO, currency: 'USD' });
+  addPayment(mcId, 'first', 1290.31, { ...TO, date: '2026-05-15', currency: 'USD', rate: 0.914819 });
+  addPayment(mcId, 'second', 1284.11, { ...TO, currency: 'USD', rate: 0.919236 });
   for (const bill of bills) await mark(bill);
   expect([paidBy('first'), paidBy('second')]).toEqual([[], []]);
+});
+
+test('a bill that is paid from dollars when it is due leaves the transfer before it to the last month’s', async () => {
+  const { mcId, approve, mark, paidBy } = await start();
+  keepRates({ latest: null, tables: { '2026-06-10': { USD: '1.087' } } });
+  addPayment(mcId, 'last', 1290.31, { ...TO, date: '2026-06-10', currency: 'USD' });
+  await mark(await approve({ number: 'KM-6121', date: '2026-06-15' }));
+  expect(paidBy('last')).toEqual([]);
 });
 
 test('a payment that names its bill is that one’s, though a like bill still waits', async () => {
@@ -191,6 +228,23 @@ test.each([
   addPayment(mcId, 'p', paid, { ...TO, narrative });
   for (const bill of bills) await mark(bill);
   expect(paidBy('p').sort()).toEqual(['KM-5101', 'KM-5117']);
+});
+
+test('a bill for a month’s purchases by card is matched to each of them while it is marked', async () => {
+  const { core, mcId, approve, mark, paidBy } = await start();
+  const bought = { '04-29': 50, '05-02': 80, '05-09': 50, '05-20': 50, '05-28': 62.4, '05-30': 45 };
+  for (const [day, sum] of Object.entries(bought)) {
+    addPayment(mcId, day, sum, { merchant: 'KALKARA MARINE SUPPLIES', cardLast4: '4417', date: `2026-${day}` });
+  }
+  const matched = () => Object.keys(bought).filter((day) => paidBy(day).length > 0);
+  // Some of them come to another bill’s sum by chance.
+  await mark(await approve({ number: 'KM-6119', date: '2026-05-29', total: 100 }));
+  expect(matched()).toEqual([]);
+  const bill = await approve({ number: 'KM-6120', date: '2026-05-29', total: 242.4 });
+  await mark(bill);
+  expect(matched()).toEqual(['05-02', '05-09', '05-20', '05-28']);
+  expect(await core.clock.run(core.bridge.billAct(mcId, bill, 'reopen'))).toMatchObject({ ok: true });
+  expect(matched()).toEqual([]);
 });
 
 test('a bill is matched to the payment that stayed, though one before came back and next month’s bill waits', async () => {

@@ -4,9 +4,11 @@
  */
 import { perRun } from '#core/base/lifecycle';
 import { signals } from '#core/base/signals';
+import { promptly, type Steps } from '#core/base/steps';
 import { tellsInvoice } from '#core/documents/invoice-numbers';
 import { linkDocument, unlinkDocument } from '#core/documents/links';
 import { isWagesPaper } from '#core/documents/rights';
+import type { LinkRow } from '#core/documents/rows';
 import { hasRole } from '#core/identity/access';
 import { returnOf } from '#core/ledger/returned';
 import { autoReconcile } from '#core/reconcile/auto';
@@ -21,6 +23,7 @@ import { addDays, utcDay } from '#shared/days';
 import { joinPresent } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { text } from '#shared/values';
+import { billedTogether } from '../../earlier/bought-by-card';
 import { LISTED_WITHIN } from '../../earlier/rest';
 import { isLikelyPayee, isOfOneNumber, isSameInvoice, isSameSum, type Paying } from '../../earlier/same-invoice';
 import { sentTo } from '../../earlier/sources/to-payee';
@@ -130,6 +133,24 @@ export function matchPaidAnew(primary: number): void {
   }
 }
 
+/** A bill for what was bought by card before has no payment of its sum, so each purchase is matched to it. */
+function* matchBoughtByCard(primary: number, papers: ReadonlyMap<number, MarkedPaper>): Steps {
+  const [billOf, bills] = [billsOfDocuments(primary), billsPaidOutside(primary)];
+  for (const [documentId, { markedOn }] of papers) {
+    const bill = bills.find((each) => each.bill === billOf.get(documentId));
+    if (!bill?.issueDate || bill.isProforma || !isStillOpen(documentId)) continue;
+    const owed = { ...bill, paperType: 'invoice', issued: bill.issueDate };
+    const bought = sentTo(primary, owed, addDays(bill.issueDate, -LOOKED_FOR))
+      .filter(({ day }) => text(day) <= lastDayOf(markedOn))
+      .map((payment) => ({ ...payment, isAtTill: Boolean(payment.txn.cardLast4) }));
+    for (const { mcId, key, left, currency } of billedTogether(owed, bill.issueDate, bought)) {
+      const part = { allocatedAmount: left, allocatedCurrency: currency };
+      linkDocument(documentId, key, { by: 'auto', force: true, txnMc: mcId, ...part });
+    }
+    yield;
+  }
+}
+
 /** Somebody has said that these were paid, so what else is open in Records is left to whoever has all of it matched. */
 export async function matchMarkedBills(primary: number): Promise<void> {
   if (!hasRole(primary, 'docs.add')) return;
@@ -145,6 +166,7 @@ export async function matchMarkedBills(primary: number): Promise<void> {
     [...papers].map(([id, paper]) => [id, { mayBePaidBy: mayHavePaid(paper), isOfThen: madeWhenMarked(paper) }]),
   );
   await autoReconcile(primary, { only });
+  await promptly(matchBoughtByCard(primary, papers));
 }
 
 /** The payment is mostly there before somebody marks its bill. */
@@ -155,9 +177,20 @@ export async function matchMarkedNow(primary: number): Promise<void> {
   await matchMarkedBills(primary);
 }
 
+/** What a pass has matched of purchases by card. Beside other payments they are parts, which stay. */
+function boughtByCard(documentId: number): LinkRow[] {
+  const links = sql<LinkRow & { isGuess: number }>(`
+    SELECT link.*, created_by = 'auto' AND allocated_amount NOTNULL
+      AND iif(json_valid(data), data ->> 'cardLast4', NULL) NOTNULL AS isGuess
+    FROM document_links AS link LEFT JOIN bank_transactions AS txn USING (managed_client_id, transfer_id)
+    WHERE invoice_id = ? AND status = 'active'
+  `).all(documentId);
+  return links.every(({ isGuess }) => isGuess) ? links : [];
+}
+
 /** For a bill that somebody has opened again: it was not paid after all, and what a pass has found may be for something else. */
 export function dropGuesses(primary: number, bill: string): void {
-  for (const [id, own] of billsOfDocuments(primary)) {
-    if (own === bill) for (const link of guessedLinks(id)) unlinkDocument(link.id, 'auto');
-  }
+  const ids = [...billsOfDocuments(primary)].flatMap(([id, own]) => (own === bill ? id : []));
+  const guessed = ids.flatMap((id) => [...guessedLinks(id), ...boughtByCard(id)]);
+  for (const link of guessed) unlinkDocument(link.id, 'auto');
 }

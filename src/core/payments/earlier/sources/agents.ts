@@ -5,12 +5,13 @@ import type { DocumentRow } from '#core/documents/rows';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { ownSaleFinder } from '#core/vat/company-identity';
+import { aboutEuros } from '#shared/money';
 import { text } from '#shared/values';
 import type { Wanted } from '../owed';
 import { isLikelyPayee } from '../same-invoice';
 import { type Sent, sentFor } from '../sent';
 
-/** What costs less is on some supplier's invoice, too, by chance. */
+/** Euros. What costs less is on some supplier's invoice, too, by chance. */
 const TELLING_SUM = 200;
 
 type Listing = InvoiceFacts &
@@ -42,7 +43,7 @@ export function paidByAgents(owed: Wanted): Sent[] {
     const how = `by ${beneficiaryName ?? 'an agent'}, as billed`;
     const paid = { id: `listed ${id}`, standing: 'paid', amount, currency, day, how, says, left: amount } as const;
     const isNamed = namesNumber(text(words), invoiceNumber) || isLikelyPayee(owed, says, { narrative: words });
-    const mayBe = isNamed || (amount >= TELLING_SUM && sentFor(owed, paid, false).length > 0);
+    const mayBe = isNamed || (amount >= aboutEuros(TELLING_SUM, currency) && sentFor(owed, paid, false).length > 0);
     return mayBe ? [{ ...paid, isElsewhere: true }] : [];
   });
 }

@@ -7,7 +7,7 @@ import { ofLedger } from '../payment';
 import { isSameSum } from '../same-invoice';
 import { isSurelyFor, type Sent, sentFor } from '../sent';
 import { isLive, isUndone, type Recorded } from './own-payments';
-import { lessFee, payingOf, type sentTo, wentTo } from './to-payee';
+import { asReceived, payingOf, type sentTo, wentTo } from './to-payee';
 
 function atBankOf(logged: readonly Sent[]): BankIds[] {
   return logged.flatMap(({ atBank }) => atBank ?? []);
@@ -34,7 +34,7 @@ export function alikeLines(
   const { copies, itself } = owed;
   const begun = own.filter((row) => isLive(row) || isUndone(row));
   const ofCopies = matchedTo(copies.map(({ id }) => id)).map((matched) => {
-    const line = lessFee(matched, owed);
+    const line = asReceived(matched, owed);
     const copy = copies.find(({ id }) => id === line.documentId);
     return { ...line, says: payingOf(line), left: line.amount, copy };
   });

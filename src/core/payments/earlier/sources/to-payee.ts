@@ -1,6 +1,13 @@
 /** What the banks show as sent to a payee, and how much of it is for other papers than that which is paid now. */
 import { isSha } from '#core/base/hash';
-import { namesNumber, namesSibling, normInvoiceNo, TELLING_NUMBER } from '#core/documents/invoice-numbers';
+import { isReceivedAs } from '#core/documents/as-paid';
+import {
+  namesNumber,
+  namesSibling,
+  normInvoiceNo,
+  TELLING_NUMBER,
+  tellsInvoice,
+} from '#core/documents/invoice-numbers';
 import { type DocumentRow, documentRow, type LinkRow } from '#core/documents/rows';
 import { docKeyOf } from '#core/sharing/outbox/hooks/documents';
 import { primaryOf, scopeIds, scopeSql } from '#core/store/companies';
@@ -9,7 +16,6 @@ import { otherAddressee } from '#core/vat/company-identity';
 import { isVoidState } from '#shared/bank-records';
 import { uniqueBy } from '#shared/collections';
 import { NEVER_PAID } from '#shared/document-kinds';
-import { toCents } from '#shared/money';
 import { joinPresent, oneSpelling, stripAccents } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { isOneOf, text } from '#shared/values';
@@ -17,6 +23,7 @@ import { billsOfDocuments, billsPaidOutside } from '../../bills/filing/papers';
 import { asPayment, COLUMNS, hasStayed, type LedgerPayment, type LedgerRow, linesWhere, OF_SUM } from '../ledger';
 import { restToPay } from '../rest';
 import { isLikelyPayee, isSameSum, type Paying, payeeAccountOf } from '../same-invoice';
+import { boughtSince } from '../sent';
 
 type PaperType = string | null | undefined;
 type Payee = Paying & { paperType: PaperType; issued?: string | null };
@@ -170,10 +177,21 @@ export function wentTo(payee: Paying, payment: LedgerPayment): boolean {
   return isLikelyPayee(payee, payingOf(payment), payment.txn);
 }
 
-/** What the payee got, where only the fee that Wise adds sets a payment apart from the sum that is to be paid now. */
-export function lessFee<Payment extends LedgerPayment>(payment: Payment, { amount }: Paying): Payment {
-  const got = payment.amount - (payment.txn.fee?.amount ?? 0);
-  return toCents(got) === toCents(amount) ? { ...payment, amount } : payment;
+/** What the payee got, where only the bank's exchange or fee sets a payment apart from the sum that is to be paid now. */
+export function asReceived<Payment extends LedgerPayment>(payment: Payment, { amount, currency }: Paying): Payment {
+  return isReceivedAs({ ...payment.txn, ...payment }, { amount, currency })
+    ? { ...payment, amount, currency }
+    : payment;
+}
+
+/** What was exchanged for it, and came to its very sum or names it, whoever got it. */
+function exchangedFor(mcId: number, payee: Payee): LedgerPayment[] {
+  if (!payee.issued) return [];
+  const lines = linesWhere(mcId, 'txn.date >= ? AND txn.currency <> ?', boughtSince(payee.issued), payee.currency);
+  return lines.filter(
+    (line) =>
+      isReceivedAs({ ...line.txn, ...line }, payee) || tellsInvoice(payingOf(line).reference, payee.invoiceNumber),
+  );
 }
 
 /**
@@ -184,11 +202,12 @@ export function sentTo(mcId: number, payee: Payee, since: string) {
   const lines = [
     ...linesAt(rowsTo(mcId, payee, since)),
     ...linesWhere(mcId, OF_SUM, payee.currency, -payee.amount, since),
+    ...exchangedFor(mcId, payee),
   ];
   return uniqueBy(lines, ({ mcId: bank, key }) => txnKey(bank, key))
     .filter(hasStayed)
     .map((line) => {
-      const payment = lessFee(line, payee);
+      const payment = asReceived(line, payee);
       const says = payingOf(payment);
       return { ...payment, says, left: leftOf(payment, says, payee) };
     });

@@ -1,0 +1,45 @@
+/** What was bought by card and is billed together, as a month's fuel often is. The payments have no other paper, or each its own slip. */
+import { addDays } from '#shared/days';
+import { toCents } from '#shared/money';
+import { compareText } from '#shared/text';
+import { text } from '#shared/values';
+import { LISTED_WITHIN } from './rest';
+import type { Paying } from './same-invoice';
+import type { Sent } from './sent';
+
+/** Days. A month's bill may come in the middle of the next. */
+const BILLED_WITHIN = 46;
+
+type Purchase = Pick<Sent, 'day' | 'left' | 'currency' | 'isAtTill'>;
+
+/** Whether a bill of that day may part them: by its own day, or by a month's end. Banks list some purchases late. */
+function mayPart(issued: string, last: Purchase | undefined, next: Purchase | undefined): boolean {
+  if (!last || !next) return true;
+  const [day, nextDay] = [text(last.day), text(next.day)];
+  return (day <= issued && issued < nextDay) || day < addDays(`${nextDay.slice(0, 7)}-01`, LISTED_WITHIN);
+}
+
+/**
+ * All purchases of a month, or of what had passed of it, if they come to just what the bill asks: of several such rows the last before
+ * its day. Of fewer, some may do so by chance, where prices are round or fixed. A single one is a payment like any other.
+ */
+export function billedTogether<Bought extends Purchase>(
+  { amount, currency }: Pick<Paying, 'amount' | 'currency'>,
+  issued: string,
+  paid: readonly Bought[],
+): Bought[] {
+  const [from, to] = [addDays(issued, -BILLED_WITHIN), addDays(issued, LISTED_WITHIN)];
+  const bought = paid
+    .filter(({ isAtTill, left, day, ...own }) => isAtTill && left > 0 && own.currency === currency && text(day) <= to)
+    .sort((one, other) => compareText(text(one.day), text(other.day)));
+  const rows = bought.flatMap((last, end) => {
+    if (!mayPart(issued, last, bought[end + 1])) return [];
+    let open = toCents(amount);
+    let start = end + 1;
+    while (open > 0 && start > 0) open -= toCents(bought[--start]?.left ?? 0);
+    const row = bought.slice(start, end + 1);
+    const isWhole = text(row[0]?.day) >= from && mayPart(issued, bought[start - 1], row[0]);
+    return open === 0 && row.length > 1 && isWhole ? [row] : [];
+  });
+  return rows.findLast((row) => text(row.at(-1)?.day) <= issued) ?? rows[0] ?? [];
+}
