@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import type { Bridge } from '#bridge/page-bridge';
 import { backgroundIdle } from '#core/base/background';
+import { linkDocument } from '#core/documents/links';
 import { listLinks } from '#core/documents/transaction-links';
 import { syncRecordsUnderLog } from '#core/sharing/records/sync';
 import { sql } from '#core/store/db';
@@ -15,6 +16,8 @@ import { setUpPaymentKey } from '#testing/addon';
 import { startDevice } from '#testing/device';
 import { addCompanyHolder, signInToBank } from '#testing/fixtures/bank';
 import { startWithCash } from '#testing/fixtures/cash';
+import { addPayment } from '#testing/fixtures/documents';
+import { approvedBill } from '#testing/fixtures/paying';
 import { pay } from '#testing/fixtures/payments';
 import { MATE } from '#testing/fixtures/payroll';
 import { temporaryFolder } from '#testing/folder';
@@ -107,6 +110,28 @@ describe('the forecast', () => {
     expect((await sent(core)).call).toMatchObject({ due_on: '2026-06-16' });
     const { topups } = await forecast(core);
     expect(topups[0]).toMatchObject({ due_on: '2026-07-13', amount_minor: 5_000_000 });
+  });
+
+  test('what was paid of a bill ahead is told, as the service counts the bill whole', async () => {
+    const core = await startWithCash();
+    const { bridge, clock, mcId } = core;
+    const leftOut = async () => {
+      await core.sync();
+      return (await clock.run(bridge.cash(mcId))).leftOut;
+    };
+    const { id, invoiceId } = await approvedBill(core);
+    expect(await leftOut()).toBeNull();
+    linkDocument(invoiceId, addPayment(mcId, 'half', 590, { date: '2026-06-15' }));
+    expect(await leftOut()).toContain('€590.00 to ');
+    linkDocument(invoiceId, addPayment(mcId, 'rest', 590, { date: '2026-06-15' }));
+    expect(await leftOut()).toContain('€1,180.00 to ');
+    done(await clock.run(bridge.billPay(mcId, id, { method: 'outside' })));
+    expect(await leftOut()).toBeNull();
+
+    const inPounds = { currency: 'GBP', date: '2026-06-15' };
+    const abroad = await approvedBill(core, { number: 'LDN-7', total: 1000, currency: 'GBP' });
+    linkDocument(abroad.invoiceId, addPayment(mcId, 'pounds', 1000, inPounds));
+    expect(await leftOut()).toMatch(/^€1,\d{3}\.\d\d to .* was paid already/);
   });
 
   test('approved wages are owed until they are paid, beside the next month’s', async () => {

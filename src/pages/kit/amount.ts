@@ -27,7 +27,8 @@ export function headlineAmount(
   return el(
     inline ? 'span' : 'div',
     { class: 'k-figure-value', 'data-large': flag(large) },
-    whole,
+    // Where lines may break, "ISK 224,875,576" takes two rather than run into the next figure.
+    whole.replace('\u00A0', ' '),
     cents && el('small', {}, cents),
   );
 }

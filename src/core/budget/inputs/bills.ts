@@ -87,8 +87,8 @@ function loggedBills(primary: number): LoggedBill[] {
 }
 
 /**
- * Null for what costs nothing. A credit note's own bill does so too: it lowers a payment or comes back, and counts there. So does
- * the scan of a payslip, which counts with the pay.
+ * Null for what costs nothing. A credit note's own bill does so too, with or without a minus: it lowers a payment or comes back, and
+ * counts there. So does the scan of a payslip, which counts with the pay.
  */
 function billItem(
   { object: target, bill, state, money, credited, told }: LoggedBill,
@@ -98,7 +98,8 @@ function billItem(
 ): MoneyItem | null {
   const asked = integerOrNull(money.amount);
   const date = (money.issueDate ?? text(told.created_at)).slice(0, 10);
-  if (!asked || asked < 0 || !isDay(date) || isWagesPaper({ invoice_number: money.invoiceNumber })) return null;
+  const costsNothing = !asked || asked < 0 || told.kind === 'credit_note';
+  if (costsNothing || !isDay(date) || isWagesPaper({ invoice_number: money.invoiceNumber })) return null;
   const payee = payeeOf(record(told.payee)).name;
   const {
     line,

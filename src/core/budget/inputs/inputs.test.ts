@@ -119,8 +119,12 @@ test('nothing is owed any more of a bill that was paid less a discount or a cred
     pay(core, id, REPAIRS, { amount });
   }
   // The credit itself shows in what was paid, whatever became of its own bill.
-  const money = { amount: '-20000', currency: 'EUR', issue_date: '2026-06-01' };
-  for (const state of ['to_review', 'approved', 'paid']) logBill(core, `note-${state}`, state, '2026-06-01', { money });
+  for (const amount of ['-20000', '20000']) {
+    const note = { kind: 'credit_note', money: { amount, currency: 'EUR', issue_date: '2026-06-01' } };
+    for (const state of ['to_review', 'approved', 'paid']) {
+      logBill(core, `note${amount}-${state}`, state, '2026-06-01', note);
+    }
+  }
   await core.sync();
   expect(await core.bridge.budget2Report(core.mcId, 2026)).toMatchObject({
     totals: { paid_minor: 178_000, committed_minor: 0 },

@@ -2,12 +2,12 @@
 import { serverNow } from '#core/identity/session-store';
 import { SIGN_IN_FIRST } from '#core/identity/sign-in-words';
 import { isOnline } from '#core/network/installation';
-import { leftOutOfCash } from '#core/payments/bills/money-back';
 import { CASH_ZOOMS, type CashAnswer, type CashZoom } from '#shared/cash/forecast';
 import { now } from '#shared/clock';
 import { CADENCES, type CashRules } from '#shared/company/rules';
 import { type JsonRecord, oneOf, record } from '#shared/values';
 import { flushQueue } from '../funding/queue';
+import { leftOutOf } from './left-out';
 import { parseCashAnswer } from './records';
 import { callService, companyOf, loadCopy, OFFLINE, type StoredCopy, saveCopy, UNREADABLE, wordsOf } from './service';
 
@@ -25,7 +25,7 @@ export interface CashRead {
   /** When the service last gave or confirmed it. */
   at: number | null;
   notModified: boolean;
-  /** What the service does not know, and so leaves out of the answer. */
+  /** What the service does not know, and so has wrong in the answer. */
   leftOut: string | null;
   error: string | null;
   code: number | null;
@@ -60,5 +60,6 @@ async function readForecast(mcId: number, query: JsonRecord): Promise<CashRead> 
 }
 
 export async function readCash(mcId: number, query: JsonRecord): Promise<CashRead> {
-  return { ...(await readForecast(mcId, query)), leftOut: leftOutOfCash(mcId) };
+  const read = await readForecast(mcId, query);
+  return { ...read, leftOut: leftOutOf(mcId, read.answer) };
 }

@@ -4,6 +4,7 @@
  */
 import { rhu } from '#shared/budget/engine/exact';
 import { pctSigned } from '#shared/budget/words/formats';
+import { currencyDecimals } from '#shared/money';
 import { inAnyCurrency, MINUS } from '#shared/written-money';
 
 function written(minor: number, size: number, ccy: string, digits: number): string {
@@ -15,9 +16,9 @@ export function screenMoney0(minor: number, ccy: string): string {
   return written(minor, Math.round(Math.abs(minor) / 100), ccy, 0);
 }
 
-/** "€1,701,935.48" */
+/** "€1,701,935.48", and "ISK 1,701,935", as nobody writes a króna's hundredths. */
 export function screenMoney2(minor: number, ccy: string): string {
-  return written(minor, Math.abs(minor) / 100, ccy, 2);
+  return written(minor, Math.abs(minor) / 100, ccy, Math.min(2, currencyDecimals(ccy)));
 }
 
 /** "+€129,162" */

@@ -52,7 +52,7 @@ export function cashBody(ctx: BudgetContext): Content {
 
 function leftOutBanner(ctx: BudgetContext): Child {
   const text = stateOf(ctx).read?.leftOut;
-  return text && banner({ tone: 'warn', title: 'A bank gave money back', text });
+  return text && banner({ tone: 'warn', title: 'Not in this forecast yet', text });
 }
 
 function shownPage(ctx: BudgetContext, held: Held): ShownPage {
