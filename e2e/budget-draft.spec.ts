@@ -5,7 +5,7 @@ import { dayParts, localDay } from '#shared/days';
 import { AURELIA } from '#testing/sync-log';
 import { test } from '#testing/window';
 import { budgetDrawn, openBudget } from '#testing/window/budget';
-import { button, goToTab, toast } from '#testing/window/controls';
+import { button, lookAtRecords, toast } from '#testing/window/controls';
 
 const yearAhead = (years: number) => dayParts(localDay()).year + years;
 const lineRow = (page: Page, head: string) => page.locator('.b2 tr[tabindex]').getByText(head, { exact: true });
@@ -54,8 +54,7 @@ test('the captain starts a year, works on its draft, and answers the owner’s r
     expect((await bridge.budget2Plan(mcId, fy))?.plan.body.use).toMatchObject({ owner_guest_days: 240 });
     // What was begun for the owner outlives a look at another screen.
     await aside.getByLabel('Note to the owner').fill('Two weeks more of charter');
-    await goToTab(page, 'Records');
-    await goToTab(page, 'Budget');
+    await lookAtRecords(page, 'Budget');
     await button(page, String(fy)).click();
     await button(page, 'Propose to the owner…').click();
     await expect(aside.getByLabel('Note to the owner')).toHaveValue('Two weeks more of charter');

@@ -46,7 +46,7 @@ test('with two sheets open, Escape closes only the newer, Tab stays inside and t
   await form.getByLabel('From').selectOption('Reserve');
   await page.keyboard.press('Escape');
   await expect(button(page, 'Form')).toBeFocused();
-  await expect(page.locator('.toast')).toHaveText('Kept');
+  await expect(page.locator('#qz-live-status')).toHaveText('Kept');
   await page.keyboard.press('Escape');
   await expect(page.locator('.toast')).toHaveText('Escape reached the screen');
 });
@@ -158,7 +158,7 @@ test('tabs, day-first dates, drops, tables and failed reads work', async ({ app 
   await expect(toast).toHaveText('Opened Riviera Provisions');
   await button(page, 'More for Port Vauban').click();
   await expect(page.getByRole('menu')).toBeVisible();
-  await expect(toast).toHaveText('Opened Riviera Provisions');
+  await expect(page.locator('#qz-live-status')).toHaveText('Opened Riviera Provisions');
 
   await gallery(app, 'feedback');
   await button(page, 'Try again').click();

@@ -202,7 +202,7 @@ test('a salary is owed once and paid once, and cash counts when it is spent and 
   const desk = await openDemo({ tab: 'payroll' });
   const { app, mcId } = desk;
   const { page, bridge } = app;
-  const desks = new Map([[desk, await figuresOn(desk, 'P01')]]);
+  const desks = new Map([[desk, await settledFiguresOn(desk, 'P01')]]);
   const run = (await bridge.payrollRunsList(mcId)).find(({ status }) => status === 'draft');
   // A payroll company is paid its settlement in place of its people's net pay.
   const ownCrew = run?.payslips.filter(({ settlementId }) => settlementId === null) ?? [];

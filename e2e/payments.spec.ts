@@ -45,9 +45,10 @@ test('a payment is typed back and authorised, and one in doubt is finished from 
   await page.keyboard.press('Escape');
   await press(page, 'Stay');
   for (const key of ['W', 'Q']) {
-    const question = page.waitForEvent('dialog');
+    // Answered at once: a key that comes up as the question opens waits for the answer.
+    const stayed = page.waitForEvent('dialog').then((question) => question.dismiss());
     await page.keyboard.press(`ControlOrMeta+${key}`);
-    await (await question).dismiss();
+    await stayed;
   }
   await expect(sheet.getByLabel('Reference')).toHaveValue('Audit fee');
 

@@ -3,7 +3,7 @@ import { addDays, localDay } from '#shared/days';
 import { shortDayText } from '#shared/written-days';
 import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';
-import { goToTab } from '#testing/window/controls';
+import { lookAtRecords } from '#testing/window/controls';
 import { openTab } from '#testing/window/demo';
 import { openProvisioning, provisioningDrawn } from '#testing/window/provisioning';
 
@@ -186,8 +186,7 @@ test('without a connection an order is written here, and counted as waiting', as
   await page.getByRole('button', { name: 'New order' }).click();
   // A look elsewhere loses nothing of it.
   const lookElsewhere = async () => {
-    await goToTab(page, 'Records');
-    await goToTab(page, 'Provisioning');
+    await lookAtRecords(page, 'Provisioning');
     await page.getByRole('button', { name: 'New order' }).click();
   };
   await page.getByLabel('Supplier', { exact: true }).selectOption(MARKET);
@@ -213,8 +212,7 @@ test('without a connection an order is written here, and counted as waiting', as
   const change = page.getByRole('button', { name: 'Edit…' });
   await change.click();
   await page.getByLabel('Quantity of Ice').fill('7');
-  await goToTab(page, 'Records');
-  await goToTab(page, 'Provisioning');
+  await lookAtRecords(page, 'Provisioning');
   await page.getByRole('button', { name: /^Not numbered yet · .* 1 line/ }).click();
   await change.click();
   await expect(page.getByLabel('Quantity of Ice')).toHaveValue('7');

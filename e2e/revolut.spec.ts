@@ -54,7 +54,7 @@ test('a bank that the company’s keys have connected is read when looked at, an
     },
   });
   await app.page.locator('#tc-main').getByText('Wise', { exact: true }).first().click();
-  await expect(app.page.locator('#tc-main')).toContainText('€1,500.00');
+  await expect(app.page.locator('.account-tile', { hasText: '€1,500.00' })).toBeVisible();
 
   const { page } = app;
   await openTab(app, { tab: 'topay' });

@@ -155,8 +155,8 @@ test('whoever is second with a change reads so at once, and sends it again or le
     await bridge.syncLogNow(null);
     await page.getByLabel('Money to (counterparties)').fill('Bluewater Bunkers');
     await press(page, 'Save the rule');
-    await expect(page.getByRole('button', { name: 'Change the rule' })).toBeVisible();
     await expect(page.locator('.toast')).toContainText('This was changed elsewhere first');
+    await expect(page.getByRole('button', { name: 'Change the rule' })).toBeVisible();
     return () => bodyNow()?.match?.counterparties;
   };
   const payees = [await changeRule(0), await changeRule(1)];

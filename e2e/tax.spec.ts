@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { expect } from '@playwright/test';
 import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';
-import { goToTab } from '#testing/window/controls';
+import { lookAtRecords } from '#testing/window/controls';
 import { openTab } from '#testing/window/demo';
 import { confirmCharterProfile, prepareForMalta } from '#testing/window/tax';
 
@@ -95,8 +95,7 @@ test('the VAT tab confirms a profile, explains a document, keeps a signed run an
   await press('Refresh');
   await expect(page.locator('#tc-refresh')).toContainText('Up to date');
   await expect(page.getByLabel('Right to deduct')).toHaveValue('none');
-  await goToTab(page, 'Records');
-  await goToTab(page, 'VAT & tax');
+  await lookAtRecords(page, 'VAT & tax');
   await press('Profile confirmed');
   await expect(page.getByLabel('Right to deduct')).toHaveValue('none');
 });

@@ -23,9 +23,8 @@ import { Desktop } from './desktop';
 export const SMALLEST_VIEW: Size = { width: 1200, height: 760 };
 export const LARGEST_VIEW: Size = { width: 1680, height: 1050 };
 
-const WAIT_LIMIT_MS = 30_000;
-/** For a whole screen, which a busy machine may draw no sooner. Expectations wait as long. */
-export const SCREEN_LIMIT_MS = 180_000;
+/** Only ends what hangs. A busy machine may need minutes for a screen, and expectations wait as long. */
+const WAIT_LIMIT_MS = 180_000;
 const POLL_MS = 25;
 
 export interface AppOptions {
@@ -163,13 +162,13 @@ export class AppWindow {
     await run.page.setViewportSize(this.#options.view ?? SMALLEST_VIEW);
   }
 
-  /** Waits for the window whose address holds the text, such as a bank's host or "/import/". */
-  async window(address: string): Promise<Page> {
-    const page = await this.#waitFor(`a window at ${address}`, () =>
-      this.windows().find((open) => open.url().includes(address)),
-    );
-    await page.waitForLoadState();
-    return page;
+  /** Waits for the window whose address holds the text, such as a bank's host or "/import/", and until it has loaded. */
+  window(address: string): Promise<Page> {
+    return this.#waitFor(`a window at ${address}`, async () => {
+      const page = this.windows().find((open) => open.url().includes(address));
+      // The page is asked, because a window that loads while it is found may have told nobody of its load.
+      return (await page?.evaluate(() => document.readyState).catch(() => null)) === 'complete' ? page : undefined;
+    });
   }
 
   windows(): Page[] {
@@ -267,10 +266,10 @@ export class AppWindow {
     if (page?.url().startsWith(PAGE_ORIGIN)) this.#pageErrors.push(`page error: ${text}`);
   }
 
-  async #waitFor<Found>(what: string, find: () => Found | undefined): Promise<Found> {
+  async #waitFor<Found>(what: string, find: () => Found | undefined | Promise<Found | undefined>): Promise<Found> {
     const deadline = performance.now() + WAIT_LIMIT_MS;
     for (;;) {
-      const found = find();
+      const found = await find();
       if (found !== undefined) return found;
       const hasFailed = this.core.exitCode !== null || (!this.#run?.page && this.logText().includes('[crash]'));
       if (hasFailed || performance.now() > deadline)

@@ -2,7 +2,7 @@ import type { Locator, Page } from '@playwright/test';
 import { DEMO_PEOPLE } from '#sandbox/demo/people';
 import { dayParts, localDay } from '#shared/days';
 import { AURELIA } from '../sync-log';
-import { type AppWindow, SCREEN_LIMIT_MS } from './app';
+import type { AppWindow } from './app';
 import { companyId, loadNextAs, openTab, type Place } from './demo';
 
 export function thisYear(): number {
@@ -27,9 +27,7 @@ export async function openOwnersBudget(app: AppWindow, place: Omit<Place, 'tab'>
 }
 
 export async function budgetDrawn(app: AppWindow): Promise<void> {
-  await app.page
-    .locator('.b2:not([aria-busy], :has(.b2-waiting, .k-state[role="status"]))')
-    .waitFor({ timeout: SCREEN_LIMIT_MS });
+  await app.page.locator('.b2:not([aria-busy], :has(.b2-waiting, .k-state[role="status"]))').waitFor();
 }
 
 /** Adds a charter to Aurelia's calendar, and opens a revision of that year. A year still to come is approved first. */

@@ -35,3 +35,10 @@ export function goToTab(page: Page, title: string): Promise<void> {
     .getByRole('button', { name: title })
     .click();
 }
+
+/** Has a look at Records and comes back. Until Records has opened, the screen before it would take the next press. */
+export async function lookAtRecords(page: Page, backTo: string): Promise<void> {
+  await goToTab(page, 'Records');
+  await expect(page.locator('#tc-title')).toContainText('Records');
+  await goToTab(page, backTo);
+}

@@ -2,7 +2,7 @@
 import { DEMO_COMPANIES, type DemoCompanyName, type DemoPersonName } from '#sandbox/demo/people';
 import type { AppFlavor } from '#shared/edition';
 import { type SignedInCompanies, signIn } from '../password-sign-in';
-import { type AppWindow, SCREEN_LIMIT_MS } from './app';
+import type { AppWindow } from './app';
 
 export interface Place {
   /** The yacht Aurelia unless given; null for a screen without a company. */
@@ -59,7 +59,7 @@ export async function loadNextAs({ page }: AppWindow, edition: AppFlavor): Promi
 }
 
 export async function shellBooted({ page }: AppWindow): Promise<void> {
-  await page.locator('#tc-main:not([aria-busy])').waitFor({ timeout: SCREEN_LIMIT_MS });
+  await page.locator('#tc-main:not([aria-busy])').waitFor();
 }
 
 export async function companyId(app: AppWindow, company: DemoCompanyName): Promise<number> {

@@ -1,4 +1,4 @@
-import { type AppWindow, SCREEN_LIMIT_MS } from './app';
+import type { AppWindow } from './app';
 import { openTab, type Place } from './demo';
 
 /** Opens a yacht's provisioning, and waits until the view has drawn. */
@@ -8,5 +8,5 @@ export async function openProvisioning(app: AppWindow, place: Omit<Place, 'tab'>
 }
 
 export async function provisioningDrawn({ page }: AppWindow): Promise<void> {
-  await page.locator('.p6:not([aria-busy], :has(> .k-state[role="status"]))').waitFor({ timeout: SCREEN_LIMIT_MS });
+  await page.locator('.p6:not([aria-busy], :has(> .k-state[role="status"]))').waitFor();
 }

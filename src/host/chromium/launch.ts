@@ -54,9 +54,13 @@ export interface LaunchedBrowser {
 
 /**
  * The browser is driven over a pipe: no port is open, and it ends when this process does, however that ends. It starts
- * before the library that drives it is loaded, since each takes a good part of the launch.
+ * before the library that drives it is loaded, since each takes a good part of the launch. A command that is not answered
+ * within three minutes fails, unless `protocolTimeout` says otherwise; 0 waits for ever.
  */
-export async function launchBrowser({ executable, args }: BrowserCommand): Promise<LaunchedBrowser> {
+export async function launchBrowser(
+  { executable, args }: BrowserCommand,
+  protocolTimeout?: number,
+): Promise<LaunchedBrowser> {
   const browserProcess = spawn(executable, [...args, '--remote-debugging-pipe'], {
     // A Ctrl+C in the terminal is this process's to act on.
     detached: process.platform !== 'win32',
@@ -72,7 +76,7 @@ export async function launchBrowser({ executable, args }: BrowserCommand): Promi
   const endedEarly = ended.then(() => {
     throw new Error('The browser ended as soon as it had started.');
   });
-  const browser = await Promise.race([connect({ transport, defaultViewport: null }), endedEarly]);
+  const browser = await Promise.race([connect({ transport, defaultViewport: null, protocolTimeout }), endedEarly]);
   return {
     browser,
     async close() {

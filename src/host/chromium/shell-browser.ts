@@ -164,7 +164,8 @@ export class ShellBrowser {
       writeFileSync(join(folder, 'Preferences'), JSON.stringify(PREFERENCES));
     }
     try {
-      const launched = await launchBrowser(this.#command(args));
+      // A page answers nothing while the browser asks the person whether to leave it, and that may last all night.
+      const launched = await launchBrowser(this.#command(args), 0);
       const running = { ...launched, root: await launched.browser.target().createCDPSession() };
       await this.#owner.onBrowserStarted(running);
       return running;

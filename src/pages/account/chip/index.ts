@@ -27,7 +27,7 @@ const extras: MenuItem[] = [];
 
 export function initAccountChip(): void {
   const chip = el('button', { type: 'button', id: 'tc-account', 'aria-haspopup': 'menu', 'aria-expanded': 'false' });
-  chip.addEventListener('click', () => openMenu(chip));
+  chip.addEventListener('click', () => void openMenu(chip));
   region('btn-add-client').replaceWith(chip);
   onSession(() => paintChip(chip));
   onSession(paintBanner);
@@ -48,7 +48,9 @@ function paintChip(chip: HTMLElement): void {
 }
 
 /** A second click on the chip closes the menu. */
-function openMenu(chip: HTMLElement): void {
+async function openMenu(chip: HTMLElement): Promise<void> {
+  // Right after the start nobody knows yet who is signed in.
+  if (!getStatus()) await reloadIdentity();
   const person = getStatus()?.person;
   if (!person) {
     openSignIn();

@@ -56,6 +56,8 @@ export function reader(frame: Frame) {
   let newest = 0;
   let running: Promise<void> | null = null;
   let refusal: string | null = null;
+  /** Whoever opens an invoice while the list is being read overtakes that answer, and still needs the list. */
+  let isListDue = false;
 
   async function load(force: boolean): Promise<void> {
     newest += 1;
@@ -91,7 +93,7 @@ export function reader(frame: Frame) {
     if (answer.ok) takePart(state, view, answer.part);
     else toast(answer.error, { tone: 'error' });
     const isOfTheList = view.v === 'list' || view.v === 'orders' || view.v === 'from-order';
-    if (isOfTheList || !state.read || !answer.ok) await readList(isWanted, force);
+    if (isOfTheList || isListDue || !state.read || !answer.ok) await readList(isWanted, force);
     if (!isWanted()) return;
     const missing = missingOrder(state);
     if (missing) toast(missing, { tone: 'error' });
@@ -101,8 +103,10 @@ export function reader(frame: Frame) {
   async function readList(isWanted: () => boolean, force: boolean): Promise<void> {
     const ofOrder = state.view.v === 'from-order' ? state.view : null;
     const draft = ofOrder?.draft;
+    isListDue = true;
     const answer = await orRefusal(bridge.invRead(mcId, force));
     if (!isWanted()) return;
+    isListDue = false;
     refusal = answer.ok ? null : answer.error;
     if (answer.ok) {
       Object.assign(state, { read: answer, facts: answer.facts });
