@@ -43,8 +43,9 @@ test('the owner comments, sends a budget back and approves the next proposal; re
   await button(page, 'Add to the thread').click();
   await expect(panel.getByText('Write the comment first')).toBeVisible();
   await panel.getByLabel('Add to the thread').fill('Is the relief engineer in this?');
-  // A look at another panel loses neither the words nor their line.
+  // Neither a look at another panel nor a new page loses the words or their line.
   await button(page, 'Ask for changes…').click();
+  await openBudget(app, { params: { fy: String(fy) } });
   await button(page, 'Comment on a line').click();
   await expect(panel.getByLabel('Add to the thread')).toHaveValue('Is the relief engineer in this?');
   await button(page, 'Add to the thread').click();

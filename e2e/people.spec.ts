@@ -127,8 +127,10 @@ test('a switch, a suspension and an asset added offline reach the captain’s ow
 
   await openTab(app, { tab: 'assets' });
   await press(page, '+ Add an asset');
-  app.sandbox.setOffline(true);
   await page.getByLabel('Name', { exact: true }).fill('Chase boat');
+  await page.keyboard.press('Escape');
+  await press(page, 'Stay');
+  app.sandbox.setOffline(true);
   await page.getByLabel('Value').fill('185,000.50');
   await page.keyboard.press('Enter');
   await expect(listRow(page, 'Chase boat')).toContainText('waiting to sync');

@@ -65,12 +65,17 @@ test('the owner approves from their home, and the operator sends it from theirs'
   await expect(asked).toContainText('€12,400.00');
   expect(await seriousAxeFindings(page)).toEqual([]);
 
-  // A question needs words, and Escape only takes its box away.
+  // A question needs words. Escape only takes its box away, and what was begun outlives the page.
+  const question = asked.getByLabel('Your question for the operator');
   await button(asked, 'Ask a question').click();
   await button(asked, 'Ask').click();
-  await expect(asked.getByLabel('Your question for the operator')).toBeFocused();
+  await expect(question).toBeFocused();
+  await question.fill('Is the flight part of this?');
   await page.keyboard.press('Escape');
-  await expect(asked.getByLabel('Your question for the operator')).toBeHidden();
+  await expect(question).toBeHidden();
+  await openTab(owner, { company: null });
+  await button(asked, 'Ask a question').click();
+  await expect(question).toHaveValue('Is the flight part of this?');
 
   await button(asked, 'Approve').click();
   await expect(toast(page, 'Approved — the operator can send it')).toBeVisible();

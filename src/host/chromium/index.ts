@@ -44,7 +44,8 @@ export function createChromiumHost(buildFolder: string): Host {
   const menu = new AppMenu({
     name: () => identity.name,
     async quit() {
-      for (const window of windows.pages()) if (!(await window.leave())) return;
+      // The newest first: if one of them stays, so does the main window.
+      for (const window of windows.pages().toReversed()) if (!(await window.leave())) return;
       app.quit();
     },
     showAbout: () =>

@@ -12,7 +12,7 @@ import { row } from '#pages/kit/layout';
 import { coalesced, until } from '#pages/kit/lifetime';
 import { listRow } from '#pages/kit/list';
 import { sinceOpened } from '#pages/kit/opened';
-import { confirmSheet } from '#pages/kit/sheets/ask';
+import { confirmSheet, leavingAsks } from '#pages/kit/sheets/ask';
 import { errorLine } from '#pages/kit/sheets/card';
 import type { Surface } from '#pages/kit/surfaces';
 import { toastError } from '#pages/kit/toast';
@@ -45,6 +45,7 @@ export async function mountRecordScreen<Facts, Form>(
   let facts = await load();
   /** The control that last had the focus outside a form, which gets it back when the form closes. */
   let focusKey: string | undefined;
+  let mayLeave = async () => true;
 
   function paint(): void {
     if (signal.aborted) return;
@@ -52,6 +53,8 @@ export async function mountRecordScreen<Facts, Form>(
     const hadFocus = focused instanceof HTMLElement && root.contains(focused);
     if (hadFocus) focusKey = focused.dataset.key ?? focusKey;
     fill(root, draw(facts, screen));
+    const form = root.querySelector<HTMLElement>('.cr-form');
+    if (form) mayLeave = leavingAsks(form);
     if (screen.form) root.querySelector<HTMLElement>('[data-first]')?.focus();
     else if (hadFocus && focusKey) root.querySelector<HTMLElement>(`[data-key="${CSS.escape(focusKey)}"]`)?.focus();
   }
@@ -78,7 +81,7 @@ export async function mountRecordScreen<Facts, Form>(
   };
 
   if (signal.aborted) return;
-  onEscape(() => screen.form && screen.open(null));
+  onEscape(async () => screen.form && (await mayLeave()) && screen.open(null));
   paint();
   until(
     signal,

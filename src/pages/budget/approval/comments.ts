@@ -2,6 +2,7 @@
 import { word0250 } from '#shared/budget/words/screen-formats';
 import './approval.css';
 import type { LineComment } from '#core/budget/network/client';
+import { begunWords, keepBegun } from '#pages/account/begun';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { type Content, el, fill } from '#pages/kit/el';
@@ -75,18 +76,16 @@ function closingWords(ctx: BudgetContext, { status, fiscal_year }: ReportPlan): 
   return `A comment never changes the plan${status === 'proposed' ? stays : ''}. Everyone who reads the budget gets a push.`;
 }
 
-/** What was begun and not sent, by line. The panel opens on the last of these again. */
-const begunComments = new WeakMap<BudgetContext, Map<string, string>>();
-
 export function commentFlow(ctx: YearContext, panel: SidePanel, openOn: string | null): void {
   const { mcId, fy } = ctx;
-  const begun = begunComments.get(ctx) ?? new Map<string, string>();
-  begunComments.set(ctx, begun);
+  const placeOf = (line: string) => `comment ${mcId} ${fy} ${line}`;
+  /** Where the line is kept about which a comment was begun last. The panel opens on it again. */
+  const lastLine = placeOf('');
   const report = wholeYear(ctx);
   const { plan } = report;
   const rows = ownLines(report.lines).map((line) => ({ qzid: line.qzid, body: line }));
   const lines = sortLines(rows).map(({ body }) => body);
-  const wanted = openOn ?? [...begun.keys()].at(-1);
+  const wanted = openOn ?? begunWords(lastLine);
   const first = lines.find(({ qzid }) => qzid === wanted) ?? lines.find(({ comments }) => comments > 0) ?? lines[0];
   const choices = lines.map((line) => ({ value: line.qzid, label: choiceWords(line, line.comments) }));
   const choice = select(choices, { value: first?.qzid });
@@ -121,15 +120,27 @@ export function commentFlow(ctx: YearContext, panel: SidePanel, openOn: string |
   function composer(): Content {
     const words = wordsArea('Your question or answer on this line', 3);
     const error = errorLine();
-    words.value = begun.get(choice.value) ?? '';
-    begun.delete(choice.value);
-    panel.signal.addEventListener('abort', () => words.value.trim() && begun.set(choice.value, words.value));
+    let about = choice.value;
+    words.value = begunWords(placeOf(about));
+    function keep(): void {
+      keepBegun(placeOf(about), words.value);
+      keepBegun(lastLine, words.value && about);
+    }
+    words.addEventListener('input', keep);
+    choice.addEventListener('change', () => {
+      // What stands there goes along to the line that is chosen.
+      if (words.value) keepBegun(placeOf(about), '');
+      about = choice.value;
+      words.value ||= begunWords(placeOf(about));
+      keep();
+    });
     async function add(): Promise<void> {
       const line = chosen();
       const text = requiredWords(words, error, 'Write the comment first');
       const answer = line && text && (await granted(error, bridge.budget2Comment(mcId, fy, line.qzid, text)));
       if (!answer) return;
       words.value = '';
+      keep();
       showThread(line, answer.comments);
       toast(`Added to the thread on ${line.name}${plan.status === 'proposed' ? ' — the budget stays proposed' : ''}`);
     }

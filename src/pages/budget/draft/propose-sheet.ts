@@ -37,16 +37,16 @@ export function proposeSheet(ctx: BudgetContext, panel: SidePanel): boolean {
   const { mcId, fy } = ctx;
   const owner = ownerName(ctx);
   const message = wordsArea('', 3);
-  let opening = openingNote(ctx);
-  message.value = opening;
+  message.defaultValue = openingNote(ctx);
+  message.value = message.defaultValue;
   const error = errorLine();
 
   const figures = panel.live(() => {
     if (!hasReport(ctx)) return null;
     // The owner must not read of a total that the draft has left since.
     const now = openingNote(ctx);
-    if (now !== opening) message.value = reopened(message.value, opening, now);
-    opening = now;
+    if (now !== message.defaultValue) message.value = reopened(message.value, message.defaultValue, now);
+    message.defaultValue = now;
     return totals(ctx);
   });
 

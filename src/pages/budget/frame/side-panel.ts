@@ -1,4 +1,5 @@
 /** The one panel at the right of the budget, in which every flow asks what it needs. The page stays usable beside it. */
+import { begunWords, keepBegun } from '#pages/account/begun';
 import { linkButton } from '#pages/kit/button';
 import { choicePill } from '#pages/kit/chip';
 import { type Content, el, fill } from '#pages/kit/el';
@@ -44,8 +45,6 @@ export type Flows = { [Kind in FlowKind]?: (ctx: BudgetContext, panel: SidePanel
 const FIRST_FOCUS = 'input:enabled, textarea:enabled, select:enabled, .k-pill[aria-pressed="true"]';
 
 const openPanels = new WeakMap<BudgetContext, { life: AbortController; painters: (() => void)[] }>();
-/** By company, year and flow: what its field was opened with, and what it held when the panel was closed. */
-const begunWords = new Map<string, { opening: string; words: string }>();
 
 export function isAsideOpen(ctx: BudgetContext): boolean {
   return openPanels.has(ctx);
@@ -85,14 +84,22 @@ function runFlow<Kind extends FlowKind>(ctx: BudgetContext, panel: SidePanel, sp
   if (!('line' in spec)) keepWords(panel, JSON.stringify([ctx.mcId, ctx.fy, writing]));
 }
 
-/** A sentence that was begun is there again when its flow is opened again, until it has been sent. */
+/**
+ * A sentence that was begun is there again when its flow is opened again, until it has been sent. What its field opens with by itself
+ * is the field's `defaultValue`.
+ */
 function keepWords({ aside, signal }: SidePanel, flow: string): void {
-  const area = () => aside.querySelector('textarea');
-  const opened = area();
-  const opening = opened?.value ?? '';
-  const earlier = begunWords.get(flow);
-  if (opened && earlier) opened.value = reopened(earlier.words, earlier.opening, opening);
-  signal.addEventListener('abort', () => begunWords.set(flow, { opening, words: area()?.value ?? '' }));
+  const openedWith = `${flow} opened with`;
+  const area = aside.querySelector('textarea');
+  if (area) area.value = reopened(begunWords(flow), begunWords(openedWith), area.defaultValue);
+  const keep = () => {
+    const written = aside.querySelector('textarea');
+    if (!written) return;
+    keepBegun(flow, written.value);
+    keepBegun(openedWith, written.defaultValue);
+  };
+  aside.addEventListener('input', keep);
+  signal.addEventListener('abort', keep);
 }
 
 /** The words that were begun, where what their field had been opened with reads otherwise now. */

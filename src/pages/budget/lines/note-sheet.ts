@@ -1,5 +1,6 @@
 /** The side sheet in which a line that is well off its budget is explained to the owner. */
 
+import { writeOn } from '#pages/account/begun';
 import { orRefusal } from '#pages/kit/answers';
 import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
@@ -26,26 +27,19 @@ const MOST_SPELT = 5;
 
 export const NOTE_SAVED = 'Note saved — it goes in the owner report';
 
-/** What was typed over a line's note as it stood, and neither saved nor called off. It outlives the screen. */
-const unsaved = new Map<string, string>();
-
-/** `forget` goes with a save and with "Cancel". */
+/** Goes on with what was typed over the line's note as it stands. `forget` goes with a save and with "Cancel". */
 export function noteArea(
   { qzid, variance_note }: ReportLine,
   label: string,
   onInput?: () => void,
 ): { area: HTMLTextAreaElement; forget(): void } {
   const written = variance_note?.text ?? '';
-  const key = `${qzid} ${written}`;
   const area = textArea({
-    value: unsaved.get(key) ?? written,
+    value: written,
     ...{ label, placeholder: 'What happened, in a sentence or two the owner reads', maxLength: 2000, rows: 4 },
-    onInput(typed) {
-      unsaved.set(key, typed);
-      onInput?.();
-    },
+    onInput,
   });
-  return { area, forget: () => void unsaved.delete(key) };
+  return { area, forget: writeOn(area, `${qzid} ${written}`) };
 }
 
 function questionOf({ delta_minor, state }: ReportLine): string {

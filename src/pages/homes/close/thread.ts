@@ -1,6 +1,7 @@
 /** A question on a transaction, answered where it is read. */
 import { ArrowUp } from 'lucide';
 import type { NoteThread } from '#core/homes/records';
+import { writeOn } from '#pages/account/begun';
 import { bridge } from '#pages/kit/bridge';
 import { iconButton, runAction } from '#pages/kit/button';
 import { el } from '#pages/kit/el';
@@ -13,9 +14,6 @@ import { dayAndMonth } from '#shared/written-days';
 import { MINUS } from '#shared/written-money';
 import { firstNameOf } from '../rules/words';
 
-/** Answers that were begun, by question: the person may first look at something on another screen. */
-const begun = new Map<string, string>();
-
 export function threadCard(thread: NoteThread, reload: () => Promise<void>): HTMLElement {
   const { mcId, transferId, notes } = thread;
   const key = `${mcId} ${transferId}`;
@@ -23,10 +21,9 @@ export function threadCard(thread: NoteThread, reload: () => Promise<void>): HTM
   const input = textInput({
     label: 'Answer in place',
     placeholder: isOwn ? 'Add to your question…' : 'Answer in place…',
-    value: begun.get(key),
-    onInput: (text) => begun.set(key, text),
     onEnter: () => void runAction(send, answer),
   });
+  const forget = writeOn(input, `answer ${key}`);
   const send = iconButton(ArrowUp, 'Send', { kind: 'primary', onClick: answer });
 
   async function answer(): Promise<void> {
@@ -39,7 +36,7 @@ export function threadCard(thread: NoteThread, reload: () => Promise<void>): HTM
       return;
     }
     toast('Sent — the operator sees it on the transaction');
-    begun.delete(key);
+    forget();
     input.value = '';
     input.blur();
     await reload();

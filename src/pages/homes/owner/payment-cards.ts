@@ -46,7 +46,7 @@ export function askedCard(
   const line = STATE_LINES[state];
   const { payee, account, known } = destinationWords(payment, context);
   const withNote = (decision: Decision, label: string, goLabel: string, required: boolean) => () =>
-    noteBox(element, label, goLabel, (note) => decide(decision, note), required);
+    noteBox(element, { payment: item.paymentRecordId, label, goLabel, required }, (note) => decide(decision, note));
   const element: HTMLElement = paymentCard(
     { ...payment, beneficiaryName: payee },
     joinPresent([company, payment.reference, asker]),

@@ -4,6 +4,7 @@ import './approval-cards.css';
 import { Stamp } from 'lucide';
 import type { ApprovalItem } from '#core/payments/approval';
 import type { DecisionWord } from '#core/payments/approval/decisions';
+import { writeOn } from '#pages/account/begun';
 import { amount } from '#pages/kit/amount';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
@@ -112,8 +113,10 @@ function actionButtons(
     if (answer.ok || answer.code === 'changed') await options.onChanged();
     return answer.ok;
   };
+  const ask = (label: string, goLabel: string, onGo: (note: string) => Promise<boolean>, required?: boolean) =>
+    noteBox(element, { payment: item.paymentRecordId, label, goLabel, required }, onGo);
   const recordProof = (path: string) =>
-    noteBox(element, 'How did the owner approve it? (e.g. email of 3 Oct)', 'Record approval', async (note) => {
+    ask('How did the owner approve it? (e.g. email of 3 Oct)', 'Record approval', async (note) => {
       const answer = await bridge.paymentRecordApproval(item.paymentId, path, note || null);
       if (answer.ok) {
         toast('Approval recorded with its proof');
@@ -125,17 +128,17 @@ function actionButtons(
     });
   return {
     decline: button('Decline', {
-      onClick: () => noteBox(element, 'Why not? (optional)', 'Decline', decide('declined')),
+      onClick: () => ask('Why not? (optional)', 'Decline', decide('declined')),
     }),
     question: button('Ask a question', {
-      onClick: () => noteBox(element, 'Your question for the operator', 'Ask', decide('question'), true),
+      onClick: () => ask('Your question for the operator', 'Ask', decide('question'), true),
     }),
     approve: button('Approve', {
       kind: 'primary',
       onClick: () => decide('approved')(),
     }),
     answer: button('Answer', {
-      onClick: () => noteBox(element, 'Your answer for the owner', 'Send answer', decide('answer'), true),
+      onClick: () => ask('Your answer for the owner', 'Send answer', decide('answer'), true),
     }),
     record: button('Record approval with proof…', { onClick: () => chooseProof(element, recordProof) }),
     send: button('Send', { kind: 'primary', onClick: () => options.onSend?.(item) }),
@@ -156,19 +159,28 @@ function chooseProof(element: HTMLElement, onChosen: (path: string) => void): vo
   input.click();
 }
 
-/** `onGo` answers whether the note was taken; one that was not stays in the box. */
+interface NoteOptions {
+  /** The id of its record. */
+  payment: string;
+  label: string;
+  goLabel: string;
+  required?: boolean;
+}
+
+/** `onGo` answers whether the note was taken. Until then it is there again whenever the box is opened. */
 export function noteBox(
   element: HTMLElement,
-  label: string,
-  goLabel: string,
+  { payment, label, goLabel, required }: NoteOptions,
   onGo: (note: string) => Promise<boolean>,
-  required = false,
 ): void {
   const note = textArea({ rows: 2, placeholder: label, label });
+  const forget = writeOn(note, `${goLabel} ${payment}`);
   const go = async () => {
     const written = note.value.trim();
-    if (required && !written) note.focus();
-    else if (await onGo(written)) box.remove();
+    if (required && !written) return note.focus();
+    if (!(await onGo(written))) return;
+    forget();
+    box.remove();
   };
   const box = stack(
     { gap: 2, class: 'pay-note-box' },

@@ -61,6 +61,7 @@ class NotesCard {
     this.composer = noteWriter({
       label: 'New note',
       rows: 2,
+      place: `note ${context.managedId} ${context.transferId}`,
       placeholder: 'Add a note for the accountant, the owner or your future self…  ⌘↩ to save',
       saveLabel: 'Save note',
       hint: muted(`Saved to this company’s record on ${SERVICE_NAME}`),

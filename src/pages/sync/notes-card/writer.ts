@@ -1,4 +1,5 @@
 /** The box in which a note is written or changed. It is made once and outlives repaints, with its text and caret. */
+import { writeOn } from '#pages/account/begun';
 import { button } from '#pages/kit/button';
 import { type Content, el } from '#pages/kit/el';
 import { textArea } from '#pages/kit/field';
@@ -10,6 +11,8 @@ interface WriterOptions {
   label: string;
   rows: number;
   value?: string;
+  /** Where what is begun in it is kept until it is saved. */
+  place?: string;
   placeholder?: string;
   saveLabel: string;
   hint?: Content;
@@ -23,13 +26,15 @@ export interface Writer {
   box: HTMLTextAreaElement;
 }
 
-export function noteWriter({ saveLabel, hint, onSave, onCancel, ...look }: WriterOptions): Writer {
+export function noteWriter({ place, saveLabel, hint, onSave, onCancel, ...look }: WriterOptions): Writer {
   const box = textArea({ ...look, maxLength: MAX_BODY, onInput: offerSave });
+  const forget = place ? writeOn(box, place) : null;
   const save = button(saveLabel, {
     kind: 'primary',
     size: 'small',
     async onClick() {
       await onSave(box.value.trim());
+      forget?.();
       offerSave();
     },
   });
