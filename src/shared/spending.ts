@@ -34,10 +34,15 @@ export interface CategoryAmount {
   amount: number;
 }
 
-/** Whether the money stayed in the company. A bank may call a card payment abroad an exchange too, which is a purchase. */
-export function isOwnMove({ category, isExchange, cardLast4, sameProfile, crossBank }: Move): boolean {
-  const isExchanged = isExchange && !cardLast4;
-  return Boolean(isExchanged || sameProfile || crossBank) || isOneOf(category, OWN_MOVE_CATEGORIES);
+/** Whether the company changed its own money. A bank may call a card payment abroad an exchange too, which is a purchase. */
+export function isOwnExchange({ isExchange, cardLast4 }: Move): boolean {
+  return Boolean(isExchange) && !cardLast4;
+}
+
+/** Whether the money stayed in the company. */
+export function isOwnMove(move: Move): boolean {
+  const { category, sameProfile, crossBank } = move;
+  return isOwnExchange(move) || Boolean(sameProfile || crossBank) || isOneOf(category, OWN_MOVE_CATEGORIES);
 }
 
 /**

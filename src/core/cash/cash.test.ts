@@ -134,6 +134,14 @@ describe('the forecast', () => {
     expect(await leftOut()).toMatch(/^€1,\d{3}\.\d\d to .* was paid already/);
   });
 
+  test('what was paid ahead of a bill in krónur is told in krónur', async () => {
+    const core = await startWithCash({ currency: 'ISK' });
+    const { invoiceId } = await approvedBill(core, { total: 500_000, currency: 'ISK' });
+    linkDocument(invoiceId, addPayment(core.mcId, 'part', 200_000, { currency: 'ISK', date: '2026-06-15' }));
+    await core.sync();
+    expect((await core.clock.run(core.bridge.cash(core.mcId))).leftOut).toMatch(/^ISK\s200,000 to /);
+  });
+
   test('approved wages are owed until they are paid, beside the next month’s', async () => {
     const core = await startWithCash();
     const { bridge, mcId, clock } = core;

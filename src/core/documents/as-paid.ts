@@ -4,6 +4,7 @@ import type { BankTransaction } from '#shared/bank-records';
 import { convert } from '#shared/budget/engine/convert';
 import { sumBy } from '#shared/collections';
 import { currencyDecimals, HALF_CENT } from '#shared/money';
+import { isOwnExchange } from '#shared/spending';
 import { isPresent } from '#shared/values';
 import { isOverAllocated } from './compliance/decide';
 
@@ -11,6 +12,8 @@ import { isOverAllocated } from './compliance/decide';
 const EXCHANGE_MARGIN = 0.04;
 /** Banks tell rates to six decimals. */
 const RATE_ROUNDED_BY = 5e-7;
+/** How far a bank's rate may be from the day's. Two currencies are hardly ever as near to each other. */
+const SAME_RATE_WITHIN = 0.1;
 
 export interface PaidSum {
   total: number | null;
@@ -53,12 +56,17 @@ export function isPaidTogether(sums: readonly PaidSum[]): boolean {
 }
 
 type Payment = Pick<BankTransaction, 'amount' | 'currency'> &
-  Partial<Pick<BankTransaction, 'date' | 'rate' | 'isExchange' | 'fee'>>;
+  Partial<Pick<BankTransaction, 'date' | 'rate' | 'isExchange' | 'cardLast4' | 'fee'>>;
 
-/** The bank doesn't say into which currency it exchanged a payment. So the day's rate has to be about as told, where it is known. */
-function isIntoCurrency(sum: PaidSum): boolean {
-  const amount = totalAsPaid(sum);
-  return amount === null || amount === sum.paid;
+/**
+ * Whether the rate that the bank tells is one into that currency, which it doesn't name: then it is about the day's. Null where either
+ * rate is unknown.
+ */
+export function isRateInto(currency: string | null, payment: Payment): boolean | null {
+  const { currency: paidIn, date = null, rate } = payment;
+  const paid = Math.abs(payment.amount);
+  const total = rate ? totalAsPaid({ total: paid * rate, currency, paid, paid_in: paidIn, paid_on: date }) : null;
+  return total === null ? null : Math.abs(total - paid) <= paid * SAME_RATE_WITHIN;
 }
 
 /**
@@ -66,16 +74,14 @@ function isIntoCurrency(sum: PaidSum): boolean {
  * paid in lei.
  */
 export function isReceivedAs(payment: Payment, sum: { amount: number; currency: string | null }): boolean {
-  const { currency: paidIn, date = null } = payment;
-  const isExchange = paidIn !== sum.currency;
-  const rate = isExchange ? payment.rate : 1;
-  if (!rate || payment.isExchange) return false;
+  const isAbroad = payment.currency !== sum.currency;
+  const rate = isAbroad ? payment.rate : 1;
+  if (!rate || isOwnExchange(payment)) return false;
   const whole = Math.abs(payment.amount);
   // Of an exchange, both the payment and the rate are rounded.
-  const leeway = isExchange ? HALF_CENT * (1 + rate) + whole * RATE_ROUNDED_BY : HALF_CENT;
-  const paid = [whole, whole - (payment.fee?.amount ?? 0)].find(
-    (each) => Math.abs(each * rate - Math.abs(sum.amount)) < leeway,
+  const leeway = isAbroad ? HALF_CENT * (1 + rate) + whole * RATE_ROUNDED_BY : HALF_CENT;
+  const isSum = [whole, whole - (payment.fee?.amount ?? 0)].some(
+    (paid) => Math.abs(paid * rate - Math.abs(sum.amount)) < leeway,
   );
-  if (paid === undefined || !isExchange) return paid !== undefined;
-  return isIntoCurrency({ total: sum.amount, currency: sum.currency, paid, paid_in: paidIn, paid_on: date });
+  return isSum && (!isAbroad || isRateInto(sum.currency, payment) !== false);
 }

@@ -5,16 +5,17 @@ import { mergeDocumentInto } from '#core/documents/consolidate/fold';
 import { foldedPapers, undoFold } from '#core/documents/consolidate/separate';
 import { readingColumns } from '#core/documents/ingest/write-reading';
 import { documentRow } from '#core/documents/rows';
+import { saveWalletAccounts } from '#core/ledger/wallets';
 import { requireCtx } from '#core/network/vault/state';
 import { applyParts } from '#core/sync/vault/apply';
 import { partName } from '#core/sync/vault/parts';
 import type { JsonRecord } from '#shared/values';
+import { walletAccount } from '#testing/fixtures/bank-records';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { CONNECTION_UID, startWithLog } from '#testing/fixtures/log';
 import { startPaying, toldOf } from '#testing/fixtures/paying';
 import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
 import { addBank, insertRow } from '#testing/fixtures/store';
-import { AURELIA } from '#testing/sync-log';
 import { addBeneficiary } from './beneficiaries';
 import { accountsOfPayees } from './payee-accounts';
 
@@ -170,7 +171,6 @@ test('whoever types a new account for a known supplier is asked once, unless its
   // The sheet for a bill's rest, or for what came back, lets its account be typed over.
   expect(await core.bridge.paymentEarlier(id, { ...onPaper, billId: 'rest' })).toContain('New account');
 
-  const bank = addBank('Second', { tolvik_uid: AURELIA });
-  insertRow('bank_wallets', { managed_client_id: bank, accounts: JSON.stringify([{ iban: NEW }]) });
+  saveWalletAccounts(id, [walletAccount({ number: NEW })]);
   expect(await core.bridge.paymentEarlier(id, onPaper)).toBeNull();
 });

@@ -1,6 +1,7 @@
 /** Links the documents whose payment is beyond doubt, and queues the others for a person. */
 import { emit } from '#bridge/events';
 import { eachInSteps, listInSteps, mapInSteps, promptly, type Steps } from '#core/base/steps';
+import { isReceivedAs } from '#core/documents/as-paid';
 import { linkInvoice } from '#core/documents/ingest';
 import type { StoredDocument } from '#core/documents/ingest/stored';
 import { dismissDocument, unlinkDocument } from '#core/documents/links';
@@ -14,7 +15,6 @@ import type { CompanyTransaction } from '#shared/bank-records';
 import { chunk, minBy } from '#shared/collections';
 import { daysBetween } from '#shared/days';
 import { NEVER_PAID } from '#shared/document-kinds';
-import { toCents } from '#shared/money';
 import { txnKey } from '#shared/txn-key';
 import { isKeyOf, isOneOf } from '#shared/values';
 import { billingOf } from './billing';
@@ -155,9 +155,10 @@ function isClearlyNearer(rival: CompanyTransaction, nearest: CompanyTransaction,
   return seriesOf(rival) === seriesOf(nearest) && lead >= CLEAR_LEAD_DAYS;
 }
 
-/** Whether only the bank's fee, which Wise adds to a payment, sets it apart from an invoice that somebody has marked as paid. */
-function isSumWithFee(invoice: DocumentToMatch, { amount, fee }: CompanyTransaction, { wasPaid }: Ledger): boolean {
-  return fee !== null && wasPaid(invoice) && toCents(Math.abs(amount) - fee.amount) === toCents(invoice.total ?? 0);
+/** Whether the payee got just what an invoice asks that somebody has marked as paid, but for the bank's fee or an exchange. */
+function isSumOfMarked(invoice: DocumentToMatch, txn: CompanyTransaction, { wasPaid }: Ledger): boolean {
+  const { total, currency } = invoice;
+  return wasPaid(invoice) && isReceivedAs(txn, { amount: total ?? 0, currency });
 }
 
 /** The one payment that is beyond doubt, among those that are free and of a day that fits. */
@@ -168,13 +169,13 @@ function strongMatch({ invoice, candidates, flags }: QueueItem, ledger: Ledger) 
     .filter(({ reasons }) => reasons.direction > 0)
     .map(({ txn, score, reasons }) => ({
       txn,
-      score: (isSumWithFee(invoice, txn, ledger) ? composite({ ...reasons, amount: 1 }) : score) + SCORE_EPS,
+      score: (isSumOfMarked(invoice, txn, ledger) ? composite({ ...reasons, amount: 1 }) : score) + SCORE_EPS,
       isExact: reasons.amount === 1,
       days: ledger.distance(invoice, txn),
     }))
     .filter(
       ({ txn, days, isExact }) =>
-        days <= (isExact || isSumWithFee(invoice, txn, ledger) ? Number.MAX_VALUE : UNEQUAL_WITHIN_DAYS),
+        days <= (isExact || isSumOfMarked(invoice, txn, ledger) ? Number.MAX_VALUE : UNEQUAL_WITHIN_DAYS),
     )
     .filter(({ txn, isExact }) => ledger.mayBePaidBy(invoice, txn) && isFreeFor(invoice, txn, isExact, ledger));
   const [first] = possible;

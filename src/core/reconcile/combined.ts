@@ -3,7 +3,7 @@
  * another currency. A link is made only where the supplier's open documents and payments allow one reading.
  */
 import type { Steps } from '#core/base/steps';
-import { isReceivedAs, totalAsPaid } from '#core/documents/as-paid';
+import { isRateInto, isReceivedAs, totalAsPaid } from '#core/documents/as-paid';
 import { normVendor } from '#core/documents/consolidate/keys';
 import { tellsInvoice } from '#core/documents/invoice-numbers';
 import { NUMBERED_WITHIN } from '#core/documents/likely-copies';
@@ -31,6 +31,8 @@ const ROUND_UNITS = [1000, 100, 10, 1];
 const LARGEST_TIP = 0.25;
 /** What a payment may come to beside its document after a discount or a fee. */
 export const LEAST_PAID_SHARE = 0.95;
+/** Some banks tell their rate to a few digits only. */
+const ROUNDED_RATE = 0.005;
 /** A slip's own payment has its day. A later one may be of the next visit. */
 const TIPPED_WITHIN = 3;
 /** What the right payment of a slip or an exchanged invoice takes to be shown. Until then a near one proves nothing. */
@@ -124,12 +126,18 @@ function isOfVerySum({ total, currency }: DocumentToMatch, txn: Payment): boolea
   return isExact && isTelling([centsOf(total)], 1, currency);
 }
 
-/** Whether the document comes to the payment by the rate of its day, but for what the bank takes. */
+/**
+ * Whether an exchanged payment comes to the document: by the bank's own rate or, where it tells none, by that of the day, but for what
+ * the bank takes. Of a payment that names the document, as much may also be a discount.
+ */
 function isExchanged(document: DocumentToMatch, txn: Payment): boolean {
-  const { total, currency } = document;
-  const paid = Math.abs(txn.amount);
-  const sum = { total, currency, paid, paid_in: txn.currency, paid_on: txn.date };
-  return scoreCurrency(document, txn) === 0 && (isOfVerySum(document, txn) || totalAsPaid(sum) === paid);
+  const { currency } = document;
+  const [total, paid] = [Math.abs(document.total ?? 0), Math.abs(txn.amount)];
+  if (scoreCurrency(document, txn) !== 0) return false;
+  if (isReceivedAs(txn, { amount: total, currency })) return true;
+  if (isRateInto(currency, txn) && !isNamed(document, txn))
+    return Math.abs(paid * (txn.rate ?? 0) - total) <= total * ROUNDED_RATE;
+  return totalAsPaid({ total, currency, paid, paid_in: txn.currency, paid_on: txn.date }) === paid;
 }
 
 /** Whether the payment is near the document for a reason, and names it or the bank has since shown all that could be nearer. */
@@ -156,14 +164,15 @@ function isNextInTurn(document: DocumentToMatch, txn: Payment, { documents, paym
   );
 }
 
-/** Such as 150 dollars, or 15,000 yen. */
-function isWhole({ amount, currency }: Payment): boolean {
-  return centsOf(amount) % (100 * smallestUnit(currency)) === 0;
+/** Whether the amount shows that it was exchanged. A whole one, such as 150 dollars or 15,000 yen, was mostly asked for as it is. */
+function isPlainlyExchanged(document: DocumentToMatch, txn: Payment): boolean {
+  const isWhole = centsOf(txn.amount) % (100 * smallestUnit(txn.currency)) === 0;
+  return !isWhole || isOfVerySum(document, txn);
 }
 
 /**
- * A whole amount was asked for in its own currency, and of monthly ones the day or the months before must tell. A tip is told
- * from the next visit by its day, and by being alone.
+ * Of monthly payments that were exchanged, the day or the months before must tell. A tip is told from the next visit by its day, and
+ * by being alone.
  */
 function isOwn(document: DocumentToMatch, txn: Payment, party: Party): boolean {
   const others = (within: number) =>
@@ -173,8 +182,8 @@ function isOwn(document: DocumentToMatch, txn: Payment, party: Party): boolean {
     const recurs = others(RECURS_WITHIN).some(
       (other) => scoreDirection(document, other) === 1 && isExchanged(document, other),
     );
-    const isTold = isOfVerySum(document, txn) || !isWhole(txn);
-    return isTold && (!recurs || !isOfAnyMonth(document, txn) || isNextInTurn(document, txn, party));
+    const isOfItsMonth = !recurs || !isOfAnyMonth(document, txn) || isNextInTurn(document, txn, party);
+    return isOfItsMonth && isPlainlyExchanged(document, txn);
   }
   return daysAfter(document, txn) <= TIPPED_WITHIN && others(SHOWN_WITHIN).length === 0;
 }
@@ -190,6 +199,7 @@ function isPossible(document: DocumentToMatch, txn: Payment): boolean {
 /** The bank may know the payee by a trading name or in another script. Then the invoice's number tells, or its very sum. */
 function exchangedFor(document: DocumentToMatch, payments: readonly Payment[]): Payment[] {
   if (!hasDayShape(document.issueDate)) return [];
+  // Of a large ledger, most is too old or wasn't exchanged, which takes the least to see.
   const since = addDays(document.issueDate, -SHOWN_WITHIN);
   return payments.filter(
     (txn) =>
@@ -211,7 +221,7 @@ function lateReadings({ documents, payments, mayBelong, wasPaid }: Party, near: 
       .filter((txn) => mayBelong(document, txn) && isPossible(document, txn))
       .map((txn) => {
         const isLate = daysAfter(document, txn) > SHOWN_WITHIN;
-        const isCertain = isLate && wasPaid(document) && !isWhole(txn);
+        const isCertain = isLate && wasPaid(document) && isPlainlyExchanged(document, txn);
         return { documents: [document], payments: [txn], isCertain };
       }),
   );
@@ -224,12 +234,14 @@ function lateReadings({ documents, payments, mayBelong, wasPaid }: Party, near: 
  */
 function partReadings({ documents, payments, mayBelong, wasPaid }: Party): Reading[] {
   return documents.filter(wasPaid).flatMap((document) => {
-    const own = payments.filter(
-      (txn) => scoreCurrency(document, txn) === 1 && mayBelong(document, txn) && isNamed(document, txn),
-    );
+    const named = payments.filter((txn) => mayBelong(document, txn) && isNamed(document, txn));
+    const [first] = named;
+    if (!first) return [];
+    const own = named.filter(({ currency }) => currency === first.currency);
     // Wise adds its fee to each.
-    const paid = sumBy(own, ({ amount, fee }) => centsOf(amount) - centsOf(fee?.amount ?? 0));
-    const isPossible = paid > 0 && paid <= centsOf(document.total);
+    const paid = sumBy(own, ({ amount, fee }) => centsOf(amount) - centsOf(fee?.amount ?? 0)) / 100;
+    const asked = totalAsPaid({ ...document, paid, paid_in: first.currency, paid_on: first.date });
+    const isPossible = paid > 0 && asked !== null && paid <= Math.abs(asked);
     return isPossible ? { documents: [document], payments: own, isCertain: true, isPart: true } : [];
   });
 }

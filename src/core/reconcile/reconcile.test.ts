@@ -486,6 +486,21 @@ describe('amounts that are no single document’s', () => {
       [[500.8, '2026-06-04'], [1001.4, '2026-06-04'], later],
       [['0'], ['1']],
     ],
+    [
+      'two of nearly one sum, by the bank’s own rate',
+      [
+        { total: 540, currency: 'USD' },
+        { total: 550, currency: 'USD' },
+      ],
+      [[500.8, '2026-06-04', { rate: 1.078275 }], [510.07, '2026-06-04', { rate: 1.078283 }], later],
+      [['0'], ['1']],
+    ],
+    [
+      'dollars, and what the bank has exchanged into a few more of them',
+      [{ total: 540, currency: 'USD' }],
+      [[510.07, '2026-06-04', { rate: 1.078283 }], later],
+      [[]],
+    ],
     ['euros paid in krónur', [{ total: 289 }], [[42_317, '2026-06-04', { currency: 'ISK' }], later], [['0']]],
     ['euros, and a round sum in krónur', [{ total: 289 }], [[42_300, '2026-06-04', { currency: 'ISK' }], later], [[]]],
     [

@@ -175,19 +175,18 @@ function amountOf({ amount, currency }: AmountRow): Pick<Move, 'cents' | 'curren
   return { cents: toCents(Math.abs(amount ?? 0)), currency: currency ?? '' };
 }
 
-/** Some banks list an account without its IBAN, which has its number in it. */
-function isAtOtherBank(partnerAccount: unknown, mcId: number, ownNumbers: OwnNumbers): boolean {
-  const account = compactIban(text(partnerAccount));
-  return ownNumbers.some(([number, bank]) => bank !== mcId && account.includes(number));
+/** The company's banks that hold the account. Some list it without its IBAN, which has its number in it. */
+function banksWith(account: unknown, ownNumbers: OwnNumbers): number[] {
+  const compact = compactIban(text(account));
+  return ownNumbers.flatMap(([number, bank]) => (compact.includes(number) ? bank : []));
 }
 
 function numbersOf(mcIds: readonly number[]): OwnNumbers {
   return mcIds.flatMap((id) => [...storedAccountNumbers(id)].map((number) => [number, id] as const));
 }
 
-/** Whether the account is one at another of the company's banks. */
-export function isAtOwnBank(mcId: number, account: string): boolean {
-  return isAtOtherBank(account, mcId, numbersOf(entityOf(mcId).mcIds));
+export function isOwnAccount(mcId: number, account: string): boolean {
+  return banksWith(account, numbersOf(entityOf(mcId).mcIds)).length > 0;
 }
 
 function toMove(row: MoveRow, ownNumbers: OwnNumbers): Move {
@@ -199,7 +198,7 @@ function toMove(row: MoveRow, ownNumbers: OwnNumbers): Move {
     ...amountOf(row),
     date: row.date,
     party: { partnerName, narrative, reference },
-    isWithOwnBank: isAtOtherBank(partnerAccount, row.managed_client_id, ownNumbers),
+    isWithOwnBank: banksWith(partnerAccount, ownNumbers).some((bank) => bank !== row.managed_client_id),
     hasPaper: row.hasPaper === 1,
   };
 }

@@ -1,4 +1,4 @@
-/** The cash forecast and the funding requests, which the network service works out and keeps. Money is in minor units. */
+/** The cash forecast and the funding requests, which the network service works out and keeps. Money is in hundredths, also of a yen. */
 import type { CashRules } from '../company/rules';
 
 export const CASH_ZOOMS = ['day', 'week', 'month'] as const;

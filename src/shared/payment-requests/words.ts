@@ -21,7 +21,7 @@ const FIXED_SENTENCES: Record<number, string> = {
 
 /** Said when the service has no message of its own, which would be more exact. */
 const FALLBACK_SENTENCES: Record<number, string> = {
-  2706: 'Publish your receiving account on Tolvik first (Pay by UID) — a request needs it',
+  2706: 'Publish your receiving account on Tolvik first (Pay by UID) — a request needs it. You find it in Bank, under “Account holder”',
   2707: 'Above the company’s QR limit — a manager or an owner approves it first',
   2709: 'Your role in this company does not ask for payments — ask a manager',
   2710: 'The payee of a Tolvik payment request comes from Tolvik — it can’t be changed',

@@ -2,7 +2,7 @@
 
 import { eachInSteps, type Steps } from '#core/base/steps';
 import { isWagesPaper } from '#core/documents/rights';
-import { billsOfDocuments, paidBillReader } from '#core/payments/bills/filing/papers';
+import { billsOfDocuments, paidBillReader, termsOf } from '#core/payments/bills/filing/papers';
 import { proformasInvoiced } from '#core/payments/bills/filing/proformas';
 import { matchedTo, withoutOwn } from '#core/payments/earlier/ledger';
 import { type PaymentRow, wasReturned } from '#core/payments/records';
@@ -11,7 +11,7 @@ import { keptStates } from '#core/sharing/objects';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { companyUidOf } from '#core/store/managed-clients';
-import { budgetOf, moneyOf, payeeOf, vatOf } from '#shared/bills/blocks';
+import { budgetOf, payeeOf } from '#shared/bills/blocks';
 import { printedTotal } from '#shared/bills/conversions';
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import { billForDate, concerns } from '#shared/budget/report/days';
@@ -22,7 +22,7 @@ import { toCents } from '#shared/money';
 import { bareBill } from '#shared/provisioning/ids';
 import type { Billed } from '#shared/provisioning/order/billed';
 import { joinPresent } from '#shared/text';
-import { integerOrNull, type JsonRecord, oneOf, record, records, text } from '#shared/values';
+import { integerOrNull, type JsonRecord, oneOf, record, text } from '#shared/values';
 import { inPlan } from '../network/rates';
 import { periodsOf } from '../store';
 import type { MoneyWindow } from './money';
@@ -52,13 +52,11 @@ export interface BillPaidBy {
 }
 
 /** As the log told it last. */
-interface LoggedBill {
+interface LoggedBill extends ReturnType<typeof termsOf> {
   object: string;
   /** Its id in To Pay. */
   bill: string;
   state: string;
-  approvals: JsonRecord[];
-  money: ReturnType<typeof moneyOf>;
   /** What it costs less than it asks, in hundredths. The goods of its order are billed all the same. */
   credited: number;
   told: JsonRecord;
@@ -75,9 +73,7 @@ function asItStands(bill: LoggedBill, { rest, whole, credited }: BillSums): Logg
 function loggedBills(primary: number): LoggedBill[] {
   const logged = keptStates(companyUidOf(primary), 'bill').map(({ object, state: told }) => {
     const state = text(told.state) || 'received';
-    const approvals = records(told.approvals);
-    const [money, vat] = [moneyOf(record(told.money)), vatOf(record(told.vat))];
-    return { object, bill: bareBill(object), state, approvals, money, vat, credited: 0, told };
+    return { object, bill: bareBill(object), state, ...termsOf(told), credited: 0, told };
   });
   const sums = sumsOfBills(primary, logged);
   return logged.flatMap((bill) => {
@@ -91,7 +87,7 @@ function loggedBills(primary: number): LoggedBill[] {
  * counts there. So does the scan of a payslip, which counts with the pay.
  */
 function billItem(
-  { object: target, bill, state, money, credited, told }: LoggedBill,
+  { object: target, bill, state, money, vat, credited, told }: LoggedBill,
   window: MoneyWindow,
   periodStarts: Map<string, string>,
   dayOfOrder: DayOfOrder,
@@ -128,7 +124,7 @@ function billItem(
     landed,
     invoice_number: money.invoiceNumber,
     is_proforma: told.kind === 'proforma',
-    printed_minor: toCents(printedTotal(vatOf(record(told.vat))) ?? 0),
+    printed_minor: toCents(printedTotal(vat) ?? 0),
     repeats: oneOf(told.kind, ['receipt', 'statement']),
     open: { bill },
   };

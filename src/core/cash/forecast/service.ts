@@ -24,7 +24,7 @@ export const WORDS = {
   2930: 'Confirm with Touch ID or your passkey first.',
   2095: 'Your role on this yacht does not include this.',
   2915: 'The cash rules are changed by a person who manages people.',
-  2706: 'Publish your receiving account on Tolvik first.',
+  2706: 'Publish your receiving account on Tolvik first. You find it in Bank, under “Account holder”.',
 };
 
 /** A company as the signed-in person asks for it. Both uids are in lower case. */

@@ -1,4 +1,5 @@
 /** What was bought by card and is billed together, as a month's fuel often is. The payments have no other paper, or each its own slip. */
+import { range, sumBy } from '#shared/collections';
 import { addDays } from '#shared/days';
 import { toCents } from '#shared/money';
 import { compareText } from '#shared/text';
@@ -12,7 +13,7 @@ const BILLED_WITHIN = 46;
 
 type Purchase = Pick<Sent, 'day' | 'left' | 'currency' | 'isAtTill'>;
 
-/** Whether a bill of that day may part them: by its own day, or by a month's end. Banks list some purchases late. */
+/** Whether a bill of that day may end between the two: on its own day, or at a month's end. Banks list some purchases late. */
 function mayPart(issued: string, last: Purchase | undefined, next: Purchase | undefined): boolean {
   if (!last || !next) return true;
   const [day, nextDay] = [text(last.day), text(next.day)];
@@ -30,16 +31,12 @@ export function billedTogether<Bought extends Purchase>(
 ): Bought[] {
   const [from, to] = [addDays(issued, -BILLED_WITHIN), addDays(issued, LISTED_WITHIN)];
   const bought = paid
-    .filter(({ isAtTill, left, day, ...own }) => isAtTill && left > 0 && own.currency === currency && text(day) <= to)
+    .filter((each) => each.isAtTill && each.left > 0 && each.currency === currency && text(each.day) <= to)
     .sort((one, other) => compareText(text(one.day), text(other.day)));
-  const rows = bought.flatMap((last, end) => {
-    if (!mayPart(issued, last, bought[end + 1])) return [];
-    let open = toCents(amount);
-    let start = end + 1;
-    while (open > 0 && start > 0) open -= toCents(bought[--start]?.left ?? 0);
-    const row = bought.slice(start, end + 1);
-    const isWhole = text(row[0]?.day) >= from && mayPart(issued, bought[start - 1], row[0]);
-    return open === 0 && row.length > 1 && isWhole ? [row] : [];
-  });
+  const partings = range(bought.length + 1).filter((place) => mayPart(issued, bought[place - 1], bought[place]));
+  const starts = partings.filter((place) => text(bought[place]?.day) >= from);
+  const rows = partings
+    .flatMap((end) => starts.filter((start) => end - start > 1).map((start) => bought.slice(start, end)))
+    .filter((row) => sumBy(row, ({ left }) => toCents(left)) === toCents(amount));
   return rows.findLast((row) => text(row.at(-1)?.day) <= issued) ?? rows[0] ?? [];
 }

@@ -180,6 +180,12 @@ test.each<[expected: 'refused' | 'asked' | 'paid', name: string, earlier: Earlie
     { paper: paper('RB-1001', 6, { total: 289 }) },
   ],
   [
+    'asked',
+    'dollars that a card paid at a rate much dearer than the day’s',
+    [{ paid: 5, by: 'card', words: 'Purchase', payee: 'OMV 4471', amount: 482.97, rate: 1.02 }],
+    { paper: paper('RB-1001', 6, { total: 492.63, currency: 'USD' }) },
+  ],
+  [
     'paid',
     'dollars, of which another got the same number of lei',
     [{ paid: 5, by: 'card', words: 'Purchase', payee: 'OMV 4471', amount: 43.84, rate: 5.038093 }],
@@ -745,7 +751,9 @@ test.each<[expected: 'refused' | 'asked' | 'paid', name: string, earlier: Earlie
     const { currency } = draft;
     const { paid, rate = null } = payment;
     const fee = payment.fee ? { amount: payment.fee, currency } : null;
-    addPayment(mcId, key, draft.amount, { currency, date: day(paid), narrative, rate, fee, ...payee });
+    // Some banks call a purchase abroad an exchange.
+    const isExchange = rate !== null && payment.by === 'card';
+    addPayment(mcId, key, draft.amount, { currency, date: day(paid), narrative, rate, fee, isExchange, ...payee });
     for (const id of [draft.sourceInvoiceId, documentOf(payment.matched)]) if (id) linkDocument(id, key);
     payment.unmatched?.forEach(documentOf);
   }

@@ -4,7 +4,7 @@ import { documentRow } from '#core/documents/rows';
 import { doubtsOfPay } from '#core/payroll/sent/doubts';
 import { isToPayee, paidElsewhere } from '#core/payroll/sent/pay';
 import { companyNameOf, primaryOf } from '#core/store/companies';
-import { isAtOwnBank } from '#core/store/own-transfers';
+import { isOwnAccount } from '#core/store/own-transfers';
 import { otherAddressee } from '#core/vat/company-identity';
 import { accountCaution, wrongIban } from '#shared/bills/cautions';
 import { addDays, utcDay } from '#shared/days';
@@ -65,7 +65,7 @@ export function accountNews(owed: Owed, itself: PaymentRow | null): News | null 
 function supplierNews({ mcId, paper, sourceInvoiceId, ...owed }: Owed, itself: PaymentRow | null): News | null {
   const { beneficiaryName: payee, beneficiaryIban: iban } = owed;
   if (itself || paper || !payee || !iban || wrongIban(iban)) return null;
-  if (isAtOwnBank(mcId, iban) || isToPayee(primaryOf(mcId), { beneficiaryIban: iban, sourceInvoiceId })) return null;
+  if (isOwnAccount(mcId, iban) || isToPayee(primaryOf(mcId), { beneficiaryIban: iban, sourceInvoiceId })) return null;
   const words = accountCaution({ payee, iban, accountsBefore: accountsOfPayees(mcId)(payee) });
   const document = words && sourceInvoiceId ? getInvoice(sourceInvoiceId) : null;
   const wasShown = document && accountsToChoose(document).some((account) => account.iban === compactIban(iban));

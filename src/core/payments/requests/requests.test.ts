@@ -24,7 +24,8 @@ test('a request is refused until the account is published, then lands in the oth
   expect(await clock.run(bridge.payreqCreate(mcId, input))).toEqual({
     ok: false,
     code: 2706,
-    error: 'Publish your receiving account on Tolvik first (Pay by UID) — a request needs it',
+    error:
+      'Publish your receiving account on Tolvik first (Pay by UID) — a request needs it. You find it in Bank, under “Account holder”',
   });
 
   publishAccount(core);

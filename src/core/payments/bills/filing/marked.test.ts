@@ -153,6 +153,16 @@ test.each([
   },
 );
 
+test('a bill in dollars is matched to both parts that were paid from euros and name it, so the next isn’t asked about', async () => {
+  const { core, mcId, approve, mark, paidBy } = await start();
+  keepRates({ latest: null, tables: { '2026-06-15': { USD: '1.087' } } });
+  for (const part of ['first', 'second']) addPayment(mcId, part, 545.3, { ...TO, narrative: `KM-6120 ${part} half` });
+  await mark(await approve({ number: 'KM-6120', currency: 'USD' }));
+  expect(['first', 'second'].map(paidBy)).toEqual([['KM-6120'], ['KM-6120']]);
+  const next = await approve({ number: 'KM-6121', total: 592.74, currency: 'USD' });
+  expect(await core.clock.run(core.bridge.billGet(mcId, next))).toMatchObject({ bill: { state: 'approved' } });
+});
+
 test('of two monthly bills that were paid from dollars when they were due, neither takes the other’s payment', async () => {
   const { mcId, approve, mark, paidBy } = await start();
   keepRates({ latest: null, tables: { '2026-05-15': { USD: '1.087' }, '2026-06-15': { USD: '1.087' } } });

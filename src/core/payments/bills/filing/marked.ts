@@ -47,15 +47,13 @@ function isLike(one: Paying, other: Paying): boolean {
 
 const lastDayOf = (markedOn: string) => addDays(markedOn, LISTED_WITHIN);
 
-interface MarkedPaper {
-  markedOn: string;
+type MarkedBill = ReturnType<typeof billsPaidOutside>[number] & {
   /** The number that its payment has to name, where that may be another bill's. */
   mustName: string | null;
-  invoiceNumber: string | null;
-}
+};
 
-/** By document. */
-function markedPapers(primary: number): Map<number, MarkedPaper> {
+/** By document, while that has no payment. */
+function openMarkedBills(primary: number): Map<number, MarkedBill> {
   const since = addDays(utcDay(), -LOOKED_FOR);
   // A payslip that was scanned as a bill is matched with the pay.
   const marked = billsPaidOutside(primary).filter(
@@ -64,17 +62,16 @@ function markedPapers(primary: number): Map<number, MarkedPaper> {
   );
   // A bill that nobody has marked yet has no document that could keep its payment from them. Next month's is issued later.
   const open = marked.length > 0 ? askedByBills(primary).filter(({ isOpen }) => isOpen) : [];
-  const papers = new Map(
+  const byId = new Map(
     marked.map((bill) => {
-      const { markedOn, invoiceNumber } = bill;
-      const rival = open.find((other) => text(other.issueDate) <= lastDayOf(markedOn) && isLike(bill, other));
-      return [bill.bill, { markedOn, mustName: rival ? text(invoiceNumber) : null, invoiceNumber }];
+      const rival = open.find((other) => text(other.issueDate) <= lastDayOf(bill.markedOn) && isLike(bill, other));
+      return [bill.bill, { ...bill, mustName: rival ? text(bill.invoiceNumber) : null }];
     }),
   );
   return new Map(
-    [...billsOfDocuments(primary)].flatMap(([id, bill]) => {
-      const paper = papers.get(bill);
-      return paper && isStillOpen(id) ? [[id, paper]] : [];
+    [...billsOfDocuments(primary)].flatMap(([documentId, id]) => {
+      const bill = byId.get(id);
+      return bill && isStillOpen(documentId) ? [[documentId, bill]] : [];
     }),
   );
 }
@@ -91,7 +88,7 @@ function tiedPayments(primary: number): Set<string> {
 /** Tells which payments can be those of a marked bill. */
 function paymentTest(primary: number) {
   const tied = tiedPayments(primary);
-  return ({ markedOn, mustName }: MarkedPaper) =>
+  return ({ markedOn, mustName }: MarkedBill) =>
     ({ bankMc, id, date, ...txn }: CompanyTransaction): boolean => {
       if (text(date) > lastDayOf(markedOn) || tied.has(txnKey(bankMc, id))) return false;
       if (mustName !== null && !tellsInvoice(joinPresent([txn.narrative, txn.reference]), mustName)) return false;
@@ -102,7 +99,7 @@ function paymentTest(primary: number) {
 }
 
 /** People mark most bills within days of paying them. */
-function madeWhenMarked({ markedOn, invoiceNumber }: MarkedPaper) {
+function madeWhenMarked({ markedOn, invoiceNumber }: MarkedBill) {
   return (txn: CompanyTransaction): boolean =>
     text(txn.date) >= addDays(markedOn, -MARKED_WITHIN) && !quotesAnother(txn, invoiceNumber);
 }
@@ -134,14 +131,12 @@ export function matchPaidAnew(primary: number): void {
 }
 
 /** A bill for what was bought by card before has no payment of its sum, so each purchase is matched to it. */
-function* matchBoughtByCard(primary: number, papers: ReadonlyMap<number, MarkedPaper>): Steps {
-  const [billOf, bills] = [billsOfDocuments(primary), billsPaidOutside(primary)];
-  for (const [documentId, { markedOn }] of papers) {
-    const bill = bills.find((each) => each.bill === billOf.get(documentId));
-    if (!bill?.issueDate || bill.isProforma || !isStillOpen(documentId)) continue;
+function* matchBoughtByCard(primary: number, marked: ReadonlyMap<number, MarkedBill>): Steps {
+  for (const [documentId, bill] of marked) {
+    if (!bill.issueDate || bill.isProforma || !isStillOpen(documentId)) continue;
     const owed = { ...bill, paperType: 'invoice', issued: bill.issueDate };
     const bought = sentTo(primary, owed, addDays(bill.issueDate, -LOOKED_FOR))
-      .filter(({ day }) => text(day) <= lastDayOf(markedOn))
+      .filter(({ day }) => text(day) <= lastDayOf(bill.markedOn))
       .map((payment) => ({ ...payment, isAtTill: Boolean(payment.txn.cardLast4) }));
     for (const { mcId, key, left, currency } of billedTogether(owed, bill.issueDate, bought)) {
       const part = { allocatedAmount: left, allocatedCurrency: currency };
@@ -155,18 +150,18 @@ function* matchBoughtByCard(primary: number, papers: ReadonlyMap<number, MarkedP
 export async function matchMarkedBills(primary: number): Promise<void> {
   if (!hasRole(primary, 'docs.add')) return;
   matchPaidAnew(primary);
-  const papers = markedPapers(primary);
-  if (papers.size === 0) return;
+  const marked = openMarkedBills(primary);
+  if (marked.size === 0) return;
   // Most readings bring nothing new, and looking through a large ledger takes seconds.
-  const found = JSON.stringify([...papers, shownPayments(primary)]);
+  const found = JSON.stringify([...marked, shownPayments(primary)]);
   if (lookedAt().get(primary) === found) return;
   lookedAt().set(primary, found);
   const mayHavePaid = paymentTest(primary);
   const only = new Map(
-    [...papers].map(([id, paper]) => [id, { mayBePaidBy: mayHavePaid(paper), isOfThen: madeWhenMarked(paper) }]),
+    [...marked].map(([id, bill]) => [id, { mayBePaidBy: mayHavePaid(bill), isOfThen: madeWhenMarked(bill) }]),
   );
   await autoReconcile(primary, { only });
-  await promptly(matchBoughtByCard(primary, papers));
+  await promptly(matchBoughtByCard(primary, marked));
 }
 
 /** The payment is mostly there before somebody marks its bill. */

@@ -5,7 +5,7 @@ import { SEPARATE_DOCUMENTS } from '#core/documents/links/decisions';
 import { hasFiledBills } from '#core/documents/record-facts';
 import type { DocumentRow } from '#core/documents/rows';
 import { keptStates, priorState } from '#core/sharing/objects';
-import { scopeSql } from '#core/store/companies';
+import { primaryOf, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { companyUidOf } from '#core/store/managed-clients';
 import { untilWritten } from '#core/store/until-written';
@@ -200,6 +200,24 @@ export function billState(primary: number, bill: string): string | null {
   return textOrNull(toldOf(primary, bill).state);
 }
 
+/**
+ * Those of these documents with which people began to pay a bill that they then rejected, and which nothing has paid since. To a
+ * colleague's device such a paper comes as any other, so only the log tells whose it is.
+ */
+export function papersOfRejected(invoiceIds: readonly number[]): ReadonlySet<number> {
+  const unpaid = sql<{ id: number; mcId: number }>(`
+    SELECT id, managed_client_id AS mcId FROM parsed_invoices
+    WHERE id IN (SELECT value FROM json_each(?)) AND id IN (SELECT source_invoice_id FROM outgoing_payments)
+      AND id NOT IN (SELECT invoice_id FROM document_links WHERE status = 'active')
+  `).all(JSON.stringify(invoiceIds));
+  const rejected = unpaid.filter(({ id, mcId }) => {
+    const primary = primaryOf(mcId);
+    const bill = billsOfDocuments(primary).get(id);
+    return bill !== undefined && isOneOf(billState(primary, bill), DROPPED_BILLS);
+  });
+  return new Set(rejected.map(({ id }) => id));
+}
+
 /** Whether the service calls the bill paid, by whatever means. */
 export function isBillPaid(primary: number, bill: string): boolean {
   return isPaid(toldOf(primary, bill).state);
@@ -210,6 +228,11 @@ interface BillTerms {
   money: Pick<BillMoney, 'amount' | 'currency' | 'issueDate'>;
   vat: BillVat | null;
   approvals: readonly { at?: unknown; covers?: unknown }[];
+}
+
+/** As the log tells them. */
+export function termsOf(told: JsonRecord) {
+  return { money: moneyOf(record(told.money)), vat: vatOf(record(told.vat)), approvals: records(told.approvals) };
 }
 
 /**
@@ -235,10 +258,8 @@ export function sumOfBill(
 
 /** As the log told it last. */
 export function billSum(primary: number, bill: string, document: Parameters<typeof sumOfBill>[1]): BillSum | null {
-  const told = toldOf(primary, bill);
-  const money = moneyOf(record(told.money));
-  const terms = { money, vat: vatOf(record(told.vat)), approvals: records(told.approvals) };
-  return money.amount && money.currency ? sumOfBill(terms, document) : null;
+  const terms = termsOf(toldOf(primary, bill));
+  return terms.money.amount && terms.money.currency ? sumOfBill(terms, document) : null;
 }
 
 /** Whose invoice of which day it is. Null until the log has told of the bill. */

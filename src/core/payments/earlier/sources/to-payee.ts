@@ -76,8 +76,8 @@ function mayBeForThis({ mcId, day }: LedgerPayment, says: Paying, paper: Matched
 function leftOf(payment: LedgerPayment, says: Paying, wanted: Payee): number {
   const { mcId, key, amount, currency, day } = payment;
   const papers = sql<MatchedPaper>(
-    `SELECT document.id, coalesce(allocated_amount, total, ?) AS amount, currency, document_type, invoice_number,
-       content_sha256, file_hash, created_by
+    `SELECT document.id, coalesce(allocated_amount, total, ?) AS amount, coalesce(allocated_currency, currency) AS currency,
+       document_type, invoice_number, content_sha256, file_hash, created_by
      FROM document_links AS link JOIN parsed_invoices AS document ON document.id = link.invoice_id
      WHERE link.managed_client_id = ? AND transfer_id = ? AND status = 'active' AND role IN ('invoice', 'receipt')`,
   ).all(amount, mcId, key);

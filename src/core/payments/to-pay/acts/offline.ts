@@ -1,7 +1,8 @@
 import { SERVICE_NAME } from '#shared/addresses';
 import { type Failure, failed } from '../../bills/client/transport';
 
-/** `what` waits until the person is online: "the question goes". */
+/** `what` can only be done online: "the question goes". It isn't kept, so the person has to know that they do it again. */
 export function offline(what: string): Failure {
-  return { ...failed(`No connection to ${SERVICE_NAME} — ${what} when you are online.`), offline: true };
+  const error = `No connection to ${SERVICE_NAME} — ${what} when you are online. Nothing was sent, so try again then.`;
+  return { ...failed(error), offline: true };
 }
