@@ -5,6 +5,7 @@ import { txnQzid } from '#core/sharing/program-ids';
 import { databaseNow, sql, transaction } from '#core/store/db';
 import type { BankTransaction, ComplianceStatus, Direction, StoredTransaction, WalletKind } from '#shared/bank-records';
 import type { CategorySource } from '#shared/categories';
+import { CARD_SETTLEMENT } from '#shared/spending';
 import { DETAIL_FIELDS } from '#shared/transfer-detail';
 import { isPresent, isRecord, type JsonRecord, list, parseJson, recordOrNull } from '#shared/values';
 import { bankQzidOf } from './bank-ids';
@@ -199,6 +200,19 @@ export function getUncategorized(mcId: number, limit = 5000, offset = 0): KeyedT
 export function storedRecordOf(mcId: number, key: string): BankTransaction | null {
   const data = storedTextOf(mcId, key);
   return data ? parseStoredOrNull(data) : null;
+}
+
+const CARD_FACTS = ['cardLast4', 'walletLabel', 'cardSettlement', 'cardTypeLocator', 'paymentCardTypeId'] as const;
+type CardFacts = Pick<BankTransaction, (typeof CARD_FACTS)[number]>;
+
+/** What the bank told of a card with its latest payment, also once it no longer lists the card. */
+export function cardThatPaid(mcId: number, lastDigits: string): CardFacts | null {
+  // The label comes off the index. Looking for the digits in the records would parse them all.
+  const query = `
+    SELECT ${CARD_FACTS.map((fact) => `data ->> '${fact}' AS ${fact}`).join(', ')} FROM bank_transactions
+    WHERE managed_client_id = ? AND wallet_kind = 'card' AND wallet_label LIKE '%' || ? AND ${CARD_SETTLEMENT} IS NOT NULL
+    ORDER BY date DESC, time DESC LIMIT 1`;
+  return sql<CardFacts>(query).get(mcId, lastDigits) ?? null;
 }
 
 /** Null when the transaction is not stored. */

@@ -17,7 +17,7 @@ export function combineRows(rows: BankTransaction[], cards: WalletCard[] | null)
   function stamp(row: BankTransaction): BankTransaction {
     if (row.walletKind !== 'card') return stampAccountWallet(row);
     if (!cards) return row;
-    const digits = row.cardLast4 || lastDigits(row.walletLabel) || lastDigits(row.accountName);
+    const digits = cardDigitsOf(row);
     const card = digits ? cardsByDigits.get(digits) : undefined;
     return card ? stampCardWallet(row, card) : stampAccountWallet(row);
   }
@@ -39,6 +39,11 @@ function withoutVoidMoney(rows: BankTransaction[]): BankTransaction[] {
     // The bank's balance was told before the money was back.
     return { ...row, direction: 'neutral', amount: 0, balanceAfter: null, narrative };
   });
+}
+
+/** Some rows tell them only in a name. */
+export function cardDigitsOf({ cardLast4, walletLabel, accountName }: BankTransaction): string | null {
+  return cardLast4 || lastDigits(walletLabel) || lastDigits(accountName);
 }
 
 function lastDigits(label: string | null): string | null {

@@ -13,11 +13,12 @@ import {
 } from '#core/ledger/history-state';
 import { movementsRead } from '#core/ledger/settled-balances';
 import { countStored } from '#core/ledger/transaction-lists';
-import { keyOf, storedRecordOf, upsertTransactions } from '#core/ledger/transactions';
+import { cardThatPaid, keyOf, storedRecordOf, upsertTransactions } from '#core/ledger/transactions';
 import { followRead } from '#core/payments/settle';
 import { SingleFlights } from '#shared/async';
 import type { BankTransaction, LackedDays, TransactionPage } from '#shared/bank-records';
 import { now } from '#shared/clock';
+import { getOrCreate } from '#shared/collections';
 import { DAY_MS, utcDay } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { numberOr, record } from '#shared/values';
@@ -26,7 +27,7 @@ import { copyOrThrow, readCache, txnKey } from '../read-cache';
 import type { BankId, HistorySync, ListParams, SyncOptions } from '../records';
 import { asLook } from '../request-budget';
 import { ensureProfileId, getKnownCards } from './accounts';
-import { combineRows } from './combine';
+import { cardDigitsOf, combineRows } from './combine';
 import { fmtBankDate, toBankDate } from './dates';
 import { normalizeTransaction } from './normalize';
 import { apiPath, withQuery } from './paths';
@@ -157,17 +158,19 @@ async function buildCombinedList(mcId: number, params: ListParams): Promise<Bank
 }
 
 async function withWallets(mcId: number, rows: BankTransaction[]): Promise<BankTransaction[]> {
-  const combined = combineRows(rows, await getKnownCards(mcId).catch(() => null));
-  return combined.map((row) => withFormerCard(mcId, row));
+  return withFormerCards(mcId, combineRows(rows, await getKnownCards(mcId).catch(() => null)));
 }
 
-/** The bank lists active cards only. What is stored of one that was replaced since still holds for its payments. */
-function withFormerCard(mcId: number, row: BankTransaction): BankTransaction {
-  if (row.walletKind !== 'card' || row.cardSettlement) return row;
-  const stored = storedRecordOf(mcId, keyOf(row));
-  if (!stored?.cardSettlement) return row;
-  const { walletLabel, cardSettlement, cardTypeLocator, paymentCardTypeId } = stored;
-  return { ...row, walletLabel, cardSettlement, cardTypeLocator, paymentCardTypeId };
+/**
+ * The bank lists active cards only. What the ledger knows of one that was closed since still holds for its payments, also for the last
+ * ones, which are read after that.
+ */
+function withFormerCards(mcId: number, rows: BankTransaction[]): BankTransaction[] {
+  const known = new Map<string, ReturnType<typeof cardThatPaid>>();
+  return rows.map((row) => {
+    const digits = row.walletKind === 'card' && !row.cardSettlement ? cardDigitsOf(row) : null;
+    return digits ? { ...row, ...getOrCreate(known, digits, () => cardThatPaid(mcId, digits)) } : row;
+  });
 }
 
 /** Null when the bank did not give it. An earlier copy beside newer pages would hide what has come between them. */

@@ -146,11 +146,19 @@ describe('history', () => {
     await run(router.syncBankHistory(id));
     expect(core.sandbox.requests('cards/active')).toHaveLength(1);
 
-    // Once this one is replaced, the bank no longer lists it.
+    // Once this one is replaced, the bank no longer lists it. Its last payment is read only then.
     holder.state.cards.length = 0;
+    const last = { account: EUR_ACCOUNT.number, date: '2026-06-02', amount: -5, card: '4417' };
+    holder.addRows([
+      { ...last, id: 8 },
+      { ...last, id: 9, raw: { card_l4d: null, account_name: '4111 **** 4417' } },
+    ]);
     await run(router.getCards(id));
     await run(router.syncBankHistory(id));
-    expect(getStoredOne(id, 7)).toMatchObject({ walletLabel: 'Debit Visa · 4111 **** 4417', cardSettlement: 'debit' });
+    for (const payment of [7, 8, 9]) {
+      const card = { walletLabel: 'Debit Visa · 4111 **** 4417', cardSettlement: 'debit', paymentCardTypeId: 2 };
+      expect(getStoredOne(id, payment)).toMatchObject(card);
+    }
   });
 
   test('the latest movements take one request where the ledger reaches them, and else as many as all', async () => {

@@ -36,6 +36,8 @@ function judged(transferId: string): string {
   return [status, detail?.rule].join(' ').trim();
 }
 
+const WITHOUT_NUMBER = { fiscal_verdict: 'invalid', fiscal_flags: '["supplier-tax-number"]' } as const;
+
 test.each<[expected: string, documents: DocumentColumns[]]>([
   ['complete', [{ total: 99.6 }]],
   ['complete', [{ total: 99.5 }]],
@@ -48,6 +50,9 @@ test.each<[expected: string, documents: DocumentColumns[]]>([
   ['unverified fiscal-review', [{ fiscal_verdict: 'review' }]],
   ['unverified ai-discrepancy', [{ ai_discrepancies: '[{"severity":"high"}]' }]],
   ['missing', [{ fiscal_verdict: 'invalid' }, { document_type: 'credit_note' }]],
+  ['missing', [{ ...WITHOUT_NUMBER, supplier_country: 'MC' }]],
+  ['complete', [{ ...WITHOUT_NUMBER, supplier_country: 'AG' }]],
+  ['complete', [{ ...WITHOUT_NUMBER, currency: 'XCD' }]],
 ])('a payment of 100 is %s with %j', (expected, documents) => {
   addPayment(mcId, 't');
   for (const columns of documents) linkDocument(addDocument(mcId, columns), 't');
@@ -68,6 +73,18 @@ test('a document allocated beyond its total unsettles every payment it covers', 
   linkDocument(id, addPayment(mcId, 'a', 80), { allocatedAmount: 80 });
   linkDocument(id, addPayment(mcId, 'b', 40), { allocatedAmount: 40 });
   expect(['a', 'b'].map(judged)).toEqual(['unverified verification-failed', 'unverified verification-failed']);
+});
+
+test('more dollars than the document asks in euros are not too many', () => {
+  const allocated = { allocatedAmount: 110, allocatedCurrency: 'USD' };
+  linkDocument(addDocument(mcId), addPayment(mcId, 'dollars', 110, { currency: 'USD' }), allocated);
+  expect(judged('dollars')).toBe('complete');
+});
+
+test('a slip in euros from Saint-Barthélemy documents its payment, as the bank tells where the shop is', () => {
+  linkDocument(addDocument(mcId, WITHOUT_NUMBER), addPayment(mcId, 'there', 100, { merchantCountry: 'BL' }));
+  linkDocument(addDocument(mcId, WITHOUT_NUMBER), addPayment(mcId, 'in Antibes', 100, { merchantCountry: 'FR' }));
+  expect(['there', 'in Antibes'].map(judged)).toEqual(['complete', 'missing']);
 });
 
 test('own money needs no document, and a name that normalises to nothing exempts nobody', async () => {

@@ -10,12 +10,15 @@ import { entityMcIds, primaryOf } from '#core/store/companies';
 import { databaseNow, fromSnapshot, sql, transaction } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import { ownTransferSteps } from '#core/store/own-transfers';
+import { OF_EU_INVOICES } from '#core/vat/fiscal-validity';
+import { lookupVatCountry, VAT_CURRENCIES } from '#core/vat/law/countries';
+import { vatCountryOf } from '#core/vat/law/territories';
 import { SerialQueues } from '#shared/async';
 import type { ComplianceStatus } from '#shared/bank-records';
 import type { Cancel } from '#shared/clock';
 import { chunk, getOrCreate, sumBy } from '#shared/collections';
 import { txnKey } from '#shared/txn-key';
-import { parseJson, records, text, trimmedOrNull } from '#shared/values';
+import { parseJson, records, text, texts, trimmedOrNull } from '#shared/values';
 import { type PaidSum, totalAsPaid } from '../as-paid';
 import { setLinksChangedListener } from '../links/notices';
 import { type VerdictColumns, verdictOfRow } from '../links/verdict';
@@ -39,7 +42,7 @@ const ROWS_PER_STEP = 1000;
 type CoverRow = VerdictColumns &
   PaidSum &
   Pick<LinkRow, 'transfer_id' | 'invoice_id' | 'role' | 'allocated_amount' | 'verify_status'> &
-  Pick<DocumentRow, 'fiscal_flags' | 'ai_discrepancies'>;
+  Pick<DocumentRow, 'fiscal_flags' | 'ai_discrepancies' | 'supplier_country'> & { merchant_country: string | null };
 
 type JudgedRow = Case['row'] &
   Pick<TransactionRow, 'transfer_id' | 'compliance_status' | 'compliance_detail'> & {
@@ -69,9 +72,25 @@ function findOverAllocatedInvoices(mcId: number): Set<number> {
     FROM document_links AS link JOIN parsed_invoices AS doc ON doc.id = link.invoice_id
     WHERE link.managed_client_id = ? AND link.status = 'active'
       AND link.allocated_amount IS NOT NULL AND doc.total IS NOT NULL
+      AND (link.allocated_currency = doc.currency) IS NOT FALSE
     GROUP BY doc.id
   `).all(mcId);
   return new Set(documents.filter(({ allocated, total }) => isOverAllocated(allocated, total)).map(({ id }) => id));
+}
+
+const isOutsideVat = (country: string | null) => Boolean(country) && !lookupVatCountry(vatCountryOf(country));
+
+/**
+ * Shops in Antigua or Florida have no VAT number, and nobody gets their sales tax back. So their slips need not be VAT invoices. Of one
+ * that the crew has sent by phone only the bank and the currency tell where it is from.
+ */
+function isFromOutsideVat(row: CoverRow): boolean {
+  const { supplier_country, merchant_country, currency } = row;
+  const isOutside = supplier_country
+    ? isOutsideVat(supplier_country)
+    : isOutsideVat(merchant_country) || (currency && !VAT_CURRENCIES.has(currency));
+  if (!isOutside || !row.fiscal_verdict) return false;
+  return texts(parseJson(row.fiscal_flags)).every((flag) => OF_EU_INVOICES.has(flag));
 }
 
 function* loadActiveLinks(mcId: number): Steps<Map<string, Cover[]>> {
@@ -80,7 +99,8 @@ function* loadActiveLinks(mcId: number): Steps<Map<string, Cover[]>> {
     SELECT link.transfer_id, link.invoice_id, link.role, link.allocated_amount, link.verify_status,
       doc.total, doc.document_type, doc.fiscal_valid, doc.fiscal_verdict, doc.fiscal_flags,
       doc.supplier_vat_id, doc.invoice_number, doc.vat_claim_status, doc.ai_discrepancies, doc.currency,
-      txn.amount AS paid, txn.currency AS paid_in, txn.date AS paid_on
+      doc.supplier_country, txn.amount AS paid, txn.currency AS paid_in, txn.date AS paid_on,
+      CASE WHEN doc.supplier_country IS NULL AND json_valid(txn.data) THEN txn.data ->> 'merchantCountry' END AS merchant_country
     FROM document_links AS link JOIN parsed_invoices AS doc ON doc.id = link.invoice_id
     LEFT JOIN bank_transactions AS txn USING (managed_client_id, transfer_id)
     WHERE link.managed_client_id = ? AND link.status = 'active'
@@ -91,7 +111,7 @@ function* loadActiveLinks(mcId: number): Steps<Map<string, Cover[]>> {
       role: row.role,
       allocated: row.allocated_amount,
       total: totalAsPaid(row) ?? row.total,
-      verdict: verdictOfRow(row, row.fiscal_flags),
+      verdict: isFromOutsideVat(row) ? 'valid' : verdictOfRow(row, row.fiscal_flags),
       failed: row.verify_status === 'failed' || overAllocated.has(row.invoice_id),
       hasHighDiscrepancy: records(parseJson(row.ai_discrepancies)).some(({ severity }) => severity === 'high'),
     });

@@ -159,8 +159,13 @@ test('a long ledger is labelled whole, without the rows of other days and other 
   addPayment(mcId, 'later', 100, { date: '2026-07-01' });
   addPayment(otherBank, 'elsewhere', 100, { date: '2026-05-12' });
   setTxnType(mcId, 'p999', 'deposit', null, 'Ana');
+  addPayment(mcId, 'declined', 0, { date: '2026-05-12', direction: 'neutral' });
 
   const answers = await bridge.vatLineAnswers(mcId, '2026-04-01', '2026-06-30');
-  expect(Object.keys(answers).sort()).toEqual(ids.sort());
-  expect(answers).toMatchObject({ p0: { label: 'VAT · no document' }, p999: { label: 'Outside VAT · deposit' } });
+  expect(Object.keys(answers).sort()).toEqual([...ids, 'declined'].sort());
+  expect(answers).toMatchObject({
+    p0: { label: 'VAT · no document' },
+    p999: { label: 'Outside VAT · deposit' },
+    declined: { label: 'Outside VAT · no money moved' },
+  });
 });

@@ -31,13 +31,13 @@ export const EARLIEST_PLAUSIBLE_DAY = '2000-01-01';
 const SCHEMES_WITHOUT_VAT = new Set(['exempt', 'zero_rated', 'reverse_charge', 'not_subject']);
 
 /** What the invoice of a supplier outside the EU need not show while it charges no VAT: such a supplier may have no VAT number. */
-const OF_EU_INVOICES: ReadonlySet<FiscalCheckCode> = new Set([
+export const OF_EU_INVOICES: ReadonlySet<string> = new Set([
   'supplier-tax-number',
   'supplier-tax-number-valid',
   'rates-of-country',
   'exemption-stated',
   'customer-vat-number',
-]);
+] satisfies FiscalCheckCode[]);
 
 /** All that customs' own paper has of what an invoice shows. */
 const OF_CUSTOMS: ReadonlySet<FiscalCheckCode> = new Set([

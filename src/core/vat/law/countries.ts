@@ -152,6 +152,8 @@ export const VAT_KB: Readonly<Record<string, VatCountry>> = Object.fromEntries(
   Object.entries({ ...MEMBER_STATES, ...OTHER_COUNTRIES }).map(([code, facts]) => [code, countryOf(code, facts)]),
 );
 
+export const VAT_CURRENCIES: ReadonlySet<string> = new Set(Object.values(VAT_KB).map(({ currency }) => currency));
+
 function countryOf(code: string, facts: CountryFacts): VatCountry {
   const { standard, reduced, superReduced = null, parking = null, regional = [] } = facts;
   return {

@@ -87,11 +87,14 @@ function documentAnswer({
 }
 
 function rowAnswer(
-  { scope, type, reason, evidenceNeeded }: TxnVatClassification,
+  { direction, scope, type, reason, evidenceNeeded }: TxnVatClassification,
   documents: VatDetermination[],
 ): VatLineAnswer {
   const scopeLabel = VAT_SCOPE_LABELS[scope];
-  if (scope === 'outside') return answer(`${scopeLabel} · ${OUTSIDE[type] ?? 'not a supply'}`, 'line', reason);
+  if (scope === 'outside') {
+    const what = direction === 'neutral' ? 'no money moved' : (OUTSIDE[type] ?? 'not a supply');
+    return answer(`${scopeLabel} · ${what}`, 'line', reason);
+  }
   if (scope === 'exempt') return answer(`${scopeLabel} · ${EXEMPT[type] ?? 'exempt'}`, 'line', reason);
   if (scope === 'review') return answer(scopeLabel, 'warn', reason || 'Say what this movement is for VAT');
   const [leading = documents[0]] = MOST_PRESSING_FIRST.flatMap((status) =>

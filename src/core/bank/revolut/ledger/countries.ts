@@ -78,6 +78,8 @@ const ISO3 = {
   SYC: 'SC',
   MUS: 'MU',
   ATG: 'AG',
+  BLM: 'BL',
+  MAF: 'MF',
   BHS: 'BS',
   BRB: 'BB',
   BMU: 'BM',

@@ -122,6 +122,6 @@ export function sealedFacts(record: IssuedDocument): [string, string][] {
 /** For a document of which this Mac knows no file. */
 export function noFileWords({ docType, issuedBy, verifyUrl }: IssuedDocument): string {
   if (docType === 'payslip' || docType === 'payroll_settlement') return 'Its file is kept in Payroll.';
-  if (issuedBy || verifyUrl) return 'Its file is on the Mac that issued it — issue it again for a copy here.';
+  if (issuedBy || verifyUrl) return 'Its file is on the Mac that issued it — get it there, or issue it again here.';
   return 'Issued before Tolvik kept where files go — issue it again for a copy with its place remembered.';
 }

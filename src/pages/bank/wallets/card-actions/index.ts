@@ -5,6 +5,7 @@ import { type MenuItem, openMenu } from '#pages/kit/menu';
 import { confirmSheet } from '#pages/kit/sheets/ask';
 import { toast } from '#pages/kit/toast';
 import type { WalletCard } from '#shared/bank-records';
+import { joinPresent } from '#shared/text';
 import { ensureBankSession } from '../../connect/sign-in';
 import { bankSignals } from '../../signals';
 import { findCard } from '../../state';
@@ -72,7 +73,8 @@ async function linkedAccounts(card: WalletCard, mcId: number): Promise<void> {
 
 async function block(card: WalletCard, mcId: number): Promise<boolean> {
   if (!(await ensureBankSession(mcId))) return false;
-  const message = `Block ${card.name}? You can unblock it later (requires OTP).`;
+  // One person may hold several.
+  const message = `Block ${joinPresent([card.name, card.shortNumber])}? You can unblock it later (requires OTP).`;
   if (!(await confirmSheet({ title: 'Block card', message, confirmLabel: 'Block', danger: true }))) return false;
   try {
     await bridge.bankCardBlock(mcId, cardIdFor(card, 'admin'));
