@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-
+import { sql } from '#core/store/db';
 import { CREW_AGENCY, hire, MATE } from '#testing/fixtures/payroll';
 import { startSignedIn } from '#testing/sign-in';
 import { saveContract } from '../contracts';
@@ -124,14 +124,18 @@ test('a draft follows the contracts, and an approved run takes the payslip that 
   });
 });
 
-test('what a contract takes off the pay is not paid to the payroll company either', async () => {
+test('what a payslip takes off is not paid to the payroll company either', async () => {
   const { bridge, mcId } = await startSignedIn({ companies: ['aurelia'] });
   const providerId = (await bridge.payrollProviderSave(mcId, CREW_AGENCY))?.id;
-  await bridge.payrollContractSave(mcId, { ...MATE, providerId, deductions: [{ label: 'Cabin', amount: 400 }] });
-  expect(await bridge.payrollRunCompute(mcId, '2026-06')).toMatchObject({
-    payslips: [{ net: 4100 }],
-    settlements: [{ payroll: 4500, fees: 850, total: 4950 }],
-  });
+  const cabin = { ...MATE, providerId, deductions: [{ label: 'Cabin', amount: 400 }] };
+  const { id: contractId } = await bridge.payrollContractSave(mcId, cabin);
+  const advance = { contractId, period: '2026-06', kind: 'advance', label: 'Cash', amount: 100 } as const;
+  const owed = { payslips: [{ net: 4000 }], settlements: [{ payroll: 4500, fees: 850, total: 4850 }] };
+  expect(await bridge.payrollItemSave(mcId, advance)).toMatchObject(owed);
+  // As when two people issue it at once, with items of their own.
+  sql("UPDATE payroll_payslips SET status = 'issued'").run();
+  sql('UPDATE payroll_pay_items SET amount = 900').run();
+  expect(await bridge.payrollRunCompute(mcId, '2026-06')).toMatchObject(owed);
 });
 
 test('what is taken off one person’s pay beyond its end is not missing from the others’', async () => {

@@ -2,22 +2,20 @@
 import { sql } from '#core/store/db';
 import { indexBy, sumBy } from '#shared/collections';
 import { toCents } from '#shared/money';
-import { isDeductionKind } from '#shared/payroll/pay-items';
+import { ONE_OFF_DETAIL } from '#shared/payroll/pay-items';
 import { periodLabel } from '#shared/payroll/periods';
-import type { PayItem, Payslip, Provider, Settlement, SettlementLine } from '#shared/payroll/records';
+import type { Payslip, Provider, Settlement, SettlementLine } from '#shared/payroll/records';
 import { joinPresent } from '#shared/text';
 import { numberOr, parseJson, record, records, text } from '#shared/values';
 import { fromCents } from '../computation/cents';
 import { CONTRACT_DEDUCTIONS } from '../computation/records';
 import { listProviders } from '../providers';
 import { deleteRow, insertRow, updateRow } from '../rows';
-import { storedItems } from '../runs/stored-items';
 import { settlementsForRun } from './store';
 
 const TABLE = 'payroll_settlements';
 
-interface OwedPayslip
-  extends Pick<Payslip, 'id' | 'contractId' | 'employeeName' | 'currency' | 'status' | 'providerId'> {
+interface OwedPayslip extends Pick<Payslip, 'id' | 'employeeName' | 'currency' | 'status' | 'providerId'> {
   role: string | null;
   costCents: number;
   computation: string;
@@ -26,8 +24,8 @@ interface OwedPayslip
 /** Nobody is paid twice: a payslip that an issued settlement or a payment of its own covers is owed to no provider. */
 function owedPayslips(runId: number): OwedPayslip[] {
   return sql<OwedPayslip>(
-    `SELECT slip.id, contract_id AS contractId, employee_name AS employeeName, role, slip.currency, slip.status,
-       provider_id AS providerId, employer_cost_cents AS costCents, computation_json AS computation
+    `SELECT slip.id, employee_name AS employeeName, role, slip.currency, slip.status, provider_id AS providerId,
+       employer_cost_cents AS costCents, computation_json AS computation
      FROM payroll_payslips AS slip JOIN payroll_contracts AS contract ON contract.id = slip.contract_id
      WHERE run_id = ? AND settlement_id ISNULL AND slip.status <> 'paid' AND (document_id ISNULL OR document_id NOT IN (
        SELECT source_invoice_id FROM outgoing_payments
@@ -61,27 +59,20 @@ function feeLines({ feePerEmployee, managementFee, otherFees }: Provider, count:
   ].map((fee) => ({ ...fee, kind: 'fee' }));
 }
 
-/** What the contract itself takes off the pay every month. */
-function agreedDeductions({ computation }: OwedPayslip): Pick<PayItem, 'label' | 'amount'>[] {
-  return records(record(parseJson(computation)).lines)
-    .filter(({ code }) => code === CONTRACT_DEDUCTIONS)
-    .map(({ label, amountCents }) => ({ label: text(label), amount: fromCents(numberOr(amountCents, 0)) }));
+/** What the payslip itself takes off the employee never gets, so the provider is not paid it either. */
+function recoveryLines(payslips: readonly OwedPayslip[]): SettlementLine[] {
+  return payslips.flatMap(({ employeeName, computation }) =>
+    records(record(parseJson(computation)).lines)
+      .filter(({ code, detail }) => code === CONTRACT_DEDUCTIONS || detail === ONE_OFF_DETAIL.deduction)
+      .map(({ label, amountCents }) => ({
+        label: `Recovered from pay — ${employeeName} — ${text(label)}`,
+        amount: -fromCents(numberOr(amountCents, 0)),
+        kind: 'recovery' as const,
+      })),
+  );
 }
 
-/** The employee never gets what is taken off the pay, so the provider is not paid it either. */
-function recoveryLines(payslips: readonly OwedPayslip[], items: readonly PayItem[]): SettlementLine[] {
-  return payslips.flatMap((payslip) => {
-    const { contractId, employeeName } = payslip;
-    const oneOff = items.filter((item) => item.contractId === contractId && isDeductionKind(item.kind));
-    return [...agreedDeductions(payslip), ...oneOff].map(({ label, amount }) => ({
-      label: `Recovered from pay — ${employeeName} — ${label}`,
-      amount: -amount,
-      kind: 'recovery' as const,
-    }));
-  });
-}
-
-function figuresOf(provider: Provider, payslips: readonly OwedPayslip[], items: readonly PayItem[]) {
+function figuresOf(provider: Provider, payslips: readonly OwedPayslip[]) {
   const wages = payslips.map(({ employeeName, role, costCents }): SettlementLine => {
     return {
       label: joinPresent(['Payroll', employeeName, role], ' — '),
@@ -89,7 +80,7 @@ function figuresOf(provider: Provider, payslips: readonly OwedPayslip[], items: 
       kind: 'employee',
     };
   });
-  const recoveries = recoveryLines(payslips, items);
+  const recoveries = recoveryLines(payslips);
   const fees = feeLines(provider, payslips.length);
   const payrollCents = sumBy(payslips, (payslip) => payslip.costCents);
   const feesCents = sumBy(fees, (fee) => toCents(fee.amount));
@@ -111,7 +102,6 @@ export function recomputeSettlements(mcId: number, runId: number, period: string
   ).run({ runId });
   const settlements = indexBy(settlementsForRun(mcId, runId), (settlement) => settlement.providerId);
   const providers = indexBy(listProviders(mcId), (provider) => provider.id);
-  const items = storedItems(mcId, period);
   const kept = new Set<number>();
 
   for (const [providerId, group] of Map.groupBy(owedPayslips(runId), (payslip) => payslip.providerId)) {
@@ -126,7 +116,7 @@ export function recomputeSettlements(mcId: number, runId: number, period: string
     if (carried.length === 0) continue;
 
     const id = standing?.id ?? insertRow(TABLE, mcId, { run_id: runId, provider_id: provider.id, period });
-    updateRow(TABLE, mcId, id, figuresOf(provider, carried, items));
+    updateRow(TABLE, mcId, id, figuresOf(provider, carried));
     for (const payslip of carried) updateRow('payroll_payslips', mcId, payslip.id, { settlement_id: id });
     kept.add(id);
   }

@@ -113,6 +113,7 @@ function endWaits(): void {
 export async function syncNow(mcId: number | null = null): Promise<void> {
   if (!syncLogEnabled()) return;
   if (mcId !== null) setPreferred(mcId);
+  const { pushing: earlier } = memory();
   endWaits();
   await checkHeads('check now');
   await pull('check now');
@@ -121,6 +122,8 @@ export async function syncNow(mcId: number | null = null): Promise<void> {
   await push('check now');
   // What others sent just before ours is read as well, and may have been answered here.
   await memory().pulling;
+  // A push that was under way may have failed on a line that was down when it began.
+  if (earlier) resetBackoff();
   if (companiesWithQueued().length > 0) await push('after reading');
 }
 

@@ -8,7 +8,7 @@ import { queueEntry } from '#core/sharing/outbox';
 import { sql } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import type { Passage } from '#sandbox/frame/traffic';
-import { now } from '#shared/clock';
+import { now, sleep } from '#shared/clock';
 import { range } from '#shared/collections';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { column } from '#testing/fixtures/store';
@@ -40,6 +40,15 @@ test('a resend after a lost answer is a duplicate', async () => {
   await bridge.syncLogNow(null);
   expect(statuses()).toEqual(['duplicate']);
   expect(sandbox.network.log.entries(AURELIA)).toHaveLength(1);
+});
+
+test('whoever asks does not wait longer because a push from before the line was back fails', async () => {
+  const { bridge, sandbox, clock, mcId } = await start();
+  queueLayout(mcId);
+  sandbox.intercept('POST /entries', ({ wait }) => wait(sleep(20 * SECOND_MS)).then(() => null));
+  void push('a change');
+  await clock.run(bridge.syncLogNow(null));
+  expect(statuses()).toEqual(['sent']);
 });
 
 test('a line on which a full call does not arrive in time gets smaller ones', async () => {

@@ -60,6 +60,9 @@ export function findLateDocuments(companyUid: string, maps: Maps): void {
        JOIN vault_shadow ON company_uid = ? AND tbl = '${table}' AND rkey = ${key} WHERE ${document} ISNULL AND uid NOTNULL`,
     ).all(companyUid);
     const place = sql(`UPDATE ${table} SET ${document} = ? WHERE rowid = ?`);
-    for (const { id, uid } of waiting) place.run(maps.idOf('parsed_invoices', uid), id);
+    for (const { id, uid } of waiting) {
+      const found = maps.idOf('parsed_invoices', uid);
+      if (found !== null) place.run(found, id);
+    }
   }
 }

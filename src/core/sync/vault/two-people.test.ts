@@ -542,6 +542,21 @@ describe('pay for May', () => {
     expect(await state()).toEqual(closed);
   });
 
+  test('is closed by the first of two whose approval arrives, and the other is told of an item that could not be sent', async () => {
+    const { core, bridge, on, push, add, state, run, mcId } = await startPayroll();
+    on('B');
+    await add('bonus', 1000);
+    await bridge.payrollRunApprove(mcId, run.id);
+    core.sandbox.failNext('POST /vault/versions', { status: 0, times: 4 });
+    await expect(push()).rejects.toThrow();
+    on('A');
+    await bridge.payrollRunApprove(mcId, run.id);
+    await push();
+    on('B');
+    await push();
+    expect(await state()).toEqual({ status: 'approved', net: [4500], items: [], told: ['bonus'] });
+  });
+
   test.each(['is answered', 'is never answered'])(
     'is closed by whoever approves it before hearing of an item, whose writer is told, also if its commit %s',
     async (how) => {

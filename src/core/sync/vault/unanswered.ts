@@ -2,7 +2,7 @@
  * The vault can take a commit whose answer is lost, or finds the app closed. This device then meets its own rows there.
  * `vault_sent` keeps what the last commit brought until it is answered, so that they do not pass for somebody else's.
  */
-import { joinRulesOf, KEPT_TABLES, withJson, withoutJson } from '#core/sharing/typed-tables';
+import { isTyped, joinRulesOf, KEPT_TABLES, withJson, withoutJson } from '#core/sharing/typed-tables';
 import { sql, transaction, uncounted } from '#core/store/db';
 import { indexBy, unique } from '#shared/collections';
 import { stableStringify } from '#shared/stable-json';
@@ -40,6 +40,8 @@ function agreedOn({ v: theirs }: PartBody['rows'][number], sent: ShadowEntry, be
   if (!mine || !theirs) return !mine && !theirs ? [sent] : [];
   // Nobody else could name a row by the id that this device had just given it.
   if (!before && mine.vault_uid === sent.rkey) return [sent];
+  // Others who close the same pay give its row the same status.
+  if (!isTyped(sent.tbl)) return rowHash(theirs) === sent.hash ? [sent] : [];
   const rules = joinRulesOf(sent.tbl);
   const [agreed, ours, others] = [agreedRow(before), mine, theirs].map((row) => withoutJson(row, rules));
   const row = withJson(record(takenOf(agreed, ours, others)), rules);

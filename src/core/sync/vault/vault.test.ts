@@ -254,12 +254,14 @@ describe('two devices', () => {
     expect(column("SELECT status || ' ' || net_cents FROM payroll_payslips")).toEqual(['paid 300000']);
   });
 
-  test('do not answer each other for ever over a row whose record each knows by another id', async () => {
+  test('do not answer each other for ever over a record that each knows by another id, or a document that both have signed', async () => {
     const { mcId: managed_client_id, on, push, pull } = await startVaultDevices();
+    const seal = { hash: 'h1', ref: 'QZC-1', payload: '{}', format: 'certificate-pdf', issuedAt: '' };
     // Both rows are the first of their device, which once gave their records the same id.
     const addFirst = (name: string) => {
       insertRow('payroll_providers', { managed_client_id, name });
       stageRecords(managed_client_id);
+      recordExport({ ...seal, managedClientId: managed_client_id, kid: name, signature: name });
     };
     addFirst('Crew Pay');
     on('B');
@@ -268,10 +270,14 @@ describe('two devices', () => {
     on('A');
     await pull();
     await push();
-    for (const device of ['B', 'A'] as const) {
+    for (const [device, signature] of [
+      ['B', 'Sea Wages'],
+      ['A', 'Crew Pay'],
+    ] as const) {
       on(device);
       await pull();
       expect(await push()).toMatchObject({ unchanged: true });
+      expect(column('SELECT signature FROM statement_archive')).toEqual([signature]);
     }
   });
 
@@ -464,6 +470,57 @@ describe('two devices', () => {
     await ensureFiscalCheck(mcId);
     // Sent back each time, it would go to and fro until both have the same release.
     expect(Boolean((await push({ vaultAreasOnly: true })).unchanged)).toBe(stands);
+  });
+
+  test.each(['before the next is issued', 'just before this device sends its own'])(
+    'know a payslip’s document that the log brings %s',
+    async (when) => {
+      const { mcId, on, push, pull } = await startVaultDevices();
+      await push();
+      on('B');
+      await pull();
+      on('A');
+      const payslip = { bytes: 'payslip', invoice_number: 'QZY-1-202605-1', document_type: 'payslip' } as const;
+      addPayroll(mcId, addDocument(mcId, { ...payslip, source: 'payslip', parsed_json: '{"total":4500}' }));
+      await push();
+      on('B');
+      await pull();
+      const document = addDocument(mcId, { ...payslip, source: 'network', parsed_json: '{}' });
+      if (when === 'before the next is issued') {
+        on('A');
+        insertRow('payroll_payslips', { managed_client_id: mcId, run_id: 1, contract_id: 2, period: '2026-06' });
+        updateDocument(1, { notes: 'May' });
+        await push();
+        on('B');
+      }
+      await push();
+      expect(column("SELECT document_id FROM payroll_payslips WHERE period = '2026-05'")).toEqual([document]);
+    },
+  );
+
+  test('join what both said of a document that the log brings after a colleague’s word of it', async () => {
+    const { mcId: managed_client_id, on, push, pull } = await startVaultDevices();
+    const say = (source: 'manual' | 'network', said: object) => {
+      const invoice_id = addDocument(managed_client_id, { bytes: 'bill', source });
+      insertRow('vat_doc_overrides', { managed_client_id, invoice_id, ...said });
+    };
+    await push();
+    on('B');
+    await pull();
+    on('A');
+    say('manual', { deductible_pct: 0 });
+    await push();
+    on('B');
+    await pull();
+    say('network', { deductible_pct: 50, reason: 'Half private' });
+    await push({ vaultAreasOnly: true });
+    for (const device of ['B', 'A'] as const) {
+      on(device);
+      await pull();
+      expect(sql('SELECT deductible_pct, reason FROM vat_doc_overrides').all()).toEqual([
+        { deductible_pct: 0, reason: 'Half private' },
+      ]);
+    }
   });
 
   test('leave a payslip’s checks on the device that made them: payroll’s own makes none', async () => {

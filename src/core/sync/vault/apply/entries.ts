@@ -60,25 +60,25 @@ function isLeftOut({ closedPay }: Merge, { table }: TableSpec, incoming: JsonRec
   return incoming !== null && whosePay(closedPay, table, incoming) === 'ours' && !isIssued(incoming);
 }
 
-function joinConflict(merge: Merge, spec: TableSpec, key: string, ours: JsonRecord, incoming: JsonRecord): JsonRecord {
+interface Sides {
+  ours: JsonRecord;
+  incoming: JsonRecord;
+  shadow: Shadow | null;
+}
+
+function joinConflict(merge: Merge, spec: TableSpec, key: string, { ours, incoming, shadow }: Sides): JsonRecord {
   if (!isTyped(spec.table)) return resolveConflict(spec, ours, incoming);
   // Whoever else undid a deletion has also changed what was there before it.
-  const seen = shadowOf(merge.ctx.uid, spec.table, key)?.state ?? null;
+  const seen = shadow?.state ?? null;
   const { row, wished } = joinTyped(spec.table, { seen, mine: ours, theirs: incoming });
   const stands = whosePay(merge.closedPay, spec.table, incoming) === 'theirs' || !row ? incoming : row;
   if (typedDifferences(spec.table, stands, wished).length > 0) tell(merge, spec, key, { row: stands, wished });
   return stands;
 }
 
-interface Agreed {
-  ours: JsonRecord;
-  incoming: JsonRecord;
-  shadow: Shadow;
-}
-
 /** Whoever closed the month's pay had not seen what was changed here, though the vault had it already. */
-function tellIfTakenBack(merge: Merge, spec: TableSpec, key: string, { ours, incoming, shadow }: Agreed): void {
-  if (!shadow.madeOn || whosePay(merge.closedPay, spec.table, incoming) !== 'theirs') return;
+function tellIfTakenBack(merge: Merge, spec: TableSpec, key: string, { ours, incoming, shadow }: Sides): void {
+  if (!shadow?.madeOn || whosePay(merge.closedPay, spec.table, incoming) !== 'theirs') return;
   const { wished } = isTyped(spec.table)
     ? joinTyped(spec.table, { seen: shadow.madeOn, mine: ours, theirs: incoming })
     : { wished: ours };
@@ -101,13 +101,13 @@ function decide(
   if (incomingHash === shadow?.hash) return 'kept';
   if (isLeftOut(merge, spec, incoming)) return 'kept';
   if (!ours || !hasChanged(spec.table, ours, shadow)) {
-    if (ours && shadow) tellIfTakenBack(merge, spec, key, { ours, incoming, shadow });
+    if (ours) tellIfTakenBack(merge, spec, key, { ours, incoming, shadow });
     return incoming;
   }
 
   merge.report.conflicts += 1;
   noteBothChanged(merge, spec, incoming);
-  const merged = joinConflict(merge, spec, key, ours, incoming);
+  const merged = joinConflict(merge, spec, key, { ours, incoming, shadow });
   const mergedHash = rowHash(merged);
   if (mergedHash === incomingHash) return incoming;
   return mergedHash === localHash ? 'kept' : merged;
@@ -209,7 +209,9 @@ function place(merge: Merge, origin: Origin, key: string, incoming: JsonRecord, 
   }
 
   const local = takeVaultUid(merge, spec, found, incoming.vault_uid);
-  const decision = decide(merge, spec, key, local, incoming, shadow);
+  // What waited here was agreed, but nobody here has changed it: they made a row of their own.
+  const held = isForeign(ctx.uid, spec.table, key) ? null : shadow;
+  const decision = decide(merge, spec, key, local, incoming, held);
   if (typeof decision === 'string') {
     report[decision] += 1;
     return null;

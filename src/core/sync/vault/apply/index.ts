@@ -79,6 +79,8 @@ export function applyParts(ctx: VaultContext, parts: readonly IncomingPart[], { 
       const ofTable = parts.filter(({ body }) => body.table === spec.table && body.area === spec.area);
       for (const part of ofTable) applyPart(merge, spec, part, logOwns);
       if (spec.needsDocument || spec.needsLog) placeWaitingRows(merge, spec);
+      // What waits for a document comes after them. Where it arrives again, it is no longer noted as waiting.
+      if (spec.table === DOCUMENTS) findLateDocuments(ctx.uid, merge.maps);
     }
     payToNewAccounts(merge);
     leaveOutOfClosedPay(merge);

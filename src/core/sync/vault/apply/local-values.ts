@@ -74,6 +74,7 @@ export function toLocal(merge: Merge, origin: Origin, row: JsonRecord): LocalVal
   const extras: JsonRecord = {};
   for (const [column, value] of Object.entries({ ...row, ...filesByHash(spec, row) })) {
     if (column === BANK) continue;
+    if (spec.firstStands) extras[column] = value;
     const reference = spec.refs?.[column];
     // Columns that stay on a device hold its ids and paths, which no other device may set.
     if (!columns.has(column) || isLocalOnly(spec, column) || isReadElsewhere(spec, column)) {

@@ -105,7 +105,9 @@ export function toPortable(spec: TableSpec, local: JsonRecord, ctx: VaultContext
 export function withExtras(spec: TableSpec, portable: Portable, extras: JsonRecord | null | undefined): Portable {
   const known = { ...filesByHash(spec, portable.row), ...extras };
   const added = Object.fromEntries(
-    Object.entries(known).filter(([field]) => field === '__record' || !isPresent(portable.row[field])),
+    Object.entries(known).filter(
+      ([field]) => spec.firstStands || field === '__record' || !isPresent(portable.row[field]),
+    ),
   );
   return {
     key: portable.key,

@@ -154,7 +154,7 @@ async function mergeVersion(initial: VaultContext, pull: Pull): Promise<PullResu
 }
 
 /** Documents may have come through the log since the merge. */
-function placeWhatWaited(ctx: VaultContext): void {
+export function placeWhatWaited(ctx: VaultContext): void {
   placeParked(ctx);
   const report = applyParts(ctx, []);
   if (!wroteRows(report)) return;

@@ -36,7 +36,7 @@ import { type BuiltVersion, buildVersion, withoutFilesAbove } from '../build';
 import { noteViewKept, noteViewUnsent, VIEW_AREA, viewPart } from '../owner-view';
 import type { PartRecord } from '../parts';
 import { broadcast, hasProgress, restProgress } from '../progress';
-import { pullInner } from '../pull';
+import { placeWhatWaited, pullInner } from '../pull';
 import { statementsInVault } from '../pull/follow-ups';
 import { needsMerge, planMerge, scopeOf } from '../pull/plan';
 import { readingsToSend } from '../readings';
@@ -101,6 +101,8 @@ async function draftVersion(ctx: VaultContext, latest: Latest, options: PushOpti
   assignCompanyDocAddresses(ctx);
   // It comes first, since what it keeps of the bank's answers lies in the tables.
   const view = options.vaultAreasOnly ? null : await viewPartIfAny(ctx, latest);
+  // The log may have brought a document since the merge. Sent under an id of its own, it would be two to everybody.
+  placeWhatWaited(ctx);
   const ofTables = await buildVersion(ctx, { tables });
   const retired = retiredBanks(ctx);
   const further = [aliasPart(ctx), view];

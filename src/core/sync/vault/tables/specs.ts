@@ -37,6 +37,8 @@ export interface TableSpec {
   needsDocument?: true;
   /** The log tells whether a row may be taken. */
   needsLog?: true;
+  /** Of a row that several devices made, the vault keeps the first to arrive, and each device its own. */
+  firstStands?: true;
   /** Settles a row that both sides changed, unless people type in it (`sharing/typed-tables.ts`). Without a rule the local row stays. */
   conflict?: ConflictRule;
   bucket?: (row: JsonRecord) => string;
@@ -212,6 +214,8 @@ export const SPECS: readonly TableSpec[] = [
   perBank('documents', 'statement_archive', {
     ...keyedBy('hash'),
     skip: ['uploaded', 'attempts', 'last_error', 'uploaded_at', 'saved_to', 'files_json', 'qzid'],
+    // Whoever issues the same document again signs it anew.
+    firstStands: true,
     bucket: year,
   }),
 
