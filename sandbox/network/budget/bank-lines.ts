@@ -17,7 +17,7 @@ import { PAY } from './wages';
 
 const DAYS_IN_TRANSIT = 5;
 
-interface BankLine {
+export interface BankLine {
   target: string;
   state: JsonRecord;
   data: JsonRecord;
@@ -75,9 +75,10 @@ function payDayOf({ state, data }: BankLine): string | null {
 /** Answers the purchase for which its supplier gave money back. */
 function purchasesIn(lines: readonly BankLine[], isOfYear: (line: BankLine) => boolean) {
   const supplierOf = ({ data }: BankLine) => nameKey(text(data.partnerName) || text(data.merchant));
+  const refunding = new Set(lines.filter(isRefund).map(supplierOf).filter(Boolean));
   const bought = Map.groupBy(
     lines
-      .filter((line) => line.data.direction === 'out' && supplierOf(line) !== '')
+      .filter((line) => line.data.direction === 'out' && refunding.has(supplierOf(line)))
       .sort((one, other) => compareText(other.date, one.date) || compareText(one.target, other.target)),
     supplierOf,
   );
@@ -112,18 +113,29 @@ function ownMovesIn({ log, directory }: Budgets['network'], companyUid: string, 
   };
 }
 
+/** Shared until the log has a new entry: a charter's account reads several years, and each goes through all lines. */
+function linesOf({ network: { log }, linesRead }: Budgets, companyUid: string): readonly BankLine[] {
+  const { hash } = log.head(companyUid);
+  const known = linesRead.get(companyUid);
+  if (known?.hash === hash) return known.lines;
+  const lines = [...log.states(companyUid, 'txn')].flatMap(([target, state]): BankLine | never[] => {
+    const data = record(state.data);
+    return isUnfunded(text(data.state)) ? [] : { target, state, data, date: text(data.date) };
+  });
+  linesRead.set(companyUid, { hash, lines });
+  return lines;
+}
+
 export function paymentsOf(
-  { network }: Budgets,
+  budgets: Budgets,
   companyUid: string,
   plan: PlanBody,
   billPaidBy: Map<unknown, string>,
   billDays: BillDays,
 ) {
+  const { network } = budgets;
   const { log } = network;
-  const lines = [...log.states(companyUid, 'txn')].flatMap(([target, state]): BankLine | never[] => {
-    const data = record(state.data);
-    return isUnfunded(text(data.state)) ? [] : { target, state, data, date: text(data.date) };
-  });
+  const lines = linesOf(budgets, companyUid);
   const billOf = ({ target, state }: BankLine) =>
     [target, state.transfer_id, transferWithin(state.transfer_id)].flatMap((id) => billPaidBy.get(id) ?? []).at(0) ??
     null;

@@ -25,6 +25,7 @@ import { hashHex } from '../crypto';
 import { stateOf } from '../log/format';
 import type { Network } from '../network';
 import { refuse } from '../refusals';
+import type { BankLine } from './bank-lines';
 
 export const CODES = {
   wrongStep: 2871,
@@ -102,6 +103,8 @@ export class Budgets {
   readonly moneySources: MoneySource[] = [];
   /** By company and year, with all that it was read from. */
   readonly moneyRead = new Map<string, { readFrom: string; money: MoneyItem[] }>();
+  /** By company, with the end of the log as it was. */
+  readonly linesRead = new Map<string, { hash: string; lines: readonly BankLine[] }>();
   /** By company uid, for a yacht that is away from home. */
   readonly timeZones: Map<string, string>;
   readonly #histories: Map<string, History>;

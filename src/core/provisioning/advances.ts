@@ -15,7 +15,7 @@ import { inPlanCurrency } from '#shared/provisioning/order/check';
 import { APPROVED_STATES, awaitsApproval, COUNTING, UNSUBMITTED } from '#shared/provisioning/order/states';
 import type { OrderBody, OrderRow } from '#shared/provisioning/records';
 import { integerOrNull, isOneOf, isPresent, numberOr, record, records } from '#shared/values';
-import { heardCharter } from './close-out';
+import { heardCharter, isJustHeard } from './close-out';
 import type { RecordData } from './data-set';
 import { tripsAhead } from './trips';
 
@@ -113,13 +113,13 @@ export function advancesOf(data: RecordData, year: (Year & { advance: Placement[
       const without = isOneOf(data.order(except)?.body.state, COUNTING) ? except : null;
       return getOrCreate(known, `${period} ${without}`, () => figuresOf(period, without));
     },
-    /** The charters whose advance matters now, and of which only the service can tell. */
+    /** The charters whose advance matters now, and of which only the service can tell something new. */
     advancesToAsk() {
       const [next] = tripsAhead(data).filter(({ kind }) => kind === 'charter');
       const isUndecided = (body: OrderBody) => isOneOf(body.state, UNSUBMITTED) || awaitsApproval(body);
       const open = data.orders.filter(({ body }) => body.funding === 'apa' && isUndecided(body));
       const periods = [next?.qzid, ...open.map(({ body }) => body.for?.period)].filter(isPresent);
-      return unique(periods).filter((period) => !isHeld(period));
+      return unique(periods).filter((period) => !isHeld(period) && !isJustHeard(data.mcId, period));
     },
   };
 }

@@ -1,9 +1,13 @@
 /** One charter and the steps that close its advance. The service keeps both; this Mac keeps a copy to read offline. */
 import { oldestBankAnswered } from '#core/bank/entity/answered';
+import { perRun } from '#core/base/lifecycle';
 import { runningYear } from '#core/budget/running-year';
+import { cursorOf } from '#core/sharing/cursors';
 import { scopeIds } from '#core/store/companies';
 import { companyUidOf } from '#core/store/managed-clients';
 import { bestEffort, jsonSetting } from '#core/store/settings';
+import { isRecent, now } from '#shared/clock';
+import { MINUTE_MS } from '#shared/days';
 import type { CharterDetail } from '#shared/provisioning/charter';
 import { checklistOf, draftOf } from '#shared/provisioning/close-out';
 import { bareBill } from '#shared/provisioning/ids';
@@ -12,10 +16,18 @@ import { isPresent, isRecord, type JsonRecord, record, recordOrNull, records, te
 import { billsOf, isLive } from './bills/rows';
 import { charter as readCharter } from './client/routes';
 
+const HEARD_LATELY_MS = 10 * MINUTE_MS;
+
+/** When the service told of each charter, and the end of the log before that. After a restart the log's end is an old one. */
+const lastHeard = perRun(() => new Map<string, { at: number; head: number }>());
+
+function keyOf(primary: number, period: string): string {
+  return `prov:charter:${companyUidOf(primary) ?? `mc${primary}`}:${period}`;
+}
+
 function keptCharter(primary: number, period: string) {
-  const key = `prov:charter:${companyUidOf(primary) ?? `mc${primary}`}:${period}`;
   return bestEffort(
-    jsonSetting(key, (stored) => {
+    jsonSetting(keyOf(primary, period), (stored) => {
       const { at, data } = record(stored);
       return typeof at === 'string' && isRecord(data) ? { at, data } : null;
     }),
@@ -62,6 +74,18 @@ function detailOf(primary: number, answer: JsonRecord, keptAt: string | null) {
   } as const;
 }
 
+/** The last entry of the company's log that the service has reported. */
+function logHead(primary: number): number {
+  const uid = companyUidOf(primary);
+  return uid ? cursorOf(uid).head_seq : 0;
+}
+
+/** Whether the service told of it a short while ago, and would tell the same again: the log has had no entry since. */
+export function isJustHeard(primary: number, period: string): boolean {
+  const heard = lastHeard().get(keyOf(primary, period));
+  return heard !== undefined && heard.head === logHead(primary) && isRecent(heard.at, HEARD_LATELY_MS);
+}
+
 /** As the service last told it. */
 export function heardCharter(primary: number, period: string): CharterDetail | null {
   const kept = keptCharter(primary, period).get();
@@ -69,10 +93,12 @@ export function heardCharter(primary: number, period: string): CharterDetail | n
 }
 
 export async function charter(primary: number, period: string) {
+  const head = logHead(primary);
   const answer = await readCharter(primary, period);
   const copy = keptCharter(primary, period);
   if (answer.ok && !answer.stale_at) {
     copy.set({ at: nowSeconds(), data: answer.data });
+    lastHeard().set(keyOf(primary, period), { at: now(), head });
     return detailOf(primary, answer.data, null);
   }
   const kept = copy.get();

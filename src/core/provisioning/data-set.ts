@@ -21,7 +21,7 @@ import type { StoredRules } from '#shared/budget/rules/approvals';
 import { indexBy } from '#shared/collections';
 import { errorText } from '#shared/errors';
 import { bareUid } from '#shared/provisioning/ids';
-import { inForce } from '#shared/provisioning/order/check';
+import { isInForce } from '#shared/provisioning/order/check';
 import type { Submitter } from '#shared/provisioning/order/routing';
 import { nowSeconds } from '#shared/provisioning/zoned-time';
 import { integerOrNull } from '#shared/values';
@@ -161,15 +161,21 @@ async function yearOf(primary: number, fiscalYear: number) {
   }
 }
 
+/** Most of the year there is no such plan yet, and to read its money takes long in a large company. */
+async function yearAhead(primary: number, fiscalYear: number) {
+  const plan = planForView(primary, fiscalYear)?.plan.body;
+  return plan && isInForce(plan) ? yearOf(primary, fiscalYear) : null;
+}
+
 export async function orderDataOf(mcId: number) {
   const running = runningYear(mcId, todayOf(mcId));
   const year = await yearOf(primaryOf(mcId), running);
-  const next = await yearOf(primaryOf(mcId), running + 1);
+  const next = await yearAhead(primaryOf(mcId), running + 1);
   const data = await recordDataOf(mcId);
   return {
     ...data,
     lines: year?.report.lines ?? null,
-    reports: [year?.inForce ?? null, inForce(next?.inForce)],
+    reports: [year?.inForce ?? null, next?.inForce ?? null],
     jobs: year ? maintJobs(mcId) : [],
     fiscal_year: running,
     year_ends_on: year && windowOf(year.input.plan.body).to,
@@ -182,9 +188,9 @@ export async function orderDataOf(mcId: number) {
 export async function orderDataNow(mcId: number) {
   const data = await orderDataOf(mcId);
   const toAsk = data.advancesToAsk();
-  if (toAsk.length === 0) return data;
-  await askBriefly(mcId, () => Promise.all(toAsk.map((period) => charter(mcId, period))));
-  return orderDataOf(mcId);
+  if (toAsk.length > 0) await askBriefly(mcId, () => Promise.all(toAsk.map((period) => charter(mcId, period))));
+  // An advance is looked up only when it is needed, and so with what was just told.
+  return data;
 }
 
 export async function dataOf(mcId: number): Promise<ProvData> {

@@ -414,15 +414,28 @@ test('whoever sees no transactions is told the rest of an advance by the service
 });
 
 test('the service tells what December took of the advance of a charter over New Year', async () => {
-  const { bridge, mcId, logged, answerNext } = await startWithLoggedOrders();
+  const core = await startWithLoggedOrders();
+  const { mcId, logged, answerNext } = core;
   await logged('rec.period', { [CHARTER]: { kind: 'charter', starts_on: '2025-12-27', ends_on: '2026-01-03' } });
   await logged('apa.charter', { [apaQzid(CHARTER)]: { period: CHARTER, received: [{ minor: 1_000_000 }] } });
   const onAdvance = { ...SUBMITTED, funding: 'apa', for: { period: CHARTER } };
   await logged('prov.order', { [id('apa')]: orderBody(70_000, onAdvance) });
-  answerNext('GET /charters/', {
-    figures: { received_minor: 1_000_000, spent_minor: 300_000, balance_minor: 700_000 },
-  });
-  expect((await bridge.provOrder(mcId, id('apa')))?.answer.check).toMatchObject({ apa_left_after_minor: 630_000 });
+  const tellNext = (spent_minor: number) =>
+    answerNext('GET /charters/', {
+      figures: { received_minor: 1_000_000, spent_minor, balance_minor: 1_000_000 - spent_minor },
+    });
+  const check = async () => (await core.bridge.provOrder(mcId, id('apa')))?.answer.check;
+  tellNext(300_000);
+  expect(await check()).toMatchObject({ apa_left_after_minor: 630_000 });
+  // Nobody waits for the service again before the log tells of something new.
+  tellNext(400_000);
+  expect(await check()).toMatchObject({ apa_left_after_minor: 630_000 });
+  await logged('rec.period', { 'qz:rec:crew': { kind: 'crew_only', starts_on: '2026-02-01', ends_on: '2026-02-02' } });
+  expect(await check()).toMatchObject({ apa_left_after_minor: 530_000 });
+  // Nobody has told yet of what came while the app was closed.
+  await core.restart();
+  tellNext(500_000);
+  expect(await check()).toMatchObject({ apa_left_after_minor: 430_000 });
 });
 
 test('an order tells that its supplier is on the network before the suppliers were ever looked at', async () => {

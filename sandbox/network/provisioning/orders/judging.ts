@@ -11,7 +11,7 @@ import { bareUid } from '#shared/provisioning/ids';
 import { approversOf, fingerprinted } from '#shared/provisioning/order/approval';
 import { billedInPart, countAheadOnce } from '#shared/provisioning/order/billed';
 import { layWithOrder, orderMoney, orderPlacement, planLookups } from '#shared/provisioning/order/budget-money';
-import { inForce } from '#shared/provisioning/order/check';
+import { isInForce } from '#shared/provisioning/order/check';
 import { fits, type Routing, type RoutingData } from '#shared/provisioning/order/routing';
 import { awaitsApproval } from '#shared/provisioning/order/states';
 import { distinctReceipts, receivedFigures } from '#shared/provisioning/receiving';
@@ -104,14 +104,16 @@ export function withOrders(books: Books, { plan, lines, money, periods }: Report
 
 export function routingDataOf(books: Books): RoutingData {
   const { budget } = books.office;
-  const [report, next] = [books.year(), books.year() + 1].map((year) => budget.inForceOf(books.company.uid, year));
+  const report = budget.inForceOf(books.company.uid, books.year());
+  const ahead = budget.findYear(books.company.uid, books.year() + 1)?.plan.body;
+  const next = ahead && isInForce(ahead) ? budget.inForceOf(books.company.uid, ahead.fiscal_year) : null;
   const currency = report?.plan.currency ?? 'EUR';
   return {
     today: books.today(),
     now: books.now(),
     tz: books.timeZone,
     currency,
-    reports: [report ?? null, inForce(next)],
+    reports: [report, next],
     periodStart: (period) => books.find('rec.period', period)?.body.starts_on ?? null,
     rules: budget.rulesOf(books.company.uid),
     cover: records(books.company.rules?.cover),

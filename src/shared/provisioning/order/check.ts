@@ -1,5 +1,6 @@
 /** Whether an order fits the budget, or the charterer's advance. */
 
+import type { PlanBody } from '#shared/budget/plan/records';
 import { monthIndex } from '#shared/budget/plan/seasons';
 import type { BudgetReport, ReportLine } from '#shared/budget/report/records';
 import { budgetCheck } from '#shared/budget/rules/approvals';
@@ -58,9 +59,9 @@ export function linesFor(data: CheckData, body: OrderBody): readonly ReportLine[
   return reportFor(data, body)?.lines ?? null;
 }
 
-/** Next year's report, if there is anything to hold an order against. */
-export function inForce<Report extends Pick<BudgetReport, 'plan'>>(report: Report | null | undefined): Report | null {
-  return report?.plan.approved_version ? report : null;
+/** Whether there is anything in next year's plan to hold an order against. */
+export function isInForce({ approved_version }: Pick<PlanBody, 'approved_version'>): boolean {
+  return Boolean(approved_version);
 }
 
 export function isOverPlan(check: OrderCheck | null | undefined): boolean {

@@ -9,7 +9,7 @@ import { isAuthor } from './access';
 import { approveNeeds } from './approval';
 import { billedInPart } from './billed';
 import { orderGroups, orderLine, orderMoney, orderPlacement, planLookups } from './budget-money';
-import { inForce, linesFor } from './check';
+import { isInForce, linesFor } from './check';
 import { fits, needs, type RoutingData } from './routing';
 import { priced, validateOrder } from './rules';
 import { assertStep } from './states';
@@ -229,7 +229,8 @@ test('an order is judged by the year in which its goods come, once the plan of t
     return { plan, lines: [{ qzid: String(fiscal_year) }] as ReportLine[] };
   };
   const judgedBy = (next: number | null, deliver?: OrderBody['deliver']) => {
-    const reports = [report(2026, 1), inForce(report(2027, next))];
+    const ahead = report(2027, next);
+    const reports = [report(2026, 1), isInForce(ahead.plan) ? ahead : null];
     const time = { today: '2026-12-20', now: '2026-12-20T10:00:00Z', tz: 'UTC', currency: 'EUR' };
     const data = { ...time, reports, periodStart: () => null } as unknown as RoutingData;
     return linesFor(data, orderBody(1, { state: 'submitted', deliver }))?.[0]?.qzid;
