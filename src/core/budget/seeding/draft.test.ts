@@ -322,6 +322,36 @@ test('what is paid on its days and still due this year counts as it was last pai
   expect(seeds(10)).toEqual({ ...whole, O10: 900_000 });
 });
 
+test('a berth that was paid in January and billed anew in December is planned once, as is a premium in four parts', () => {
+  const previous = { fiscal_year: 2026, approved_version: 1, lines: [] };
+  const wages = Object.fromEntries(range(11).map((month) => [`2026-${pad2(month + 1)}`, 1_000_000]));
+  const planned = (head: string, paid: Record<string, number>, projected_minor: number, budget_minor = 4_600_000) => {
+    const history = {
+      months: 12,
+      known: 12,
+      by_head: { [head]: sum(Object.values(paid)) },
+      by_month: { P01: wages, [head]: paid },
+    };
+    const outturn = [{ head, budget_minor, projected_minor, method: 'annual_spread' }];
+    return lastYearOf({ fiscal_year: 2027, previous, outturn, outturn_months: 12, history })[head]?.seed_minor;
+  };
+  const parts = { '2026-01': 1_150_000, '2026-04': 1_150_000, '2026-07': 1_150_000, '2026-10': 1_150_000 };
+  // In December, before the new bill is paid, and in January.
+  expect(planned('P06', { '2026-01': 4_500_000 }, 9_200_000)).toBe(4_700_000);
+  expect(planned('P06', { '2026-01': 4_500_000, '2026-12': 4_700_000 }, 9_200_000)).toBe(4_700_000);
+  expect(planned('P03', parts, 5_800_000)).toBe(4_650_000);
+  // Two half-yearly ones, and a second berth in summer, are a year's.
+  expect(planned('P03', { '2026-01': 2_300_000, '2026-07': 2_300_000 }, 4_600_000, 3_000_000)).toBe(4_600_000);
+  expect(planned('P06', { '2026-01': 4_500_000, '2026-06': 4_700_000 }, 9_200_000)).toBe(9_200_000);
+  // What is left of the plan may still come.
+  expect(planned('P05', { '2026-01': 2_300_000 }, 4_600_000)).toBe(4_600_000);
+  // Small dues come first, a winter's berth is paid by the month, and a premium of last October is of the year before.
+  expect(planned('P06', { '2026-01': 50_000, '2026-02': 4_500_000, '2026-12': 4_700_000 }, 9_250_000)).toBe(4_750_000);
+  const winter = Object.fromEntries(['01', '02', '03', '11', '12'].map((month) => [`2026-${month}`, 500_000]));
+  expect(planned('P06', winter, 2_500_000, 2_000_000)).toBe(2_500_000);
+  expect(planned('P03', { '2025-10': 4_500_000, '2026-09': 5_500_000 }, 5_500_000, 4_000_000)).toBe(5_500_000);
+});
+
 test('the calendar rules copy last year’s instalments and shape the seasons, and change no year', () => {
   const history: Parameters<typeof seedInstalments>[1] = { '2025-03': [600_000, 15], '2025-09': [400_000, 31] };
   const rules0250 = { history: { P03: history }, last_year_by_head: { P03: 1_000_000 }, periods: [], at: 'now' };

@@ -16,6 +16,12 @@ const NOT_IN_TOTAL: readonly string[] = ['P11', 'O11', 'O12'];
 /** Fewer months of spending say too little about a year. */
 export const LEAST_MONTHS = 9;
 
+/** In months. Few bill the next year sooner. */
+const RENEWED_AFTER = 10;
+
+/** In months. What is paid more often, such as a berth for the winter, has more payments in some years. */
+const QUARTER = 3;
+
 /** The owner-paid spending of the last twelve whole months. */
 export interface SpendingHistory {
   /** How many of them had spending. */
@@ -89,6 +95,11 @@ function latestOfFixed(history: SpendingHistory, head: string): number | null {
   return latest > 0 && before.every(isAlike) ? latest : null;
 }
 
+/** Whether the larger is at most a quarter more. */
+function isNearly(one: number, other: number): boolean {
+  return Math.max(one, other) * 4 <= Math.min(one, other) * 5;
+}
+
 function monthNumber(month: string): number {
   const { year, month: ofYear } = dayParts(`${month}-01`);
   return year * YEAR + ofYear;
@@ -138,8 +149,7 @@ function yearOfFixed(history: SpendingHistory, head: string, outturn_minor: numb
   // Another of the three may have a thirteenth salary, or the wages of two months.
   const [, monthly = 0] = lastThreeMonths(history, head).sort((one, other) => one - other);
   const goingOn = (history.by_head[head] ?? 0) + monthly * (months - history.known);
-  const isAlike = Math.max(goingOn, outturn_minor) * 4 <= Math.min(goingOn, outturn_minor) * 5;
-  return isAlike ? round100Up(YEAR * monthly) : 0;
+  return isNearly(goingOn, outturn_minor) ? round100Up(YEAR * monthly) : 0;
 }
 
 /**
@@ -153,6 +163,24 @@ function yearJustPaid({ by_head }: SpendingHistory, head: string, budget_minor: 
   const isStillDue = isPaidOnDays && isOneOf(head, Object.values(CATEGORY_HEAD));
   const paid = by_head[head] ?? (isStillDue ? budget_minor : 0);
   return round100HalfUp(Math.min(paid, budget_minor));
+}
+
+/**
+ * What the year has twice of a berth or a policy: paid in January, it is billed anew in December, for the next year. The plan had money
+ * for one of the two, and the later one tells the price.
+ */
+function billedTwice({ by_head, by_month }: SpendingHistory, head: string, spent: number, budget: number): number {
+  const inOrder = inKeyOrder(Object.entries(by_month[head] ?? {}));
+  const paid = inOrder.map(([month, minor]) => ({ month: monthNumber(month), minor }));
+  const last = paid.at(-1);
+  // What the whole months lack has come since. Where they have more, some of it is of the year before.
+  const since = spent - (by_head[head] ?? 0);
+  const isOverPlan = spent * 5 > budget * 6;
+  if (!last || headShapeOf(head)?.class !== 'D' || !isOverPlan || since < 0) return 0;
+  const wholeMonths = Object.values(by_month).flatMap((months) => Object.keys(months).map(monthNumber));
+  const renewal = since > 0 ? { month: Math.max(...wholeMonths) + 1, minor: since } : last;
+  const [first = renewal, second = renewal] = paid.filter(({ minor }) => isNearly(minor, renewal.minor));
+  return renewal.month - first.month >= RENEWED_AFTER && second.month - first.month >= QUARTER ? first.minor : 0;
 }
 
 /** By the previous plan's report. What was paid can tell that a whole year costs more. */
@@ -170,7 +198,8 @@ function fromOutturn(outturn: readonly OutturnLine[], input: LastYearInput): [st
     const yearPaid = (past: SpendingHistory) =>
       yearOfReturning(past, head) ??
       Math.max(yearJustPaid(past, head, budget, months), yearOfFixed(past, head, outturn_minor, months));
-    const seed_minor = Math.max(round100HalfUp(outturn_minor), history ? yearPaid(history) : 0);
+    const twice = history && from === 'plan' ? billedTwice(history, head, spent, budget) : 0;
+    const seed_minor = Math.max(round100HalfUp(outturn_minor - twice), history ? yearPaid(history) : 0);
     // What came back may be more than was paid, of what is due again all the same.
     if (Math.max(outturn_minor, seed_minor) <= 0) return [];
     const method = lines.at(-1)?.method ?? '';

@@ -7,7 +7,7 @@ import { personalTabsOfMc } from '#core/payments/personal/state';
 import { primaryOf, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { guarded } from '#core/store/guarded';
-import { profileConfirmed } from '#core/vat/law/activities';
+import { filesNothing, profileConfirmed } from '#core/vat/law/activities';
 import { getVatProfile } from '#core/vat/profile';
 import { countUndecided } from '#core/vat/runs/period';
 import type { Balances } from '#shared/balances';
@@ -55,7 +55,9 @@ export function lastQuarter(time = now()): Quarter {
 
 /** Whether the company makes VAT returns. In doubt it does. */
 export function vatRunOf(mcId: number): boolean {
-  return guarded('the company kind', () => hasVatRun(accountProfile(mcId).entityType, personalTabsOfMc(mcId))) ?? true;
+  const makesReturns = () =>
+    hasVatRun(accountProfile(mcId).entityType, personalTabsOfMc(mcId)) && !filesNothing(getVatProfile(mcId));
+  return guarded('the company kind', makesReturns) ?? true;
 }
 
 /** Counts a company's rows. The table and the condition come from our own code, never from outside. */

@@ -3,6 +3,8 @@ import { atOnce } from '#core/base/steps';
 import { setCategory, upsertTransactions } from '#core/ledger/transactions';
 import { saveWalletAccounts } from '#core/ledger/wallets';
 import { db } from '#core/store/db';
+import { saveVatProfile } from '#core/vat/profile';
+import type { VatProfileInput } from '#core/vat/profile/record';
 import { cashSeries } from '#shared/chart-series/cash';
 import { addDays, localDay } from '#shared/days';
 import { startOfflineCore } from '#testing/core';
@@ -188,6 +190,19 @@ test('a company has no VAT run to keep of a quarter before its first payment or 
   upsertTransactions(mcId, [bankTransaction({ id: 'in March', date: '2026-03-31' })]);
   expect(overviewNeeds(mcId)?.vatRun).toMatchObject({ period: 'Q1 2026', ended: true });
   expect(overviewNeeds(addLocalBank('New Ltd'))).toMatchObject({ vatRun: null });
+});
+
+test('a private owner’s company is asked for VAT only until it has said so, or once it has a VAT number', () => {
+  upsertTransactions(mcId, [bankTransaction({ id: 'in March', date: '2026-03-31' })]);
+  const asksAfter = (profile: VatProfileInput) => {
+    saveVatProfile(mcId, profile, null);
+    return overviewNeeds(mcId)?.vatRun !== null;
+  };
+  const registrations = [{ country: 'FR', vatNumber: 'FR40303265045' }];
+  expect(asksAfter({ activity: 'private_use', deduction: 'none' })).toBe(false);
+  expect(asksAfter({ activity: 'private_use', registrations })).toBe(true);
+  expect(asksAfter({ activity: 'private_use', taxable: true })).toBe(true);
+  expect(asksAfter({ activity: null })).toBe(true);
 });
 
 test('early in the year the last quarter is the year before’s', () => {

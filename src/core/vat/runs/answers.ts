@@ -1,6 +1,7 @@
 /** The engine's stored answers, in which each purchase counts once. */
 import { eachInSteps, type Steps } from '#core/base/steps';
 import { putAside, type Repetition, repeatedPapers, settledByPeople } from '#core/documents/repeated-papers';
+import { papersOfRejected } from '#core/payments/bills/filing/papers';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { isOneOf } from '#shared/values';
@@ -21,6 +22,9 @@ const QUESTIONS: Record<Exclude<Repetition, 'sure'>, string> = {
 /** Where people have said so of the other paper, which may then be the copy, or have been for private use. */
 const OF_NOTHING_DEDUCTED =
   'Looks like another paper of a purchase of which nothing is deducted so far. Set what can be deducted here.';
+
+/** An agent may have paid it all the same. */
+const OF_REJECTED_BILL = 'Its bill was rejected in To Pay, and nothing here paid it. Set what can be deducted here.';
 
 type Judged = Pick<RunDocument, 'invoiceId' | 'status' | 'review' | 'mayRepeat'> &
   Partial<Pick<VatDetermination, 'direction' | 'lines' | 'totals' | 'summary'>>;
@@ -56,12 +60,17 @@ function asPutAside<Document extends Judged>(document: Document): Document {
   };
 }
 
-/** Null for what repeats another of these documents. Where only a person can tell, a purchase waits, and a sale is declared. */
+/**
+ * Null for what repeats another of these documents. Where only a person can tell, a purchase waits, and a sale is declared. What nobody
+ * has paid since its bill was rejected waits as well.
+ */
 function onceEach(
   repeated: Repeated,
+  rejected: ReadonlySet<number>,
   settled = settledByPeople(),
 ): <Document extends Judged>(document: Document) => Document | null {
   const aside = putAside(repeated, settled);
+  const originals = new Set([...repeated.values()].map(({ of }) => of?.id));
   return (document) => {
     const { invoiceId, direction, status } = document;
     const { repetition, of } = repeated.get(invoiceId) ?? {};
@@ -69,13 +78,16 @@ function onceEach(
     const isOpen = repetition !== undefined && !settled.has(invoiceId);
     if (direction === 'sale') return isOpen ? { ...document, mayRepeat: true } : document;
     if (aside.has(invoiceId)) return asPutAside(document);
-    if (!isOpen) return document;
+    // Of two papers of a purchase, people mostly reject the second bill as a copy. This one counts for both.
+    const isRejected = rejected.has(invoiceId) && !settled.has(invoiceId) && !originals.has(invoiceId);
+    if (!isOpen && !isRejected) return document;
     // It is asked about once it is read, and of what deducts nothing there is nothing to ask.
     if (status === 'not-read') return null;
     if (!isOneOf(status, ['claimable', 'refund', 'review'])) return { ...document, isPutAside: true };
     const isOfNothing = of && settled.get(of.id) === 0;
     // One answer settles them all, so whoever gives it reads them all.
-    const asked = [isOfNothing ? OF_NOTHING_DEDUCTED : QUESTIONS[repetition], ...document.review];
+    const question = isOpen && (isOfNothing ? OF_NOTHING_DEDUCTED : QUESTIONS[repetition]);
+    const asked = [question || OF_REJECTED_BILL, ...document.review];
     return { ...document, status: 'review', review: [asked.join(' ')] };
   };
 }
@@ -93,7 +105,7 @@ export function* loadDeterminations(
   const repeated = repeatedPapers(invoiceIds);
   yield;
   const copies = copiesOf(repeated, settled);
-  const once = onceEach(repeated, settled);
+  const once = onceEach(repeated, papersOfRejected(invoiceIds), settled);
   const documents: RunDocument[] = [];
   const rows = sql<Pick<RunDocument, 'ref' | 'vendor' | 'number'> & { body: string }>(`
     SELECT v.body, d.vault_uid AS ref, d.vendor_name AS vendor, d.invoice_number AS number
@@ -132,6 +144,7 @@ export function datedAnswers(
 /** Without the answers themselves. */
 export function datedStatuses(primary: number, period: Period): Judged[] {
   const judged = judgedIn(primary, period);
-  const once = onceEach(repeatedPapers(idsOf(judged)));
+  const ids = idsOf(judged);
+  const once = onceEach(repeatedPapers(ids), papersOfRejected(ids));
   return judged.flatMap((document) => once(document) ?? []);
 }

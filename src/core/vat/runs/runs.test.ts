@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { TYPED_VERSION } from '#core/ai/reading/version';
 import { backgroundIdle } from '#core/base/background';
+import { sha256Hex } from '#core/base/hash';
 import { atOnce } from '#core/base/steps';
 import { upsertApa, upsertPeriod } from '#core/budget/store/tables';
 import { overviewNeeds } from '#core/company/overview/needs';
@@ -17,7 +18,7 @@ import { sql } from '#core/store/db';
 import { SECOND_MS } from '#shared/days';
 import { startOfflineCore } from '#testing/core';
 import { addPayment } from '#testing/fixtures/documents';
-import { addBank, addLocalBank, COMPANY_UID, column } from '#testing/fixtures/store';
+import { addBank, addLocalBank, COMPANY_UID, column, insertRow } from '#testing/fixtures/store';
 import { addReadInvoice, CHARTER_COMPANY, LAW_FIRM, LEGAL_FEES, MALTESE_CHARTER } from '#testing/fixtures/vat';
 import { recomputeClaimable } from '../assess';
 import { freezeVatRun, verifyVatRun } from '../frozen-runs';
@@ -878,16 +879,42 @@ test('a run says that it has again what those of other quarters have claimed bac
   expect(await gapsOf('2026-05-01', '2026-05-31')).not.toContainEqual(told);
 });
 
+const PAPER = sha256Hex('paper');
+
+function tellBill(id: string, state: string, money: object = {}): void {
+  const docs = [{ sha256: PAPER }];
+  const told = { state, docs, money: { amount: '11800', currency: 'EUR', issue_date: '2026-06-20', ...money } };
+  const object = { company_uid: COMPANY_UID, object: `qz:bill:${id}`, type: 'bill', rev: 1, evt: id, seq: null };
+  noteSentObject({ ...object, body_sha: '', deleted: 0 }, JSON.stringify(told));
+}
+
+test.each<[device: string, paper: DocumentColumns]>([
+  ['that paid it', { source: 'bill', external_ref: 'a' }],
+  ['of a colleague', { source: 'network', external_ref: `sync:${PAPER}` }],
+])('a bill rejected after its payment had begun deducts nothing unasked, on the device %s', async (_device, paper) => {
+  const document = addReadInvoice(mcId);
+  updateDocument(document, { ...paper, content_sha256: PAPER });
+  insertRow('outgoing_payments', {
+    managed_client_id: mcId,
+    source_invoice_id: document,
+    amount: 1250,
+    currency: 'EUR',
+  });
+  tellBill('a', 'approved');
+  expect(await summaryOfYear()).toMatchObject({ refunds: [{ vat: 250 }] });
+  tellBill('a', 'denied');
+  const review = [{ invoiceId: document, reasons: [expect.stringContaining('rejected')] }];
+  expect(await summaryOfYear()).toMatchObject({ refunds: [], review });
+  // An agent has paid it, and passes it on.
+  await core.bridge.vatDocOverrideSet(document, { deductiblePct: 100 });
+  expect(await summaryOfYear()).toMatchObject({ refunds: [{ vat: 250 }], review: [] });
+});
+
 test('a run names the bills of its days that are still to be paid, and so have no document', async () => {
-  const bill = (id: string, state: string, money: object = {}) => {
-    const told = { state, money: { amount: '11800', currency: 'EUR', issue_date: '2026-06-20', ...money } };
-    const object = { company_uid: COMPANY_UID, object: `qz:bill:${id}`, type: 'bill', rev: 1, evt: id, seq: null };
-    noteSentObject({ ...object, body_sha: '', deleted: 0 }, JSON.stringify(told));
-  };
-  bill('a', 'to_review');
-  bill('b', 'approved', { invoice_number: '2026-114' });
-  bill('c', 'denied');
-  bill('d', 'approved', { issue_date: '2026-07-01' });
+  tellBill('a', 'to_review');
+  tellBill('b', 'approved', { invoice_number: '2026-114' });
+  tellBill('c', 'denied');
+  tellBill('d', 'approved', { issue_date: '2026-07-01' });
   const summary = async () => (await prepareVatRun(mcId, '2026-04-01', '2026-06-30')).summary;
   // Whoever files in time has such bills each quarter, and is ready all the same.
   expect(await summary()).toMatchObject({ billsToPay: 2, gaps: [] });

@@ -32,13 +32,13 @@ function row(fields: Partial<Company> = {}) {
 
 test('a month is complete once the bank is read past its end and all is filed', () => {
   expect(row()).toMatchObject({
-    words: ['complete to 30 Jun', '4 of 4', 'no VAT profile', 'none'],
+    words: ['complete to 30 Jun', '4 of 4', 'no VAT returns', 'none'],
     complete: true,
   });
   expect(row({ endedBanks: ['Wise'] }).words[0]).toBe('complete to 30 Jun, without Wise, which was disconnected');
   const lastEvening = new Date(2026, 5, 30, 23).toISOString();
   expect(row({ bankAt: lastEvening })).toMatchObject({
-    words: ['only to 30 Jun', '4 of 4', 'no VAT profile', 'bank needs reading again'],
+    words: ['only to 30 Jun', '4 of 4', 'no VAT returns', 'bank needs reading again'],
     complete: false,
   });
 });

@@ -73,7 +73,7 @@ function documentsCell({ documents, bankAt }: CloseCompanyFacts, done: Done): Cl
 }
 
 function vatCell(vat: VatGlance | null, done: Done, month: CloseMonth): CloseCell {
-  if (!vat) return { text: 'no VAT profile', tone: 'muted' };
+  if (!vat) return { text: 'no VAT returns', tone: 'muted' };
   const quarter = quarterWord(vat);
   if (vat.to < month.from) return { text: `${quarter} run not kept yet`, tone: 'warn' };
   if (vat.to !== month.to) return { text: `${quarter} ends ${dayAndMonth(vat.to)}`, tone: 'muted' };
