@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { SalesInvoice } from '#shared/invoicing/records';
+import type { InvoiceOrder, InvoiceOrderLine, SalesInvoice } from '#shared/invoicing/records';
 import { invoicing, salesInvoice, shortOrder, textsIn } from '#testing/fixtures/invoice-screens';
 import { fromOrderScreen } from '../orders/from-order';
 import { lineNote } from '../orders/lines';
@@ -100,6 +100,28 @@ test('a draft from before an order was received short is not sent unawares', () 
   const warning = 'MAR-0007 was drafted at €20.00, but the order now comes to €14.00.';
   expect(textsWith(2000)).toContain(warning);
   expect(textsWith(1400)).not.toContain('was drafted');
+});
+
+test('what is still to follow of an order is no credit, and is not left out of the invoices unawares', () => {
+  const supplier = invoicing({ kind: 'supplier', company: 'Market' });
+  const withFlour = (more: Partial<InvoiceOrderLine>, order: Partial<InvoiceOrder> = {}) =>
+    shortOrder({ ...order, lines: shortOrder().lines.map((line) => ({ ...line, outcome: 'to_follow', ...more })) });
+  const before = textsIn(fromOrderScreen(supplier, withFlour({}), null, null, null)).join('\n');
+  expect(before).toContain('3 kilos to follow');
+  expect(before).toContain('1 line is still to follow, and an order is invoiced once');
+  expect(before).not.toMatch(/credit €6/);
+
+  // The invoice was made from the first delivery.
+  const invoice = salesInvoice({ id: 7, number: 'MAR-0007', sub_total_minor: 1400, total_minor: 1400 });
+  const came = withFlour({ received_milli: 10_000 }, { invoiced: { id: 7, number: 'MAR-0007' } });
+  const list = { ...listOf([invoice]), kind: 'supplier' as const };
+  for (const screen of [
+    ordersScreen(supplier, [came], [invoice]),
+    listScreen(supplier, { ...DATA, list, orders: [came] }),
+  ])
+    expect(textsIn(screen).join('\n')).toContain('the order now comes to €20.00');
+  const billed = { ...invoice, sub_total_minor: 2000 };
+  expect(textsIn(ordersScreen(supplier, [came], [billed])).join('\n')).not.toContain('now comes to');
 });
 
 test('goods for which no price was named are not given away unawares', () => {

@@ -11,7 +11,7 @@ import { canIssue, type InvoiceContext, type InvoiceNode, type InvoiceNodes } fr
 import { dueOrPaid } from '../derived-facts';
 import { firstAct } from '../journal';
 import { linkedChip, stateChip } from '../marks';
-import { nameOfOrder, orderTitle, sentWords } from '../orders/facts';
+import { creditOf, nameOfOrder, orderTitle, sentWords, sinceInvoiced } from '../orders/facts';
 import { iw, timeOf, whenShort } from '../words/fill';
 import { clientName, kindLabel, sourceWords } from '../words/invoice';
 import { emptyNote, filterOf, type ListData, leftOutWords, tabs } from './filter';
@@ -115,7 +115,7 @@ function ordersCard(ctx: InvoiceContext, orders: readonly InvoiceOrder[], items:
     const invoice = items.find(({ id }) => id === invoiced.id);
     return {
       main: [nameOfOrder(order)],
-      sub: [orderLine(ctx, order, invoice)],
+      sub: [joinPresent([orderLine(ctx, order, invoice), sinceInvoiced(order, invoice)])],
       amt: [money(invoice?.total_minor ?? order.est_minor, order.currency)],
       end: [span(invoiced.number, 'ref')],
       act: { a: 'open', id: invoiced.id } as const,
@@ -137,9 +137,9 @@ function ordersCard(ctx: InvoiceContext, orders: readonly InvoiceOrder[], items:
 }
 
 function orderLine(ctx: InvoiceContext, order: InvoiceOrder, invoice: SalesInvoice | undefined): string {
-  const { lines, est_minor, as_received, currency } = order;
+  const { lines, as_received, currency } = order;
   const title = orderTitle(order);
-  const credit = as_received ? est_minor - orderToInvoice(order) : 0;
+  const credit = creditOf(order, orderToInvoice(order));
   const count = joinPresent(
     [
       `${plural(lines.length, 'line')}${as_received ? ' as received' : ''}`,

@@ -1,8 +1,12 @@
 /** What several invoice screens tell of the order behind an invoice. */
 import { viaWords } from '#pages/provisioning/words/order';
-import type { InvoiceOrder, InvoiceOrderLine } from '#shared/invoicing/records';
+import { sumBy } from '#shared/collections';
+import { amountOf, orderToInvoice, priceOf } from '#shared/invoicing/order-amounts';
+import type { InvoiceOrder, InvoiceOrderLine, SalesInvoice } from '#shared/invoicing/records';
 import { joinPresent } from '#shared/text';
+import { isOneOf } from '#shared/values';
 import { dayLong, dayTime } from '#shared/written-days';
+import { money2 } from '#shared/written-money';
 import type { InvoiceContext } from '../context';
 import { timeOf } from '../words/fill';
 
@@ -30,9 +34,30 @@ export function deliveryWords({ tz }: InvoiceContext, { deliver }: Pick<InvoiceO
   return joinPresent([window, joinPresent([place, berth], ' ')], ', ');
 }
 
-/** What was not delivered of an order, and is therefore not invoiced. */
+/** Whether more of the line is to come, which no invoice has yet. */
+export function isToFollow(line: InvoiceOrderLine): boolean {
+  return isOneOf(line.outcome, ['to_follow', 'backordered']) && missingOf(line) > 0;
+}
+
+/** Below zero where more came. */
+export function missingOf({ ordered_milli, received_milli, qty_milli }: InvoiceOrderLine): number {
+  return ordered_milli - (received_milli ?? qty_milli);
+}
+
+/** What was not delivered of an order and will not follow either, and is therefore not invoiced. */
 export function creditOf(order: InvoiceOrder, invoiced: number): number {
-  return order.as_received ? Math.max(0, order.est_minor - invoiced) : 0;
+  if (!order.as_received) return 0;
+  const toFollow = sumBy(order.lines.filter(isToFollow), (line) => amountOf(missingOf(line), priceOf(line) ?? 0));
+  // Some of it may have come after it was invoiced.
+  const delivered = Math.max(invoiced, orderToInvoice(order));
+  return Math.max(0, order.est_minor - delivered - toFollow);
+}
+
+/** An order is invoiced once. What comes on board later has to be invoiced by hand. */
+export function sinceInvoiced(order: InvoiceOrder, invoice: SalesInvoice | undefined): string | null {
+  const total = orderToInvoice(order);
+  const isMore = order.as_received && invoice && total > invoice.sub_total_minor;
+  return isMore ? `the order now comes to ${money2(total, order.currency)}` : null;
 }
 
 /** Whether something else came on board than was ordered. */

@@ -20,7 +20,7 @@ import {
 } from '../context';
 import { fact, linkedChip } from '../marks';
 import { iw } from '../words/fill';
-import { creditOf, differsFromOrder, nameOfOrder } from './facts';
+import { creditOf, differsFromOrder, isToFollow, nameOfOrder } from './facts';
 import { linesTable } from './lines';
 import { orderLong } from './list';
 
@@ -133,6 +133,13 @@ function unpricedWords({ lines, currency, fees_minor }: InvoiceOrder): string | 
   return `${what} as ${money2(0, currency)}. ${choose} Edit in the draft to add ${it} before you send it.`;
 }
 
+function toFollowWords({ lines }: InvoiceOrder): string | null {
+  const { length } = lines.filter(isToFollow);
+  if (length === 0) return null;
+  const what = pluralWord(length, '1 line is', `${length} lines are`);
+  return `${what} still to follow, and an order is invoiced once. Wait for the rest, or invoice that by hand when it has come.`;
+}
+
 function draftWarning(order: InvoiceOrder, draft: SalesInvoice | null): string | null {
   const { currency, invoiced } = order;
   const total = orderToInvoice(order);
@@ -153,7 +160,7 @@ function createCard(
   const { yacht, currency, number, invoiced } = order;
   const total = orderToInvoice(order);
   const credit = creditOf(order, total);
-  const warning = draftWarning(order, draft);
+  const warnings = [draftWarning(order, draft), toFollowWords(order)];
   const due = dayLong(addDays(ctx.today, TERMS_DAYS));
   const made = draft ? 'The draft is made' : invoiced && `${invoiced.number} is made`;
   const off = canIssue(ctx) ? made : 'Your role reads invoices';
@@ -186,7 +193,7 @@ function createCard(
       `Totals and VAT are worked out by ${SERVICE_NAME}, never by this Mac. ${yacht.name} still approves its bill: nothing is paid by itself.`,
       'note',
     ),
-    warning && p(warning, 'warn'),
+    ...warnings.map((warning) => warning && p(warning, 'warn')),
     error && p(error, 'warn'),
   ]);
 }

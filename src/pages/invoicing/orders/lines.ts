@@ -7,7 +7,7 @@ import { joinPresent, plural } from '#shared/text';
 import { money2 } from '#shared/written-money';
 import type { InvoiceNode, InvoiceNodes } from '../context';
 import { iw } from '../words/fill';
-import { creditOf, differsFromOrder } from './facts';
+import { creditOf, differsFromOrder, isToFollow, missingOf } from './facts';
 
 export function linesTable(order: InvoiceOrder): InvoiceNode {
   return order.as_received ? receivedTable(order) : orderedTable(order);
@@ -53,9 +53,10 @@ export function lineNote(line: InvoiceOrderLine, currency: string): string {
     const replaced = joinPresent(['replaced by', name ?? 'another article', quantity, at], ' ');
     return joinPresent([replaced, saved > 0 && `credit ${money2(saved, currency)}`]);
   }
-  const missing = ordered_milli - (line.received_milli ?? line.qty_milli);
+  const missing = missingOf(line);
   if (missing === 0) return '';
   if (missing < 0) return 'more than ordered';
+  if (isToFollow(line)) return `${qtyWords(missing, unit)} to follow`;
   const what = `${qtyWords(missing, unit)} ${outcome === 'refused' ? 'refused' : 'short'}`;
   return joinPresent([what, price !== null && `credit ${money2(amountOf(missing, price), currency)}`]);
 }

@@ -20,7 +20,7 @@ import {
 import { firstAct } from '../journal';
 import { fact, linkedChip } from '../marks';
 import { iw } from '../words/fill';
-import { creditOf, deliveryWords, differsFromOrder, nameOfOrder, orderTitle, sentWords } from './facts';
+import { creditOf, deliveryWords, differsFromOrder, nameOfOrder, orderTitle, sentWords, sinceInvoiced } from './facts';
 
 const WHEN =
   'Each order is invoiced once it is delivered: Invoice this order opens the invoice with the quantities received on board.';
@@ -92,7 +92,7 @@ function invoicedOrders(
     const said = invoice ? invoiceWords(ctx, invoice) : `invoice ${invoiced.number}`;
     return {
       main: [nameOfOrder(order)],
-      sub: [joinPresent([orderTitle(order), count, said])],
+      sub: [joinPresent([orderTitle(order), count, said, sinceInvoiced(order, invoice)])],
       amt: [money(invoice?.total_minor ?? est_minor, currency)],
       end: [span(invoiced.number, 'ref')],
       act: { a: 'open', id: invoiced.id } as const,
