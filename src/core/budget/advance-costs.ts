@@ -2,6 +2,7 @@
  * What the yacht spent while a charter was aboard. The charterer's advance pays only for what a person has put there; the
  * rest is offered.
  */
+import { GRATUITY } from '#core/vat/bank-rows/words';
 import { COUNTED_BILLS, isPayment, signedAmount } from '#shared/budget/engine/figures';
 import { type HeadCode, headOfCategory } from '#shared/budget/heads';
 import { belongsToYear } from '#shared/budget/report/days';
@@ -68,15 +69,16 @@ export function boughtFrom({ apa }: Year['input'], period: string, { starts_on }
 /** What no advance pays yet goes by its day, and what lies on no line by its category if it has one. */
 function costsIn({ input, placements }: Year, period: string, { ends_on }: Charter, from: string): Placement[] {
   const heads = new Map(input.lines.map(({ qzid, body }) => [qzid, body.head]));
-  const isOffered = ({ kind, date, category, move, apa_box }: MoneyItem, part: PlacedPart) => {
+  const isOffered = ({ kind, date, category, move, apa_box, what }: MoneyItem, part: PlacedPart) => {
     if (isCharged(part)) return part.period === period;
     // What a count of the cash found missing is nobody's purchase.
     if (move === 'adjust' || part.funding === 'reserve') return false;
     const until = addDays(ends_on, kind === 'bill' ? BILLS_COME_WITHIN_DAYS : PAID_WITHIN_DAYS);
     const isOfCharter = part.period === period || (from <= date && date <= until);
     const head = part.line ? heads.get(part.line) : headOfCategory(category);
-    // The charterers' box may have paid for the yacht itself, which somebody has to take off.
-    return isOfCharter && (!isOneOf(head, OWNERS_HEADS) || apa_box);
+    // The charterers' box may have paid for the yacht itself, which somebody has to take off. The crew is paid by the owner, but
+    // guests may leave it what is left of their advance.
+    return isOfCharter && (!isOneOf(head, OWNERS_HEADS) || apa_box || GRATUITY.test(what));
   };
   return placements.filter(
     ({ m, parts }) => standsAlone(m) && belongsToYear(input.plan.body, m) && parts.some((part) => isOffered(m, part)),

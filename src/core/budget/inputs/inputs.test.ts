@@ -570,8 +570,9 @@ test('a charterer can be charged with what was for the guests, wherever it is fi
   pay(core, 'port agent', 'Agency & management', { amount: -80, date });
   pay(core, 'hired toys', REPAIRS, { amount: -70, date });
   pay(core, 'wages', 'Payroll & crew', { amount: -60, date });
+  pay(core, 'left to the crew', 'Payroll & crew', { amount: -95, narrative: 'Gratuity, rest of the APA', date });
   const offered = await core.bridge.budget2AdvanceCosts(core.mcId, 2026, 'qz:rec:june');
-  expect(offered.map(({ amount_minor }) => amount_minor).sort()).toEqual([7000, 8000, 9000]);
+  expect(offered.map(({ amount_minor }) => amount_minor).sort()).toEqual([7000, 8000, 9000, 9500]);
 });
 
 test('the shared year follows what the service tells of the company, though no data changed', async () => {

@@ -324,3 +324,30 @@ test('each merchant is one line, and an answer is read out of whatever surrounds
   ]);
   expect(readAnswer('[{"key": "LAV", "categ', [invoiced])).toEqual([]);
 });
+
+test('what guests send for the crew is no cost once the crew has it, unlike the owner’s own gift', async () => {
+  await startOfflineCore();
+  const bank = addLocalBank();
+  setCached('AZURE CHARTERS in', 'Charter & revenue', 'manual');
+  for (const name of ['ANA BABIC', 'TOM REID']) setCached(name, 'Payroll & crew', 'ai');
+  const toCrew = (id: string, partnerName: string, amount: number, date: string, narrative = 'Gratuity 8-15 July') =>
+    bankTransaction({ id, partnerName, amount, date, narrative });
+  const sent = { partnerName: 'Azure Charters', narrative: 'Crew gratuity, charter 8-15 July' };
+  upsertTransactions(bank, [
+    toCrew('before', 'Ana Babic', -500, '2026-07-01'),
+    bankTransaction({ id: 'sent', ...sent, amount: 3000.3, date: '2026-07-16' }),
+    bankTransaction({ id: 'advance', ...sent, narrative: 'APA and gratuity', amount: 9000, date: '2026-07-16' }),
+    toCrew('wages', 'Ana Babic', -1000, '2026-07-18', 'Salary July with tips'),
+    toCrew('ana', 'Ana Babic', -1000.1, '2026-07-18'),
+    toCrew('tom', 'Tom Reid', -2000.2, '2026-07-19', 'Tips July'),
+    toCrew('more', 'Tom Reid', -800, '2026-07-20', 'Tip from the owner'),
+  ]);
+  await categorizeStored(bank);
+  const [pay, passedOn] = ['Payroll & crew (cache)', 'Charter & revenue (structural)'];
+  expect(verdicts(bank)).toMatchObject({ before: pay, wages: pay, ana: passedOn, tom: passedOn, more: pay });
+  // A later pass doesn't give the same money away again.
+  expect(await categorizeStored(bank)).toEqual({ classified: 0 });
+  linkDocument(addDocument(bank, { document_type: 'payslip' }), 'ana');
+  await categorizeStored(bank);
+  expect(verdicts(bank)).toMatchObject({ ana: 'Payroll & crew (structural)', tom: passedOn });
+});

@@ -18,6 +18,7 @@ import { uniqueBy } from '#shared/collections';
 import { scheduleAllocation } from '../allocations';
 import { categoryOf, clearCategory, getUncategorized, type KeyedTransaction, setCategory } from '../transactions';
 import { classifyMerchants, isSettled, type PassOptions } from './classify';
+import { fileGratuities } from './gratuities';
 import {
   assertCategory,
   getCached,
@@ -214,7 +215,8 @@ export async function categorizeStored(mcId: number, options: PassOptions = {}):
   if (running.has(mcId)) return { classified: 0 };
   running.add(mcId);
   try {
-    return await runPass(mcId, options);
+    const result = await runPass(mcId, options);
+    return { ...result, classified: result.classified + fileGratuities(mcId) };
   } finally {
     running.delete(mcId);
   }

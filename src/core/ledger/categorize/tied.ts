@@ -20,9 +20,13 @@ function clearFormerWages(mcId: number): void {
   for (const key of former.pluck().all(mcId)) clearCategory(mcId, key);
 }
 
-/** The plus keeps SQLite from walking through the whole bank for a line that has its own index. */
+/**
+ * By the model, or by words such as "tips", which may be paid with the wages. The plus keeps SQLite from walking through the whole
+ * bank for a line that has its own index.
+ */
 const IS_GUESSED = `+txn.managed_client_id = @mcId AND txn.direction = 'out' AND txn.category IS NOT @category
-  AND (txn.category ISNULL OR txn.category_source IN ('ai', 'cache'))`;
+  AND (txn.category ISNULL OR txn.category_source IN ('ai', 'cache')
+    OR (txn.category = 'Charter & revenue' AND txn.category_source = 'structural'))`;
 
 const OF_PAYSLIPS = `
   SELECT DISTINCT txn.transfer_id FROM parsed_invoices AS document

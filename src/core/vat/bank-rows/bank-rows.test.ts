@@ -85,6 +85,7 @@ test.each<[string, Partial<TxnVatInput>, string]>([
   ['', crewPay('Crewline Ltd'), 'purchase supply probable category'],
   ['', crewPay('Meremees OÜ'), 'purchase supply probable category'],
   ['', { ...crewPay('John Smith'), categorySource: 'manual' }, 'payroll outside strong category'],
+  ['Gratuity July', { ...crewPay('Ana Babić'), category: 'Charter & revenue' }, 'payroll outside probable category'],
   ['', { category: 'Internal transfer' }, 'own_transfer review probable category'],
   ['', { ...IN, category: 'Fuel & bunkering' }, 'refund_received review probable category'],
   ['', IN, 'unknown review probable fallback'],

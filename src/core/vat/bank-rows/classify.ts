@@ -255,7 +255,7 @@ function byWordsOfSupply({ text, isIn }: Row): Verdict | null {
   };
 }
 
-function byCategory({ category, categorySource, isIn, counterparty }: Row): Verdict | null {
+function byCategory({ category, categorySource, isIn, counterparty, text }: Row): Verdict | null {
   if (!category || category === 'Other') return null;
   const manual = categorySource === 'manual';
   const filed = (type: VatType, ...signals: string[]) =>
@@ -272,6 +272,9 @@ function byCategory({ category, categorySource, isIn, counterparty }: Row): Verd
     const transfer = verdict('own_transfer', 'probable', 'category');
     const reason = 'Taken as an own transfer, but the bank does not mark it as one — confirm, or set what it is.';
     return manual ? transfer : { ...transfer, scope: 'review', reason };
+  }
+  if (!isIn && category === 'Charter & revenue' && words.GRATUITY.test(text)) {
+    return { ...filed('payroll'), reason: 'Guests gave it to the crew: the company is supplied nothing.' };
   }
   if (!isIn) return filed('purchase');
   if (category === 'Charter & revenue') return filed('sale');

@@ -84,6 +84,10 @@ export const DEPOSIT =
   d[ée]p[ôo]t de garantie, waarborg…, eggyis…, vakuu(?:s|den)…, takuumaksu…, deposition(?:en)?, borgsom,
   u[žz]stat…`);
 
+export const GRATUITY =
+  words(`gratuity, gratuities, tips?, pourboires?, mancia, mance, propinas?, gorjetas?, trinkgeld…, fooi…, napojnic…, napiw…,
+  drikkepeng…, dricks, bah[şs]i[şs], bak[šs]i[šs]`);
+
 export const CLAIM = words(`insurance claim, claim settlement, indemnit…, od[šs]tet…, schadensersatz, risarcimento,
   indemnizaci[óo]n`);
 
