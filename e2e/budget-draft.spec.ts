@@ -142,6 +142,10 @@ test('the captain starts a year, works on its draft, and answers the owner’s r
     await button(page, 'Unpin January').click();
     await expect(toast(page, 'January is no longer pinned')).toBeVisible();
     await expect(button(page, 'Unpin January')).toBeHidden();
+    // A line with months of its own takes a new year, too.
+    await page.getByLabel(/^Yearly budget of/).fill('150,000');
+    await button(page, 'Set the budget').click();
+    await expect(page.locator('.b2-line-panel')).toContainText(`Draft ${fy}€150,000.00`);
   });
 
   await test.step('new engine hours outlast a reload, and a line is added', async () => {

@@ -9,6 +9,7 @@ import type { LineBody, LineRow, PlanRow } from '#shared/budget/plan/records';
 import { netParts, settledOf } from '#shared/budget/report/counting';
 import { type Placement, placementSteps } from '#shared/budget/report/placement';
 import type { MoneyItem } from '#shared/budget/report/records';
+import { nameKey } from '#shared/budget/rules/default-placement';
 import { getOrCreate, indexBy, range, sum, sumBy } from '#shared/collections';
 import { addDays, addMonths, dayParts, localDay, monthOf, startOfMonth } from '#shared/days';
 import { isOneOf, isPresent } from '#shared/values';
@@ -16,7 +17,7 @@ import { moneyOf } from '../inputs';
 import { allocsOf, kindOf, linesOf, periodsOf, planOf, yearsOf } from '../store';
 import { inKeyOrder } from './amounts';
 import type { Payments } from './calendar-rules';
-import { isSeededHead, type SpendingHistory } from './last-year';
+import { isNearly, isOfContracts, isSeededHead, monthNumber, type SpendingHistory, YEAR } from './last-year';
 
 export interface StoredYear {
   plan: PlanRow;
@@ -33,12 +34,11 @@ export function previousPlan(mcId: number, fiscalYear: number): StoredYear | nul
 }
 
 /**
- * What was `spent` in the twelve whole months before this one, in euros. A paid bill counts only where its payment is not seen, but
- * tells where that belongs, so it is in `money`.
+ * What was `spent` in the twelve months before `end`, the first day of one, in euros. A paid bill counts only where its payment is
+ * not seen, but tells where that belongs, so it is in `money`.
  */
-async function spendingOf(mcId: number): Promise<{ money: MoneyItem[]; spent: MoneyItem[] }> {
-  const thisMonth = startOfMonth(localDay());
-  const [from, to] = [addMonths(thisMonth, -12), addDays(thisMonth, -1)];
+async function spendingOf(mcId: number, end: string): Promise<{ money: MoneyItem[]; spent: MoneyItem[] }> {
+  const [from, to] = [addMonths(end, -12), addDays(end, -1)];
   // A bill of the last month may have been paid in this one.
   const money = (await moneyOf(mcId, { from, to, currency: 'EUR' })).map((item) =>
     item.date < from || item.date > to ? { ...item, date: item.for_date ?? item.date } : item,
@@ -81,34 +81,55 @@ function keyOf(line: LineBody, item: MoneyItem, isYacht: boolean): string | null
 /** As a yacht's head, and as another company's category. */
 const INSURANCE = ['P03', 'Insurance'];
 
-function byKeyAndMonth(
-  placements: readonly Placement[],
-  lines: readonly LineRow[],
-  isYacht: boolean,
-  dayOf = ({ date }: MoneyItem) => date,
-) {
+/** What the owner pays, by what next year has a line for. */
+function partsByKey(placements: readonly Placement[], lines: readonly LineRow[], isYacht: boolean) {
   const linesById = indexBy(lines, (line) => line.qzid);
-  const spent = new Map<string, Payments>();
   const settled = settledOf(placements.map(({ m: item }) => item));
   const costs = new Map(placements.map(({ m: item }) => [item.target, item.amount_minor]));
   /** An insurer pays for damage, and its next premium is due all the same. What it gives back whole was none. */
   const isPayout = (key: string, { move, refunds, amount_minor }: MoneyItem) =>
     isOneOf(key, INSURANCE) && move === 'refund_in' && costs.get(refunds ?? '') !== amount_minor;
-  for (const placement of placements) {
+  return placements.flatMap((placement) => {
     const item = placement.m;
-    for (const part of netParts(placement, settled)) {
-      const line = part.funding === 'owner' ? linesById.get(part.line ?? '') : undefined;
+    return netParts(placement, settled).flatMap(({ funding, line: id, amount }) => {
+      const line = funding === 'owner' ? linesById.get(id ?? '') : undefined;
       const key = line && keyOf(line.body, item, isYacht);
-      if (!key || isPayout(key, item)) continue;
-      const months = getOrCreate(spent, key, (): Payments => ({}));
-      const on = dayOf(item);
-      const month = monthOf(on);
-      const [before, day] = months[month] ?? [0, 0];
-      // Small fees and credits fall on other days than the premium.
-      months[month] = [before + part.amount, part.amount > before ? dayParts(on).date : day];
-    }
+      return key && !isPayout(key, item) ? [{ key, item, amount }] : [];
+    });
+  });
+}
+
+type KeyedPart = ReturnType<typeof partsByKey>[number];
+
+function byKeyAndMonth(parts: readonly KeyedPart[], dayOf = ({ date }: MoneyItem) => date) {
+  const spent = new Map<string, Payments>();
+  for (const { key, item, amount } of parts) {
+    const months = getOrCreate(spent, key, (): Payments => ({}));
+    const on = dayOf(item);
+    const month = monthOf(on);
+    const [before, day] = months[month] ?? [0, 0];
+    // Small fees and credits fall on other days than the premium.
+    months[month] = [before + amount, amount > before ? dayParts(on).date : day];
   }
   return inKeyOrder(spent).filter(([, months]) => spentIn(months) > 0);
+}
+
+/** Of what was paid in January and, to the same payee, anew in December: the earlier payment, by key. */
+function renewedOf(parts: readonly KeyedPart[]): Record<string, number> {
+  const yearly = parts.filter(({ key, item }) => item.counterparty && isOfContracts(headOfCategory(key) ?? key));
+  const byPayee = Map.groupBy(yearly, ({ key, item }) => `${key} ${nameKey(item.counterparty ?? '')}`);
+  const renewed: Record<string, number> = {};
+  for (const payments of byPayee.values()) {
+    // A marina's smaller bills are for visits or electricity, and two that lie closer may be a winter's instalments.
+    const largest = Math.max(...payments.map(({ amount }) => amount));
+    const alike = payments.filter(({ amount }) => isNearly(amount, largest));
+    for (const { key, item, amount } of alike) {
+      const months = alike.map((other) => monthNumber(monthOf(other.item.date)) - monthNumber(monthOf(item.date)));
+      const isRenewed = alike.length === 2 && Math.max(...months) === YEAR - 1;
+      if (isRenewed) renewed[key] = (renewed[key] ?? 0) + amount;
+    }
+  }
+  return renewed;
 }
 
 function spentIn(months: Payments): number {
@@ -128,21 +149,23 @@ export function monthsSince(day: string, start: string): number {
   return range(12).filter((month) => monthOf(addMonths(start, month)) >= monthOf(day)).length;
 }
 
-/** Null when nothing was spent. The year only chooses the plan whose lines place the money. */
+/** Null when nothing was spent before `end`. The year only chooses the plan whose lines place the money. */
 export async function history(
   mcId: number,
   fiscalYear: number,
+  end = startOfMonth(localDay()),
 ): Promise<(SpendingHistory & { since: string; spent_minor: number; payments: Record<string, Payments> }) | null> {
-  const { money, spent } = await spendingOf(mcId);
+  const { money, spent } = await spendingOf(mcId, end);
   if (!spent.length) return null;
   const lines = linesToPlaceOn(mcId, fiscalYear);
   const placed = await inTurns(placementSteps({ lines, money, periods: periodsOf(mcId), allocs: allocsOf(mcId) }));
   const counted = new Set(spent);
   const placements = placed.filter(({ m: item }) => counted.has(item));
   const isYacht = kindOf(mcId) === 'vessel';
-  const heads = byKeyAndMonth(placements, lines, isYacht);
+  const parts = partsByKey(placements, lines, isYacht);
+  const heads = byKeyAndMonth(parts);
   // A premium that January pays may be of December’s bill, and then lies in the budget of the year before.
-  const billed = byKeyAndMonth(placements, lines, isYacht, ({ for_date, date }) => for_date || date);
+  const billed = byKeyAndMonth(parts, ({ for_date, date }) => for_date || date);
   const by_head = Object.fromEntries(heads.map(([head, months]) => [head, spentIn(months)]));
   const since = spendingSince(mcId, spent);
   const minorOf = (months: Payments) =>
@@ -150,9 +173,10 @@ export async function history(
   return {
     months: new Set(spent.map((item) => monthOf(item.date))).size,
     since,
-    known: monthsSince(since, addMonths(startOfMonth(localDay()), -12)),
+    known: monthsSince(since, addMonths(end, -12)),
     by_head,
     by_month: Object.fromEntries(heads.map(([head, months]) => [head, minorOf(months)])),
+    renewed: renewedOf(parts),
     payments: Object.fromEntries(billed),
     spent_minor: sum(Object.values(by_head)),
   };

@@ -22,7 +22,7 @@ const RENEWED_AFTER = 10;
 /** In months. What is paid more often, such as a berth for the winter, has more payments in some years. */
 const QUARTER = 3;
 
-/** The owner-paid spending of the last twelve whole months. */
+/** The owner-paid spending of twelve whole months, mostly the last ones. */
 export interface SpendingHistory {
   /** How many of them had spending. */
   months: number;
@@ -32,6 +32,8 @@ export interface SpendingHistory {
   by_head: Record<string, number>;
   /** As above, then by "YYYY-MM". */
   by_month: Record<string, Record<string, number>>;
+  /** How much of `by_head` is of berths and policies that were paid anew since, for the next year. */
+  renewed?: Record<string, number>;
 }
 
 export interface LastYearEntry {
@@ -95,12 +97,17 @@ function latestOfFixed(history: SpendingHistory, head: string): number | null {
   return latest > 0 && before.every(isAlike) ? latest : null;
 }
 
+/** What berths and policies lie on. Without a rule for the marina, the contract's line has none of its bills. */
+export function isOfContracts(head: string): boolean {
+  return headShapeOf(head)?.class === 'D' || head === 'O02';
+}
+
 /** Whether the larger is at most a quarter more. */
-function isNearly(one: number, other: number): boolean {
+export function isNearly(one: number, other: number): boolean {
   return Math.max(one, other) * 4 <= Math.min(one, other) * 5;
 }
 
-function monthNumber(month: string): number {
+export function monthNumber(month: string): number {
   const { year, month: ofYear } = dayParts(`${month}-01`);
   return year * YEAR + ofYear;
 }
@@ -127,9 +134,14 @@ function yearFromHistory(history: SpendingHistory, head: string, spent: number, 
   return fixed === null ? seedLast12(spent, history.known) : round100Up(YEAR * fixed);
 }
 
+/** `by_head` without what it has twice. */
+export function yearsSpending({ by_head, renewed }: SpendingHistory): Record<string, number> {
+  return Object.fromEntries(Object.entries(by_head).map(([head, spent]) => [head, spent - (renewed?.[head] ?? 0)]));
+}
+
 function fromHistory(history: SpendingHistory | null, lines: readonly LineBody[]): [string, LastYearEntry][] {
   if (!history || history.months < LEAST_MONTHS) return [];
-  return Object.entries(history.by_head).flatMap(([head, spent]): [string, LastYearEntry][] => {
+  return Object.entries(yearsSpending(history)).flatMap(([head, spent]): [string, LastYearEntry][] => {
     const info = headInfo(head);
     if (!info || !isSeededHead(head) || spent <= 0) return [];
     const method = lines.find((line) => line.head === head)?.method ?? info.method ?? 'annual_spread';
@@ -176,9 +188,12 @@ function billedTwice({ by_head, by_month }: SpendingHistory, head: string, spent
   // What the whole months lack has come since. Where they have more, some of it is of the year before.
   const since = spent - (by_head[head] ?? 0);
   const isOverPlan = spent * 5 > budget * 6;
-  if (!last || headShapeOf(head)?.class !== 'D' || !isOverPlan || since < 0) return 0;
+  if (!last || !isOfContracts(head) || !isOverPlan || since < 0) return 0;
   const wholeMonths = Object.values(by_month).flatMap((months) => Object.keys(months).map(monthNumber));
   const renewal = since > 0 ? { month: Math.max(...wholeMonths) + 1, minor: since } : last;
+  // Where another month cost clearly more, two like bills in winter are for visits.
+  const isOfVisits = head === 'O02' && paid.some(({ minor }) => minor * 4 > renewal.minor * 5);
+  if (isOfVisits) return 0;
   const [first = renewal, second = renewal] = paid.filter(({ minor }) => isNearly(minor, renewal.minor));
   return renewal.month - first.month >= RENEWED_AFTER && second.month - first.month >= QUARTER ? first.minor : 0;
 }

@@ -223,6 +223,71 @@ test.each([4000, 20_000])('an insurer’s payout of %d for damage lowers no prem
   expect(draft).toMatchObject({ result: { lines: [{ body: { head: 'P03', annual_minor: 900_000 } }] } });
 });
 
+test('a first budget begun in January plans once what was paid last January and anew in December', async () => {
+  const { bridge, mcId, clock } = await startWithBudget({}, { fiscal_year: 2024 });
+  await clock.jump(Date.parse('2027-01-15T10:00:00Z') - clock.now());
+  for (const month of range(12)) pay(mcId, `wages ${month}`, addMonths('2026-01-28', month), 900, 'Payroll & crew');
+  const yearly = [
+    ['Porto Berth', 'Berthing & port', 9200, 9400],
+    ['Hull Mutual', 'Insurance', 6200, 6450],
+    ['Two Yards', 'Maintenance & repairs', 5000, 5000],
+  ] as const;
+  for (const [payee, category, before, anew] of yearly) {
+    pay(mcId, `${payee} 2026`, '2026-01-05', before, category, payee);
+    pay(mcId, `${payee} 2027`, '2026-12-29', anew, category, payee);
+  }
+  // Another's premium, a quarterly one and a visit in summer are the year's own.
+  pay(mcId, 'club', '2026-12-20', 6000, 'Insurance', 'P&I Club');
+  for (const month of [1, 4, 7, 10])
+    pay(mcId, `crew ${month}`, addMonths('2025-12-20', month), 300, 'Insurance', 'Health');
+  pay(mcId, 'visit', '2026-07-20', 1700, 'Berthing & port', 'Porto Visita');
+  // So are like visits in winter to where the summer cost more, and a winter's two instalments.
+  for (const [day, amount] of [
+    ['2026-01-20', 800],
+    ['2026-08-10', 3000],
+    ['2026-12-10', 800],
+  ] as const)
+    pay(mcId, `stay ${day}`, day, amount, 'Berthing & port', 'Marina Verde');
+  for (const day of ['2026-01-10', '2026-11-10'])
+    pay(mcId, `winter ${day}`, day, 2000, 'Berthing & port', 'Winter Quay');
+  const draft = await bridge.budget2Seed(mcId, 2027, { from: 'last12', dry: true });
+  const planned = draft.ok && draft.result.rows.map(({ head, draft_minor }) => [head, draft_minor / 100]);
+  expect(planned).toEqual([
+    ['O02', 19_700],
+    ['P01', 10_800],
+    ['P03', 13_700],
+    ['P09', 10_000],
+  ]);
+});
+
+test('a berth that was paid in January and anew in December is planned once, whenever the draft is begun', async () => {
+  const approved = { status: 'approved', approved_version: 1 } as const;
+  const line = { annual_minor: 1_100_000, method: 'annual_spread' } as const;
+  const { bridge, mcId, clock } = await startWithBudget({ O02: line }, approved);
+  pay(mcId, 'berth', '2026-01-05', 9200, 'Berthing & port');
+  for (const month of range(11)) pay(mcId, `fee ${month}`, addMonths('2026-01-28', month), 9, 'Banking fees');
+  const drafts: unknown[] = [];
+  for (const day of ['2026-12-30', '2027-01-02', '2027-02-10', '2027-04-10']) {
+    await clock.jump(Date.parse(`${day}T10:00:00Z`) - clock.now());
+    pay(mcId, 'visit', '2026-07-20', 1700, 'Berthing & port');
+    pay(mcId, 'next berth', '2026-12-28', 9400, 'Berthing & port');
+    const draft = await bridge.budget2Seed(mcId, 2027, { from: 'last12', dry: true });
+    drafts.push(draft.ok && draft.result.totals.total_minor);
+  }
+  expect(drafts).toEqual(drafts.map(() => 1_110_000));
+});
+
+test('like visits in January and December are both planned where the summer cost more', async () => {
+  const approved = { status: 'approved', approved_version: 1 } as const;
+  const line = { annual_minor: 1_000_000, method: 'annual_spread' } as const;
+  const { bridge, mcId, clock } = await startWithBudget({ O02: line }, approved);
+  await clock.jump(Date.parse('2027-01-15T10:00:00Z') - clock.now());
+  for (const [day, amount] of Object.entries({ '2026-01-05': 2000, '2026-07-05': 9000, '2026-12-05': 2000 }))
+    pay(mcId, day, day, amount, 'Berthing & port');
+  const draft = await bridge.budget2Seed(mcId, 2027, { from: 'last12', dry: true });
+  expect(draft).toMatchObject({ result: { totals: { total_minor: 1_300_000 } } });
+});
+
 test('a draft tells whether only a part of last year is known', async () => {
   const { bridge, mcId } = await startWithBudget({ P03: {} }, { status: 'approved', approved_version: 1 });
   const isPart = async () => {

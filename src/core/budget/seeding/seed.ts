@@ -8,7 +8,7 @@ import { getSingleton } from '#core/sharing/records/local';
 import { primaryOf } from '#core/store/companies';
 import { companyUidOf } from '#core/store/managed-clients';
 import type { PlanProfile } from '#shared/budget/plan/records';
-import { localDay } from '#shared/days';
+import { addDays, localDay, startOfMonth } from '#shared/days';
 import { integerOrNull, isPresent, type JsonRecord, numberOr, oneOf, record, textOrNull } from '#shared/values';
 import { writeRefused } from '../edits/gates';
 import { payrollYear, windowOf } from '../inputs';
@@ -139,7 +139,11 @@ async function seedInput(mcId: number, uid: string, fiscal_year: number, ask: Js
       : null;
   const isYacht = kind === 'vessel';
   const outturn = lastReport?.lines ?? null;
-  const last_year = isYacht ? lastYearOf({ fiscal_year, previous, outturn, outturn_months, history: spent }) : {};
+  // Begun in February, a draft reads last year as it would have in January.
+  const yearEnd = earlier && outturn && outturn_months === YEAR ? addDays(windowOf(earlier.plan.body).to, 1) : '';
+  const isOver = yearEnd && yearEnd < startOfMonth(localDay());
+  const past = isOver ? await history(mcId, fiscal_year, yearEnd) : spent;
+  const last_year = isYacht ? lastYearOf({ fiscal_year, previous, outturn, outturn_months, history: past }) : {};
   return {
     uid,
     fiscal_year,

@@ -10,7 +10,7 @@ import { marketCurrent } from '../market/table';
 import { round100HalfUp, seededCells, seedLast12, seedMarket } from './amounts';
 import { driverRates, drivers } from './drivers';
 import { keptPayrollNote } from './flags';
-import { isSeededHead, type LastYearEntry, LEAST_MONTHS } from './last-year';
+import { isSeededHead, type LastYearEntry, LEAST_MONTHS, yearsSpending } from './last-year';
 import type { SeedFlag, SeedInput, WorkingHead, WorkingHeads } from './records';
 
 export interface MarketHeads {
@@ -89,7 +89,7 @@ function companyHeads(input: SeedInput): WorkingHeads {
   if (!history || history.months < LEAST_MONTHS) return refuseForLackOfFigures(input);
   const carried = carriedFields(previous?.lines ?? [], ({ category }) => category);
   const heads: WorkingHeads = {};
-  for (const [key, spent] of Object.entries(history.by_head)) {
+  for (const [key, spent] of Object.entries(yearsSpending(history))) {
     const annual_minor = seedLast12(spent, history.known);
     heads[key] = { ...carried.get(key), bucket: 'single', annual_minor, from: 'last12', market: null };
   }

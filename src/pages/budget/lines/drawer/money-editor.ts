@@ -88,7 +88,7 @@ function componentRow(
   return fieldsRow(fields, button('Set', { onClick: set }));
 }
 
-/** Why a line takes no yearly figure. One just added has no dated items yet, and without a figure would stay at zero. */
+/** What becomes of a line's own months under a new yearly figure. One just added has no dated items yet. */
 export function ownMonthsNote({ method, dated }: Pick<LineBody, 'method' | 'dated'>): string | null {
   if (!isKeyOf(method, OWN_MONTHS) || (method === 'dated' && !dated?.length)) return null;
   return OWN_MONTHS[method];
@@ -105,13 +105,17 @@ function yearlyEditor(ctx: YearContext, line: ReportLine, body: LineBody): Conte
   async function set(): Promise<void> {
     const annual_minor = typedMoney(typedIn(year), ccy);
     if (annual_minor === null) return toast(refusalOfAmount('A yearly figure of zero or more', year.value));
-    const method = ownMonths ? body.method : (SPREADS[spread.selectedIndex]?.value ?? 'annual_spread');
-    const change = { annual_minor, method, source: 'person' };
-    if (!(await save((opened) => bridge.budget2SaveLine(ctx.mcId, ctx.fy, line.qzid, change, opened)))) return;
+    const change = { annual_minor, method: SPREADS[spread.selectedIndex]?.value ?? 'annual_spread', source: 'person' };
+    const isSaved = await save((opened) =>
+      ownMonths
+        ? bridge.b0250SetYear(ctx.mcId, ctx.fy, line.qzid, annual_minor, false, opened)
+        : bridge.budget2SaveLine(ctx.mcId, ctx.fy, line.qzid, change, opened),
+    );
+    if (!isSaved) return;
     await sayAndReload(ctx, `${line.name} set to ${screenMoney0(annual_minor, ccy)}`);
   }
   const action = button('Set the budget', { onClick: set });
-  if (ownMonths) return [note(ownMonths), row({}, action)];
+  if (ownMonths) return [note(ownMonths), fieldsRow([field('A year', year)], action)];
   return fieldsRow([field('A year', year), field('Spread', spread)], action);
 }
 
