@@ -122,13 +122,17 @@ test('an owner who pays nothing here sees, too, what is owed again', async () =>
   const money = { amount: '118000', currency: 'EUR', invoice_number: 'KM-5144', issue_date: '2026-05-14' };
   const payment = { method: 'outside', paid_at: '2026-05-20T12:00:00Z' };
   const bill = bills.create(AURELIA, { source: { channel: 'upload' }, payee: PAYEE, money, payment }, null);
+  // The supplier heard of the payment from the service, and of its return from nobody.
+  bill.body.mirror = { issuer_uid: 'kalkara', invoice_id: '1', issuer_status: 'paid', at: payment.paid_at };
   bills.move(bill, 'mark_paid', 'paid', null);
   await clock.run(bridge.syncLogNow(null));
   const paper = addDocument(mcId, { source: 'bill', external_ref: bill.id, total: 1180 });
   linkDocument(paper, addPayment(mcId, 'paid', 1180, { bankReference: '7', state: 'RETURNED', date: '2026-05-20' }));
   addPayment(mcId, 'back', -1180, { bankReference: '7', date: '2026-05-26' });
   const moneyBack = expect.stringContaining('€1,180.00 is owed again');
-  expect((await clock.run(bridge.toPayView(mcId, true))).open).toMatchObject([{ bill: bill.id, moneyBack }]);
+  const owed = { bill: bill.id, moneyBack, issuerStatus: null };
+  expect((await clock.run(bridge.toPayView(mcId, true))).open).toMatchObject([owed]);
+  expect(await clock.run(bridge.billCautions(mcId, bill.id))).toEqual([]);
 });
 
 test('a bill that was marked as paid is owed again when its dollars come back', async () => {

@@ -20,7 +20,7 @@ import { latestRevision } from '../bills/client/revisions';
 import { accountsOfPayees } from '../payee-accounts';
 import { minorOf } from '../to-pay/facts/bill-facts';
 import { NO_ORDERS, type OrderBook } from '../to-pay/facts/orders';
-import { warningOf } from '../to-pay/view/bill-record';
+import { issuerStatusOf, warningOf } from '../to-pay/view/bill-record';
 import type { BillFacts, InboxRules } from './records';
 
 const RULES_FRESH_MS = 10 * MINUTE_MS;
@@ -96,7 +96,7 @@ export async function rulesOf(uid: string, isReachable: boolean): Promise<InboxR
 
 export function billCautions(mcId: number, bill: BillDetail, orders: OrderBook): string[] {
   const { tolerance, credit: creditWords } = orders.factsOf(bill);
-  const issuerStatus = bill.mirror?.issuerStatus ?? null;
+  const issuerStatus = issuerStatusOf(bill);
   const { name: payee, iban } = bill.payee;
   const accountsBefore = accountsOfPayees(mcId)(payee ?? '');
   const order = { tolerance, creditWords };

@@ -99,6 +99,15 @@ function paidOf(bill: BillDetail, row: BillRow | null, acts: BillActs): ToPayBil
   };
 }
 
+/**
+ * That a paid bill's issuer calls it paid, too, says nothing: it has that from the service, and nobody tells it should the money
+ * come back.
+ */
+export function issuerStatusOf({ state, mirror }: BillDetail, row: BillRow | null = null): string | null {
+  const status = mirror?.issuerStatus ?? row?.issuerStatus ?? null;
+  return status === 'paid' && isOneOf(state, ['paid', 'filed']) ? null : status;
+}
+
 function withdrawnByOf({ state, withdrawn }: BillDetail): ToPayBill['withdrawnBy'] {
   if (state !== 'withdrawn') return null;
   const { by, why } = withdrawn ?? {};
@@ -153,7 +162,7 @@ export function tpBillOf(bill: BillDetail, row: BillRow | null, facts: FactsOfBi
     isCharterers: facts.budget?.isCharterers,
     order: orderOfBill(bill, facts),
     landed: bill.budget?.landed ?? null,
-    issuerStatus: mirror?.issuerStatus ?? row?.issuerStatus ?? null,
+    issuerStatus: issuerStatusOf(bill, row),
     forWords: row?.forWords ?? null,
     reinvoiced: row?.reinvoiced ?? null,
     locked: row?.locked ?? null,
