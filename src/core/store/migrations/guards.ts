@@ -10,6 +10,20 @@ function columnNames(connection: Connection, table: string): Set<string> {
 }
 
 /**
+ * Has the next pull read the table's part of the vault again: colleagues whose release had the columns first may have filled them.
+ */
+function readAgain(connection: Connection, table: string): void {
+  if (columnNames(connection, 'vault_state').size === 0) return;
+  connection
+    .prepare(
+      `UPDATE vault_state SET merged_parts =
+         (SELECT json_group_object(key, value) FROM json_each(merged_parts) WHERE instr(key, ?) = 0)
+       WHERE json_valid(merged_parts)`,
+    )
+    .run(`/${table}/`);
+}
+
+/**
  * Adds the columns that the table lacks. The table has to be there: a new computer would go through its first run without
  * them. `followUp` runs only in the launch that adds a column, and in the same transaction, since a later launch could not
  * tell that it was missed.
@@ -22,6 +36,7 @@ export function addColumns(connection: Connection, table: string, columns: Colum
   connection.transaction(() => {
     for (const [name, declaration] of missing)
       connection.exec(`ALTER TABLE ${table} ADD COLUMN ${name} ${declaration}`);
+    readAgain(connection, table);
     if (followUp) connection.exec(followUp);
   })();
 }

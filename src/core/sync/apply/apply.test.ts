@@ -164,7 +164,7 @@ test('a payment never moves backwards, not even by way of a refused step', async
     'state approved is behind sent',
     null,
     'a posted order cannot become cancelled',
-    'unknown state paid',
+    'unknown state paid — kept until the app knows it',
   ]);
   expect(column('SELECT status FROM outgoing_payments')).toEqual(['posted']);
 });
@@ -175,13 +175,14 @@ test('a failing applier is undone and held, and tried at each launch', async () 
   db().exec("CREATE TRIGGER full AFTER INSERT ON transaction_notes BEGIN SELECT RAISE(FAIL, 'no room'); END");
   expect(receive('rec.note', NOTE, note('a')).result).toMatchObject({ applied: 'failed', note: 'no room' });
   expect(receive('hull.scan', 'qz:scan:1', {}).result.note).toBe('unknown type (2180) — kept until the app knows it');
-  for (let launch = 0; launch < 6; launch++) expect(replay()).toMatchObject({ applied: 0, kept: 2 });
+  receive('pay', 'qz:pay:p', { state: 'recalled' });
+  for (let launch = 0; launch < 6; launch++) expect(replay()).toMatchObject({ applied: 0, kept: 3 });
 
   receive('rec.note', 'qz:rec:n2', note('b'));
   db().exec('DROP TRIGGER full');
-  expect(replay()).toMatchObject({ applied: 2, kept: 1 });
+  expect(replay()).toMatchObject({ applied: 2, kept: 2 });
   expect(column('SELECT body FROM transaction_notes')).toEqual(['a', 'b']);
-  expect(column('SELECT applied FROM sync_entries ORDER BY seq')).toEqual(['applied', 'skipped', 'applied']);
+  expect(column('SELECT applied FROM sync_entries ORDER BY seq')).toEqual(['applied', 'skipped', 'skipped', 'applied']);
 });
 
 test("one company's log cannot touch another company's note, record or payment", async () => {

@@ -1,10 +1,10 @@
 /** Whether another device's entry may change anything here, by the conflict rule of its type. */
 import type { LogEntry } from '#core/network/entry';
 import type { SyncObjectRow } from '#core/sharing/objects';
-import type { SyncType } from '#shared/log-types';
+import { type SyncType, syncType } from '#shared/log-types';
 import { machineStateOfBody, machineStep } from '#shared/payment-states';
 import { parseJson, recordOrNull, text, textOrNull } from '#shared/values';
-import { BANK_WINS_SKIP, type EntryState, IMMUTABLE_SKIP } from './result';
+import { BANK_WINS_SKIP, type EntryState, IMMUTABLE_SKIP, stateOf } from './result';
 
 export interface Verdict {
   apply: boolean;
@@ -49,6 +49,16 @@ function decideImmutable({ entry, current }: Case): Verdict {
 
 function machineStateOf(type: string, body: EntryState, floor: string | null = null): string | null {
   return type === 'pay' ? machineStateOfBody(body, floor) : textOrNull(body?.state);
+}
+
+const UNKNOWN_TYPE = 'unknown type (2180)';
+
+/** What of the entry only a later release can know; empty for one that this build can judge. */
+export function unknownIn(entry: LogEntry): string {
+  const rules = syncType(entry.type);
+  if (!rules) return UNKNOWN_TYPE;
+  const state = rules.conflict === 'state-machine' ? stateOf(entry) : null;
+  return state?.state && machineStateOf(entry.type, state) === null ? `unknown state ${text(state.state)}` : '';
 }
 
 function decideMachine(facts: Case): Verdict {

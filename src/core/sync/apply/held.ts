@@ -5,7 +5,7 @@ import type { LogEntry } from '#core/network/entry';
 import { sql, transaction } from '#core/store/db';
 import { getOrCreate } from '#shared/collections';
 import { errorText } from '#shared/errors';
-import { syncType } from '#shared/log-types';
+import { unknownIn } from './conflicts';
 import { hashBefore } from './outcomes';
 import type { Outcome } from './result';
 
@@ -74,7 +74,7 @@ function tryAgain({ company_uid: uid, seq }: HeldRow, entry: LogEntry, applyOne:
 /** Null for a row that cannot be read any more, which is dropped. */
 function replay(row: HeldRow, applyOne: ApplyOne): keyof ReplayCounts | null {
   const entry = heldEntryOf(row);
-  if (entry && tryAgain(row, entry, applyOne) === 'failed') return 'kept';
+  if (entry && (unknownIn(entry) || tryAgain(row, entry, applyOne) === 'failed')) return 'kept';
   releaseHeld(row.company_uid, row.seq);
   return entry ? 'applied' : null;
 }
@@ -83,7 +83,7 @@ function replay(row: HeldRow, applyOne: ApplyOne): keyof ReplayCounts | null {
 export function replayHeld(companiesHere: ReadonlySet<string>, applyOne: ApplyOne): ReplayResult {
   const total: ReplayResult = { applied: 0, kept: 0, byCompany: new Map() };
   for (const row of heldRows()) {
-    const counted = companiesHere.has(row.company_uid) && syncType(row.type) ? replay(row, applyOne) : 'kept';
+    const counted = companiesHere.has(row.company_uid) ? replay(row, applyOne) : 'kept';
     if (!counted) continue;
     total[counted] += 1;
     getOrCreate(total.byCompany, row.company_uid, () => ({ applied: 0, kept: 0 }))[counted] += 1;

@@ -19,7 +19,7 @@ import { isOverreach } from '../appliers/records/crew';
 import { keepsPositionState } from '../appliers/records/positions';
 import { mayMatch, onlySendsReceipts } from '../appliers/signer';
 import { isStillHeld } from '../launch/absent';
-import { decide, skip, type Verdict } from './conflicts';
+import { decide, skip, unknownIn, type Verdict } from './conflicts';
 import { asItCounts, isStray, strayNote } from './gate';
 import { holdEntry } from './held';
 import { hashAt, recordOutcome } from './outcomes';
@@ -41,7 +41,6 @@ export interface ApplyHooks {
 }
 
 const CHECKS_PER_STEP = 100;
-const UNKNOWN_TYPE = 'unknown type (2180)';
 
 /** These appliers need the earlier body to know what an entry removes. */
 const TYPES_READ_AGAIN = new Set(['account', 'card', 'doc']);
@@ -214,9 +213,10 @@ function applyVerified(ctx: CompanyContext, verified: LogEntry, rules: SyncType,
 
 function judge(ctx: CompanyContext, entry: LogEntry, hooks: ApplyHooks): Judgement {
   const rules = syncType(entry.type);
-  if (!rules) {
-    holdEntry(ctx.companyUid, entry, 'unknown_type', UNKNOWN_TYPE);
-    return { applied: 'skipped', note: `${UNKNOWN_TYPE} — kept until the app knows it` };
+  const unknown = unknownIn(entry);
+  if (!rules || unknown) {
+    holdEntry(ctx.companyUid, entry, 'unknown_type', unknown);
+    return { applied: 'skipped', note: `${unknown} — kept until the app knows it` };
   }
   const flaw = flawOf(entry, hooks);
   if (flaw) return { applied: 'failed', note: flaw };

@@ -8,6 +8,7 @@ import type { VaultContext } from '#core/network/vault/state';
 import { fromSnapshot, transaction } from '#core/store/db';
 import { type JsonRecord, text } from '#shared/values';
 import { betterReading, onlyReading, readingScore } from './apply/conflicts';
+import { fillLateColumns } from './apply/late-columns';
 import { countWrite, type Merge, type Origin, originOfForeign, startMerge } from './apply/merge';
 import { findLocal, type LocalRow, rowsWhere, takeVaultUid, writeRow } from './apply/rows';
 import { rowsOfClients } from './build/select';
@@ -24,8 +25,8 @@ import {
   shadowOf,
   shadowsOf,
 } from './shadow';
-import { DOCUMENTS, READING_COLUMNS, specOf } from './tables';
-import type { TableSpec } from './tables/specs';
+import { columnsOf, DOCUMENTS, READING_COLUMNS, specOf } from './tables';
+import { BANK, type TableSpec } from './tables/specs';
 
 const PARKED = 'reading: its document comes through the log';
 const READING_SHADOW = 'parsed_invoices#reading';
@@ -53,6 +54,19 @@ function everRead(row: JsonRecord): boolean {
 /** A document's reading is agreed apart from the rest of its row. */
 export function readingShadow(key: string, document: JsonRecord, bank: string | null): ShadowEntry {
   return { tbl: READING_SHADOW, rkey: key, hash: readingHash(document), bank };
+}
+
+/** Notes a reading as it came. What only a later release has read of the document travels on with what is read here. */
+export function agreeOnReading({ uid }: VaultContext, key: string, incoming: JsonRecord, bank: string | null): void {
+  const columns = columnsOf(DOCUMENTS);
+  const later = Object.entries(incoming).filter(([column]) => column !== BANK && !columns.has(column));
+  saveShadow(uid, readingShadow(key, incoming, bank), Object.fromEntries(later));
+}
+
+/** By document. */
+export function* laterReadings({ uid }: VaultContext): Steps<Map<string, JsonRecord | null>> {
+  const shadows = yield* shadowsOf(uid, READING_SHADOW);
+  return new Map([...shadows].map(([key, { extras }]) => [key, extras]));
 }
 
 function readableDocuments(ctx: VaultContext): TableSpec | null {
@@ -102,7 +116,7 @@ function takesReading({ ctx, report }: Merge, key: string, local: JsonRecord, in
 }
 
 function settle({ ctx }: Merge, { bank }: Origin, key: string, incoming: JsonRecord): void {
-  saveShadow(ctx.uid, readingShadow(key, incoming, bank));
+  agreeOnReading(ctx, key, incoming, bank);
   dropForeign(ctx.uid, DOCUMENTS, key);
 }
 
@@ -113,12 +127,13 @@ export function mergeReading(merge: Merge, origin: Origin, { k: key, v: incoming
     report.kept += 1;
     return;
   }
-  const document = documentHere(merge, origin, incoming);
-  if (!document) {
+  const found = documentHere(merge, origin, incoming);
+  if (!found) {
     setAside(ctx.uid, { tbl: DOCUMENTS, rkey: key, part: origin.part, row: incoming, reason: PARKED });
     report.foreign += 1;
     return;
   }
+  const document = fillLateColumns(merge, origin, found, shadowOf(ctx.uid, READING_SHADOW, key));
   const [ours, theirs] = [readingOf(document.row), readingOf(incoming)];
   // What a payslip says is payroll's, and decides whether a payment can be its own.
   const stands = isWagesPaper(document.row) && onlyReading(ours, theirs) === null;

@@ -20,8 +20,9 @@ import { stageRecords } from '#core/sharing/records';
 import { companyBanks, primaryIdForUid } from '#core/store/companies';
 import { canonicalUid, recordAlias } from '#core/store/companies/aliases';
 import { addBankConnection } from '#core/store/companies/connections';
-import { sql } from '#core/store/db';
+import { db, sql } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
+import { addColumns } from '#core/store/migrations/guards';
 import { remove } from '#core/store/remove-client';
 import { textSetting } from '#core/store/settings';
 import { ensureFiscalCheck } from '#core/vat/fiscal-validity/pass';
@@ -379,6 +380,47 @@ describe('two devices', () => {
     await pull();
     expect(documentRow(id)?.vendor_name).toBe('Read on A');
     expect(await push({ vaultAreasOnly: true })).toMatchObject({ unchanged: true });
+  });
+
+  test('keep what a later release has read of a document, when this one changes another', async () => {
+    const { mcId, on, push, pull } = await startVaultDevices();
+    await push();
+    on('B');
+    await pull();
+    const add = () => ['one', 'two'].map((bytes) => addDocument(mcId, { bytes, vision_parsed_at: '2026-06-15' }));
+    const [, second = 0] = add();
+    on('A');
+    add();
+    sql("ALTER TABLE parsed_invoices ADD COLUMN later TEXT DEFAULT 'read'").run();
+    await push();
+    on('B');
+    await pull();
+    updateDocument(second, { notes: 'Checked' });
+    expect(await push({ vaultAreasOnly: true })).toMatchObject({ uploaded: { parts: 1 } });
+    on('C');
+    await pull();
+    expect(column("SELECT DISTINCT extras ->> 'later' FROM vault_shadow WHERE tbl = 'parsed_invoices'")).toEqual([
+      'read',
+    ]);
+  });
+
+  test('have what a colleague’s newer release says of each row, once they are updated', async () => {
+    const { core, mcId, on, push, pull } = await startVaultDevices();
+    for (const full_name of ['Ana', 'Ivo']) {
+      insertRow('payroll_employees', { managed_client_id: mcId, full_name });
+      addDocument(mcId, { bytes: full_name, vision_parsed_at: '2026-06-15' });
+    }
+    const tables = ['payroll_employees', 'parsed_invoices'];
+    await push();
+    for (const table of tables) sql(`ALTER TABLE ${table} ADD COLUMN later INTEGER DEFAULT 1`).run();
+    await push();
+    on('B');
+    await pull();
+    addColumns(db(), 'payroll_employees', { later: 'INTEGER NOT NULL DEFAULT 0' });
+    addColumns(db(), 'parsed_invoices', { later: 'INTEGER' });
+    await core.restart();
+    await pull();
+    for (const table of tables) expect(column(`SELECT later FROM ${table}`)).toEqual([1, 1]);
   });
 
   test('keep what an import said of documents that a colleague has from the log alone', async () => {

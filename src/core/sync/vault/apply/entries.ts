@@ -10,13 +10,14 @@ import { type JsonRecord, text, textOrNull } from '#shared/values';
 import { isLocalAlias, localRecordId, toPortable, withExtras } from '../build/portable';
 import { admitted, mayBeDeleted } from '../gate';
 import { rowHash } from '../parts';
-import { readingShadow } from '../readings';
+import { agreeOnReading } from '../readings';
 import { DEL, dropForeign, isForeign, type Shadow, saveShadow, setAside, shadowOf } from '../shadow';
 import { DOCUMENTS } from '../tables';
 import type { TableSpec } from '../tables/specs';
 import { DOCUMENT_MISSING } from '../without-document';
 import { isIssued, PAY_TABLES, whosePay } from './closed-pay';
 import { resolveConflict } from './conflicts';
+import { fillLateColumns } from './late-columns';
 import { toLocal } from './local-values';
 import { countWrite, type Merge, type Origin } from './merge';
 import { deleteRow, findByKey, findLocal, type LocalRow, takeVaultUid, writeRow } from './rows';
@@ -208,7 +209,7 @@ function place(merge: Merge, origin: Origin, key: string, incoming: JsonRecord, 
     return null;
   }
 
-  const local = takeVaultUid(merge, spec, found, incoming.vault_uid);
+  const local = fillLateColumns(merge, origin, takeVaultUid(merge, spec, found, incoming.vault_uid), shadow);
   // What waited here was agreed, but nobody here has changed it: they made a row of their own.
   const held = isForeign(ctx.uid, spec.table, key) ? null : shadow;
   const decision = decide(merge, spec, key, local, incoming, held);
@@ -239,7 +240,7 @@ export function mergeRow(merge: Merge, origin: Origin, key: string, incoming: Js
   }
   const state = KEPT_TABLES.has(spec.table) ? JSON.stringify(incoming) : null;
   saveShadow(ctx.uid, { tbl: spec.table, rkey: key, hash: rowHash(incoming), bank, state }, extras);
-  if (spec.table === DOCUMENTS) saveShadow(ctx.uid, readingShadow(key, incoming, bank));
+  if (spec.table === DOCUMENTS) agreeOnReading(ctx, key, incoming, bank);
 }
 
 /** A person's certificates are deleted with them, and stay with them. */

@@ -10,16 +10,16 @@ import { KEPT_TABLES } from '#core/sharing/typed-tables';
 import { fromSnapshot } from '#core/store/db';
 import { getOrCreate, range } from '#shared/collections';
 import { compareText } from '#shared/text';
-import { text } from '#shared/values';
+import { type JsonRecord, text } from '#shared/values';
 import { localBanks } from '../banks';
 import { mimeOf } from '../files';
 import { ensureVaultUids, Maps } from '../maps';
 import { canonical, type PartAddress, type PartRecord, packPart, parsePartName, partName } from '../parts';
-import { readingShadow } from '../readings';
+import { laterReadings, readingShadow } from '../readings';
 import { DEL, foreignRows, type Shadow, type ShadowEntry, shadowsOf } from '../shadow';
 import { columnsOf, DOCUMENTS } from '../tables';
 import { BANK, SPECS, type TableSpec } from '../tables/specs';
-import { filesNamedBy, type Portable, toPortable, withExtras } from './portable';
+import { filesNamedBy, isLocalOnly, type Portable, toPortable, withExtras } from './portable';
 import { selectRows } from './select';
 
 const MAX_ROWS_PER_PART = 3000;
@@ -91,15 +91,25 @@ function carry(draft: TableDraft, { key, row, bank, files }: CarriedRow): void {
   draft.files.push(...files);
 }
 
+/** Without those for which an update has since given the row a column. */
+function stillWithoutColumn(spec: TableSpec, extras: JsonRecord | null | undefined): JsonRecord {
+  const hasColumn = (name: string) => columnsOf(spec.table).has(name) && !isLocalOnly(spec, name) && !spec.refs?.[name];
+  return Object.fromEntries(Object.entries(extras ?? {}).filter(([name]) => !hasColumn(name)));
+}
+
 /** The local rows, then those set aside. */
 function* carryRows(draft: TableDraft, ctx: VaultContext, maps: Maps): Steps {
   const { spec, agreed } = draft;
   const size = rowsPerStep(spec.table);
+  const readings = spec.table === DOCUMENTS ? yield* laterReadings(ctx) : null;
   yield* eachInSteps(yield* selectRows(spec, ctx), size, (row) => {
     const portable = toPortable(spec, row, ctx, maps);
     if (!portable) return;
     const bank = spec.level === 'bank' ? text(portable.row[BANK]) : null;
-    carry(draft, { ...withExtras(spec, portable, agreed.get(portable.key)?.extras), bank });
+    const extras = agreed.get(portable.key)?.extras;
+    // With the log on, only the reading's are kept up to date.
+    const known = readings ? { ...stillWithoutColumn(spec, extras), ...readings.get(portable.key) } : extras;
+    carry(draft, { ...withExtras(spec, portable, known), bank });
   });
   const banks = localBanks(ctx);
   yield* eachInSteps(foreignRows(ctx.uid, spec.table), size, ({ rkey, row, part }) => {
