@@ -124,8 +124,8 @@ test('a withdrawal and a count reach the other device', async ({ openDemo }) => 
   await expect(page.getByText(/^View only/)).toBeHidden();
   await press(page, 'Count');
   await press(manager.page, 'Spend');
-  await submit(manager.page, { 'Amount · EUR': '10', What: 'Ice' }, 'Spend');
-  await expect(entry(manager.page, 'Ice')).toBeVisible();
+  await submit(manager.page, { 'Amount · EUR': '10', What: 'Oysters' }, 'Spend');
+  await expect(entry(manager.page, 'Oysters')).toBeVisible();
   await captain.bridge.syncLogNow(null);
   const held = balanceOf(captain.sandbox.network.cashBook.boxFor(AURELIA, 'EUR'));
   await expect(sheet(page)).toContainText(`The book says €${formatNumber(held / 100)}.`);

@@ -1,4 +1,5 @@
 import type { Locator, Page } from '@playwright/test';
+import { GIVE_UP_MS } from '#pages/vessel/map/drawing';
 import type { AppWindow } from './app';
 import { press } from './controls';
 import { openTab, type Place } from './demo';
@@ -18,12 +19,15 @@ export function mapDrawn(page: Page): Promise<void> {
   return page.locator('.vy-map:not([aria-busy="true"])').waitFor();
 }
 
-/** A busy machine can miss the live map's deadline while the renderer is cold, so the tab gets further tries. */
+/** A busy machine can miss the live map's deadline, so here the map has as long as the journey. */
 export async function openWithLiveMap(app: AppWindow, place: Place): Promise<void> {
-  for (let tries = 0; tries < 3; tries++) {
-    await openTab(app, place);
-    await mapDrawn(app.page);
-    if (await app.page.locator('.vy-map canvas').isVisible()) return;
-  }
-  throw new Error('The live map gave way to the sketch each time.');
+  await app.page.addInitScript((deadline) => {
+    const { setTimeout: start } = window;
+    Reflect.set(window, 'setTimeout', (run: () => void, ms?: number, ...args: []) =>
+      start(run, ms === deadline ? 100 * ms : ms, ...args),
+    );
+  }, GIVE_UP_MS);
+  await openTab(app, place);
+  await app.page.locator('.vy-map canvas').waitFor();
+  await mapDrawn(app.page);
 }

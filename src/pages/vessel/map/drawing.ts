@@ -1,6 +1,10 @@
 /** What a map shows and in which colours, whether the renderer draws it or the sketch. */
+import { SECOND_MS } from '#shared/days';
 import { isPresent } from '#shared/values';
 import type { Point } from '#shared/vessel/track';
+
+/** How long the renderer may take before a sketch stands in for it. */
+export const GIVE_UP_MS = 9 * SECOND_MS;
 
 export interface MapData {
   /** Oldest first. */

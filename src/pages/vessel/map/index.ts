@@ -3,8 +3,8 @@ import './map.css';
 import { el, fill } from '#pages/kit/el';
 import { AIS_PROVIDER } from '#shared/addresses';
 import type { Point } from '#shared/vessel/track';
-import { allPoints, bounds, type MapData, watchTheme } from './drawing';
-import { addLayers, baseOptions, GIVE_UP_MS, type LiveMap, load, lonLat, setSources, tintStyle } from './renderer';
+import { allPoints, bounds, GIVE_UP_MS, type MapData, watchTheme } from './drawing';
+import { addLayers, baseOptions, type LiveMap, load, lonLat, setSources, tintStyle } from './renderer';
 import { sketch } from './sketch';
 
 export const ATTRIBUTION = `© OpenStreetMap contributors · OpenFreeMap · OpenSeaMap · AIS by ${AIS_PROVIDER}`;

@@ -2,14 +2,11 @@
 import 'maplibre-gl/dist/maplibre-gl.css';
 import type { CircleLayerSpecification, GeoJSONSource, Map as LiveMap, MapOptions } from 'maplibre-gl';
 import { MAP_STYLES, SEAMARKS_URL } from '#shared/addresses';
-import { SECOND_MS } from '#shared/days';
 import { isPresent } from '#shared/values';
 import type { Point } from '#shared/vessel/track';
 import { HALO_OPACITY, isDark, type MapData, palette } from './drawing';
 
 export type { LiveMap };
-
-export const GIVE_UP_MS = 9 * SECOND_MS;
 
 const LABEL_LAYER = /^(?:label_|place|water_name)/;
 const NAME_FIELDS = ['name:en', 'name_en', 'name:latin', 'name'];

@@ -1,8 +1,8 @@
 /** Still pictures of one position, drawn off screen one at a time. */
 import { el } from '#pages/kit/el';
 import type { Point } from '#shared/vessel/track';
-import { isDark, palette } from './drawing';
-import { baseOptions, disc, GIVE_UP_MS, type LiveMap, load, lonLat, pointsOf, tintStyle } from './renderer';
+import { GIVE_UP_MS, isDark, palette } from './drawing';
+import { baseOptions, disc, type LiveMap, load, lonLat, pointsOf, tintStyle } from './renderer';
 
 const MAX_KEPT = 100;
 const SIZE = 'width: 160px; height: 96px';
