@@ -17,7 +17,7 @@ import type {
   StatementRequest,
   StatementTransaction,
 } from '../records';
-import { flowOf } from '../rows';
+import { externalRows, flowOf, statementRows } from '../rows';
 import type { PrintedTaxPack } from '../tax-pack/records';
 import { sealedFigures } from '../vat-return';
 import {
@@ -29,7 +29,6 @@ import {
   issuerName,
   sealedAmount,
   sealedSum,
-  txnRef,
   withoutSpaces,
 } from '../vocabulary';
 
@@ -46,11 +45,13 @@ function cutIfPresent(value: unknown, max: number): string | undefined {
   return cut(value, max) || undefined;
 }
 
+/** A company's are those of its own line by bank, with which the reader compares them. */
 function currencyTotals(request: StatementRequest, data: StatementData) {
-  const betweenBanks = new Set(isCompany(request) ? data.ownTransfers : []);
-  const counted = request.transactions.filter((txn) => !betweenBanks.has(txnRef(request, txn)));
-  return byCurrency(counted, currencyOf).map(([c, txns]) => {
-    const flow = flowOf(txns.map((txn) => ({ txn })));
+  const counted = isCompany(request)
+    ? externalRows(statementRows(request, data))
+    : request.transactions.map((txn) => ({ txn }));
+  return byCurrency(counted, ({ txn }) => currencyOf(txn)).map(([c, rows]) => {
+    const flow = flowOf(rows);
     return { c, i: sealedAmount(flow.in, c), o: sealedAmount(flow.out, c) };
   });
 }

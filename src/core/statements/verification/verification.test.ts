@@ -77,13 +77,18 @@ test('a key that cannot be read leaves the document unsigned, and it says so', a
 });
 
 test('the signed summary keeps its keys in order', async () => {
-  const transactions = [statementTxn('a', -40), statementTxn('b', 12.5), statementTxn('c', 1, { currency: '' })];
+  const transactions = [
+    statementTxn('a', -40),
+    statementTxn('b', 12.5),
+    statementTxn('c', 1, { currency: '' }),
+    statementTxn('d', -11_000, { isExchange: true }),
+  ];
   const company = await pageOf(
     statementRequest({ docType: 'company_statement', banks: ['Tolvik', 'Wise'], transactions }),
     statementData({ ownTransfers: ['12:a'], delegation: { cert: '{}', sig: 'x' } }),
   );
   expect(company.payload).toContain(
-    '"holder":"Sea Holly Ltd","at":"2025-12-21T18:16:03Z","acc":1,"txn":3,"tot":[{"c":"EUR","i":12.5,"o":0},{"c":"—","i":1,"o":0}],"bal":[{"c":"EUR","b":25000}],"doc":"co","bk":"Tolvik · Wise"}',
+    '"holder":"Sea Holly Ltd","at":"2025-12-21T18:16:03Z","acc":1,"txn":4,"tot":[{"c":"EUR","i":12.5,"o":0},{"c":"—","i":1,"o":0}],"bal":[{"c":"EUR","b":25000}],"doc":"co","bk":"Tolvik · Wise"}',
   );
   const cash = await pageOf(statementRequest({ cashBook: cashBook(), bankName: ' Book ', accounts: [] }));
   expect(cash.payload).toContain(
