@@ -174,6 +174,12 @@ test('a delivery is received in two parts, with a photo', async ({ openDemo }) =
   await sheet.getByLabel('Received of Eggs, free-range').fill('58');
   await page.keyboard.press('Enter');
   await expect(page.getByText(/^58 .+ of 60 .+ short 2 /)).toBeVisible();
+
+  await page.getByRole('button', { name: 'More' }).click();
+  await page.getByRole('menuitem', { name: 'Order these again' }).click();
+  await expect(page.getByText('Lines · 4')).toBeVisible();
+  await expect(page.getByLabel('Quantity of Eggs, free-range')).toHaveValue('60');
+  await expect(page.getByRole('button', { name: 'Save draft' })).toBeEnabled();
 });
 
 test('without a connection an order is written here, and counted as waiting', async ({ openDemo }) => {

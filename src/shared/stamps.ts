@@ -1,6 +1,6 @@
 /** Stored times. The core writes ISO 8601; the database writes "2026-06-15 10:00:00", in UTC. */
 
-import { dayParts, daysBetween, localDay } from './days';
+import { dayParts, daysBetween, localDay, utcDay } from './days';
 import { MONTH_WORDS, weekdayName } from './written-days';
 
 const WITHOUT_ZONE = /^\d{4}-\d\d-\d\d[ T]\d\d:\d\d(:\d\d(\.\d+)?)?$/;
@@ -25,6 +25,12 @@ export function isoUtc(value: Stamp | number | Date): string | null {
 export function maxIso(...stamps: Stamp[]): string | null {
   const times = stamps.map(parseStamp).filter(Number.isFinite);
   return times.length > 0 ? new Date(Math.max(...times)).toISOString() : null;
+}
+
+/** The last day of which a bank that answered then has told. Banks' days are UTC's, which in Asia still run on the next morning. */
+export function bankDay(answeredAt: Stamp): string | null {
+  const time = parseStamp(answeredAt);
+  return Number.isNaN(time) ? null : utcDay(time);
 }
 
 /** Local calendar days, so ten to midnight is yesterday twenty minutes later. */

@@ -18,6 +18,7 @@ import type {
 import { checklistOf, draftOf, trueUpOf } from '#shared/provisioning/close-out';
 import { billedInPart } from '#shared/provisioning/order/billed';
 import { orderDay } from '#shared/provisioning/order/budget-money';
+import { receivedWorth } from '#shared/provisioning/order/rules';
 import { APPROVED_STATES, UNDELIVERED, UNSUBMITTED } from '#shared/provisioning/order/states';
 import type { OrderBody, OrderRow } from '#shared/provisioning/records';
 import { compareText, joinPresent } from '#shared/text';
@@ -115,7 +116,7 @@ function linesOfOrder(books: Books, order: OrderRow, wanted: string): SpendLine[
     });
   }
   const on = books.dayOf(books.receiptsOf(qzid).at(-1)?.body.at ?? books.now());
-  const amount_minor = reckoner(books, wanted)(body.received_minor ?? body.est_minor, order);
+  const amount_minor = reckoner(books, wanted)(receivedWorth(body) ?? body.est_minor, order);
   return [{ ...common, on, amount_minor, evidence: 'estimate' }];
 }
 
@@ -313,6 +314,7 @@ export function charterAnswer(books: Books, period: string): CharterDetail {
     refund: apa?.refund ?? null,
     orders: ordersFor(books, period).map((order) => {
       const { qzid, body } = order;
+      const received = receivedWorth(body);
       return {
         order: qzid,
         number: body.number ?? null,
@@ -321,7 +323,7 @@ export function charterAnswer(books: Books, period: string): CharterDetail {
         state: body.state,
         funding: body.funding,
         est_minor: reckon(body.est_minor, order),
-        received_minor: isPresent(body.received_minor) ? reckon(body.received_minor, order) : null,
+        received_minor: received === null ? null : reckon(received, order),
       };
     }),
     statement,

@@ -156,7 +156,7 @@ function groundsOf({ at, reason, move, quote_reason }: JsonRecord): Approval {
 export function approve(books: Books, { qzid, body }: OrderRow, sent: JsonRecord): OrderBody {
   assertStep(body, 'approve');
   if (sent.fingerprint !== fingerprintOf(body)) throw new OrderError(2892, 'The order has changed.');
-  const edited = withEdits(body, lineEditsOf(sent.lines));
+  const edited = withEdits(body, lineEditsOf(sent.lines), books.quotesOf(qzid));
   if (edited.lines.length === 0) throw new OrderError(2901, 'An order keeps at least one line.');
   validateOrder(edited);
   const given = groundsOf(sent);

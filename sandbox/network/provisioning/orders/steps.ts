@@ -42,9 +42,9 @@ const send: Step = (books, { body }, sent) => {
   return { ...body, state: 'sent', send: mark };
 };
 
-const supplierReply: Step = (books, { body }, { lines, note }) => {
+const supplierReply: Step = (books, { qzid, body }, { lines, note }) => {
   assertStep(body, 'supplier_reply');
-  const edited = withEdits(body, lineEditsOf(lines));
+  const edited = withEdits(body, lineEditsOf(lines), books.quotesOf(qzid));
   if (edited.lines.length === 0) throw new OrderError(2901, 'An order keeps at least one line.');
   validateOrder(edited);
   const amounts = { before_minor: body.est_minor, after_minor: edited.est_minor, at: books.now() };

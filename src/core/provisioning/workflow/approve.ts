@@ -120,7 +120,7 @@ function orderToApprove(mcId: number, qzid: string, edits: readonly LineEdit[]):
   demand(!whoOf(mcId).elevated, 'Tolvik never approves an order', CODES.notYours);
   assertStep(body, 'approve');
   if (body.state === 'submitted' && body.submitted?.send_when_approved) demandComingDelivery(mcId, body);
-  const changed = withEdits(body, edits);
+  const changed = withEdits(body, edits, quotesOf(mcId, qzid));
   demand(changed.lines.length > 0, 'An order keeps at least one line — reject it instead');
   validateOrder(changed);
   return changed;

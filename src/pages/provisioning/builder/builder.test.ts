@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import type { OrderDetail } from '#core/provisioning/orders/reads';
-import { orderBody } from '#testing/fixtures/order-rows';
+import type { ItemView } from '#core/provisioning/stock/items';
+import type { QuoteBody } from '#shared/provisioning/records';
+import { orderBody, orderedLine } from '#testing/fixtures/order-rows';
 import { checkOrder } from './check';
 import {
   advanceOption,
@@ -12,7 +14,7 @@ import {
   savedPurpose,
   tripOption,
 } from './draft';
-import { type BuilderLine, estimateOf, freeLine, headOfLine, savedLines } from './lines';
+import { type BuilderLine, estimateOf, freeLine, headOfLine, linesAgain, savedLines } from './lines';
 
 const CHARTER = {
   qzid: 'charter',
@@ -54,10 +56,10 @@ interface Drafted {
   zone?: string;
 }
 
-function saved(changes: Parameters<typeof orderBody>[1]): OrderDetail {
+function saved(changes: Parameters<typeof orderBody>[1], quotes: QuoteBody[] = []): OrderDetail {
   const order = { ...orderBody([{ price_minor: 199 }], { state: 'draft', ...changes }), qzid: 'order', rev: 1 };
   // The builder reads nothing else of a saved order.
-  return { answer: { order } } as unknown as OrderDetail;
+  return { answer: { order, quotes } } as unknown as OrderDetail;
 }
 
 const priced = (minor: number, currency = 'EUR') => ({ ...freeLine('Rice'), price: { minor, currency } });
@@ -132,6 +134,19 @@ test('editing a draft keeps what the builder has no field for', () => {
   expect(elsewhere.lines[0]?.price_minor).toBeNull();
   const rival = { ...LONDON, supplier: 'rival' };
   expect(drafted({ ...choices, supplier: rival }, { cur, lines })).toMatchObject({ currency: 'GBP', fees_minor: 0 });
+});
+
+test('a quote for the whole gives way to the prices that are typed after it', () => {
+  const order = { supplier: 'market', fees_minor: 5000, lines: [orderedLine({ price_minor: null })] };
+  const cur = saved(order, [{ state: 'chosen' }]);
+  const lines = savedLines(cur, [], () => null).map((line) => ({ ...line, price: { minor: 400, currency: 'EUR' } }));
+  expect(drafted({}, { cur, lines })).toMatchObject({ lines: [{ price_minor: 400 }], fees_minor: 1000 });
+});
+
+test('what is ordered again warns of the allergens that are known by now', () => {
+  const earlier = saved({ lines: [orderedLine({ item: 'pesto', qty_milli: 5000, allergens: [] })] });
+  const pesto = { item: 'pesto', name: 'Pesto', allergens: ['tree_nuts'], last_price: null } as unknown as ItemView;
+  expect(linesAgain(earlier, [pesto])).toMatchObject([{ qty_milli: 5000, allergens: ['tree_nuts'] }]);
 });
 
 test('a saved line leaves its budget head when the order becomes one for something else', () => {

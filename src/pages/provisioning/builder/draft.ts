@@ -2,7 +2,7 @@
 import type { OrderDetail } from '#core/provisioning/orders/reads';
 import type { Draft } from '#core/provisioning/workflow/drafts';
 import type { Department } from '#shared/budget/heads';
-import { currencyOf } from '#shared/provisioning/order/rules';
+import { currencyOf, feesBeside } from '#shared/provisioning/order/rules';
 import type { Delivery, OrderPurpose, SupplierBody } from '#shared/provisioning/records';
 import { isOneOf } from '#shared/values';
 import { dayAndMonth } from '#shared/written-days';
@@ -86,10 +86,18 @@ export function currencyOfOrder({ supplier }: Pick<Choices, 'supplier'>, cur: Or
 }
 
 /** The fees have no field here. They stay with the draft until it goes to another supplier: a quote may have set them. */
-export function feesOf(choices: Pick<Choices, 'supplier'>, cur: OrderDetail | null): number {
-  const order = cur?.answer.order;
-  const isTheirs = !order?.supplier || order.supplier === choices.supplier?.supplier;
-  return order && isTheirs && currencyOf(order) === currencyOfOrder(choices, cur) ? (order.fees_minor ?? 0) : 0;
+export function feesOf(
+  choices: Pick<Choices, 'supplier'>,
+  lines: readonly BuilderLine[],
+  cur: OrderDetail | null,
+): number {
+  if (!cur) return 0;
+  const { order, quotes } = cur.answer;
+  const isTheirs = !order.supplier || order.supplier === choices.supplier?.supplier;
+  const currency = currencyOfOrder(choices, cur);
+  if (!isTheirs || currencyOf(order) !== currency) return 0;
+  const priced = lines.map((line) => ({ ...line, price_minor: priceIn(line, currency) }));
+  return feesBeside(priced, order, quotes);
 }
 
 /** An order counts on the advance of the trip that it is for, so no other can pay for it. */
@@ -148,7 +156,7 @@ export function draftOf(choices: Choices, lines: readonly BuilderLine[], facts: 
     for: purposeOf(choices, facts),
     deliver: deliveryOf(choices, facts),
     pay_by: payByOf(choices, facts.cur),
-    fees_minor: feesOf(choices, facts.cur),
+    fees_minor: feesOf(choices, lines, facts.cur),
     lines: lines.map((line) => {
       const price_minor = priceIn(line, currency);
       return {

@@ -37,9 +37,9 @@ interface OrderFields {
   isSound(): boolean;
 }
 
-function startDepartment({ st, dept }: ProvContext, { cur }: BuilderFacts): Department {
+function startDepartment({ st, dept }: ProvContext, saved?: string): Department {
   const own = oneOf(st.dept, DEPARTMENTS) ?? (st.role === 'captain' ? 'bridge' : dept);
-  return oneOf(cur?.answer.order.dept, DEPARTMENTS) ?? own ?? 'galley';
+  return oneOf(saved, DEPARTMENTS) ?? own ?? 'galley';
 }
 
 function startPurpose({ cur }: BuilderFacts, seed: OrderSeed): string {
@@ -145,13 +145,13 @@ export function orderFields(ctx: ProvContext, facts: BuilderFacts, seed: OrderSe
   const { cur, trips, suppliers } = facts;
   const order = cur?.answer.order;
   const charters = trips.filter(({ kind }) => kind === 'charter');
-  const own = startDepartment(ctx, { ...facts, cur: null });
+  const own = startDepartment(ctx);
 
   const started = startPurpose(facts, seed);
   const purpose = purposeSelect(trips, ctx.st.today, started);
   const jobText = started === JOB ? (order?.for?.label ?? '') : '';
   const job = textInput({ placeholder: 'Gen 1 service due 14 Nov', value: jobText, label: 'The job' });
-  const dept = departmentSelect(own, startDepartment(ctx, facts));
+  const dept = departmentSelect(own, startDepartment(ctx, (order ?? seed).dept));
   const supplier = supplierSelect(facts, (order ? order.supplier : seed.supplier) ?? '');
   const language = languageSelect(order);
   const window = windowFields(facts, ctx.st.today);

@@ -81,6 +81,14 @@ export function savedLines(
   });
 }
 
+/** The lines of an earlier order. What is known of an item's allergens may have changed since. */
+export function linesAgain(earlier: OrderDetail, items: readonly ItemView[]): BuilderLine[] {
+  return savedLines(earlier, items, () => null).map((line) => {
+    const item = items.find((view) => view.item === line.item);
+    return { ...line, allergens: item?.allergens ?? line.allergens };
+  });
+}
+
 /** The price in the order's currency. One in another currency is no price: the supplier has to say theirs. */
 export function priceIn({ price }: BuilderLine, currency: string): number | null {
   return price?.currency === currency ? price.minor : null;

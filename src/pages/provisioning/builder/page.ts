@@ -87,7 +87,7 @@ function toConfirmWords(count: number, supplier: string, currency: string): stri
 /** What follows from the choices and the lines, but for the lines themselves. */
 function standingOf({ st }: ProvContext, { cur, trips }: BuilderFacts, choices: Choices, lines: BuilderLine[]) {
   const code = currencyOfOrder(choices, cur);
-  const fees = feesOf(choices, cur);
+  const fees = feesOf(choices, lines, cur);
   const unpriced = lines.filter((line) => priceIn(line, code) === null).length;
   const isForCaptain = unpriced > 0 && fees === 0 && st.lead && st.role === 'crew';
   const toConfirm = toConfirmWords(unpriced, choices.supplier?.name ?? 'the supplier', code);

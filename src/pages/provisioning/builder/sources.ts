@@ -155,7 +155,7 @@ function freePanel({ add }: Order): Content {
 }
 
 const LIST_NOTE =
-  'A list is an earlier order of this department: open it, and add its lines here from the catalogue, or import your own list with Import… › Catalogue.';
+  'A list is an earlier order of this department: open it and choose “Order these again”, or import your own list with Import… › Catalogue.';
 
 const SOURCES = [
   { value: 'catalogue', label: 'Catalogue' },

@@ -6,7 +6,8 @@ import type { BuilderLine } from './lines';
 
 /** Values with which a new order begins. */
 export interface OrderSeed {
-  /** The trip that it is for. */
+  dept?: string;
+  /** The trip that it is for, or `CREW_MESS`. */
   period?: string;
   supplier?: string | null;
   lines?: BuilderLine[];

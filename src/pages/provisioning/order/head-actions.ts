@@ -9,7 +9,8 @@ import { RECEIVED, UNDELIVERED } from '#shared/provisioning/order/states';
 import { joinPresent } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import { openNewOrder } from '../builder/start';
-import type { ProvContext } from '../frame/context';
+import { orderAgain } from '../builder/suggest';
+import { mayOrder, type ProvContext } from '../frame/context';
 import { done, failed } from '../kit/answers';
 import { openAskQuotes } from '../quotes/card';
 import { openReceiving } from '../receiving';
@@ -86,6 +87,7 @@ function menuItems(ctx: ProvContext, page: OrderDetail, actions: OrderActions): 
       label: page.answer.quotes.length === 0 ? 'Ask for quotes…' : 'Ask more suppliers…',
       onSelect: () => openAskQuotes(ctx, page),
     },
+    state !== 'draft' && mayOrder(ctx) && { label: 'Order these again', onSelect: () => orderAgain(ctx, page) },
   ];
   return items.filter((item) => item !== false);
 }

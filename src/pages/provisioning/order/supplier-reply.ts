@@ -7,9 +7,7 @@ import { el, flag } from '#pages/kit/el';
 import { amountInput, field, textArea } from '#pages/kit/field';
 import { row, stack } from '#pages/kit/layout';
 import { muted, strong } from '#pages/kit/text';
-import { sumBy } from '#shared/collections';
-import type { LineEdit } from '#shared/provisioning/order/line-edits';
-import { lineValue } from '#shared/provisioning/order/rules';
+import { type LineEdit, withEdits } from '#shared/provisioning/order/line-edits';
 import type { OrderLine } from '#shared/provisioning/records';
 import { LONGEST_NOTE } from '#shared/provisioning/vocabulary';
 import { joinPresent, joinWords } from '#shared/text';
@@ -87,20 +85,13 @@ function lineReply(page: OrderDetail, line: OrderLine, onEdit: () => void): Line
   return { line, element, edit, why };
 }
 
-function repliedTotal({ answer: { order } }: OrderDetail, replies: readonly LineReply[]): number {
-  const lines = sumBy(replies, ({ line, edit }) => {
-    const { remove, qty_milli, price_minor } = edit() ?? {};
-    const changed = { ...line, qty_milli: qty_milli ?? line.qty_milli, price_minor: price_minor ?? line.price_minor };
-    return remove ? 0 : lineValue(changed);
-  });
-  return lines + (order.fees_minor ?? 0);
-}
-
 export function openSupplierReply(ctx: ProvContext, page: OrderDetail): void {
   const { order } = page.answer;
+  const quotes = page.answer.quotes.map((body) => ({ body }));
   const total = el('div', { role: 'status' });
+  const changes = () => replies.map((reply) => reply.edit()).filter(isPresent);
   const showTotal = () => {
-    total.textContent = repliedWords(page, repliedTotal(page, replies));
+    total.textContent = repliedWords(page, withEdits(order, changes(), quotes).est_minor);
   };
   const replies = order.lines.map((line) => lineReply(page, line, () => showTotal()));
   showTotal();
@@ -121,7 +112,7 @@ export function openSupplierReply(ctx: ProvContext, page: OrderDetail): void {
     primary: 'Record the reply',
     why: () => replies.map((reply) => reply.why()).find(isPresent) ?? null,
     async submit() {
-      const lines = replies.map((reply) => reply.edit()).filter(isPresent);
+      const lines = changes();
       const words = note.value.trim() || null;
       if (lines.length === 0 && !words) return 'Change a line or write their note first';
       if (lines.filter(({ remove }) => remove).length === replies.length) {

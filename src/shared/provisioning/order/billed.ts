@@ -7,7 +7,7 @@ import { isOneOf, isPresent } from '#shared/values';
 import { type Delivered, receivedFigures } from '../receiving';
 import type { OrderBody } from '../records';
 import { type OrderContext, orderDay } from './budget-money';
-import { currencyOf } from './rules';
+import { currencyOf, receivedWorth } from './rules';
 import { RECEIVED, UNDELIVERED } from './states';
 
 /** What of an order stands for all of it. */
@@ -27,14 +27,14 @@ export interface Billed {
 export type Exchange = (minor: number, from: string, to: string, day: string) => number | null;
 
 /** What the bills for an order's goods should come to: once all has come, what came. */
-export function fullCostOf({ state, est_minor, received_minor }: OrderBody): number {
-  return (isOneOf(state, RECEIVED) && received_minor) || est_minor;
+export function fullCostOf(order: OrderBody): number {
+  return (isOneOf(order.state, RECEIVED) && receivedWorth(order)) || order.est_minor;
 }
 
 /** Whether bills ask only for what came before a later delivery: the sum that they lack is mostly what came since. */
-function areForEarlier(order: OrderBody, billed: number, deliveries: readonly Delivered[]): boolean {
+function areForEarlier(order: OrderBody, billed: number, received: number, deliveries: readonly Delivered[]): boolean {
   const receivedBy = (count: number) => receivedFigures(order, deliveries.slice(0, count)).received_minor;
-  const missing = receivedBy(deliveries.length) - billed;
+  const missing = received - billed;
   return deliveries.some((_, count) => count > 0 && Math.abs(billed - receivedBy(count)) * 2 < missing);
 }
 
@@ -53,13 +53,13 @@ function worthOf({ amount_minor, currency, cash_on }: Billed, wanted: string, ex
  * changes hands with the goods.
  */
 function standsForWhole(order: OrderBody, billed: number, cash: number, deliveries: readonly Delivered[]): boolean {
-  const { state, est_minor, received_minor } = order;
+  const { state, est_minor } = order;
   if (isOneOf(state, [...UNDELIVERED, 'part_received'])) {
     return billed >= est_minor * NEARLY_ALL || cash >= est_minor * BEYOND_DEPOSIT;
   }
-  const received = received_minor ?? est_minor;
+  const received = receivedWorth(order) ?? est_minor;
   const mayAwaitLast = state === 'received' && cash === 0 && billed < received * NEARLY_ALL;
-  return billed >= received * BEYOND_DEPOSIT && !(mayAwaitLast && areForEarlier(order, billed, deliveries));
+  return billed >= received * BEYOND_DEPOSIT && !(mayAwaitLast && areForEarlier(order, billed, received, deliveries));
 }
 
 /**

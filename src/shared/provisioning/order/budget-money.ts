@@ -7,6 +7,7 @@ import { joinPresent } from '#shared/text';
 import { isOneOf, isPresent } from '#shared/values';
 import type { ReceivedFigures, ReceivedLine } from '../receiving';
 import type { OrderBody, OrderLine } from '../records';
+import { receivedWorth } from './rules';
 import { COUNTING, DELIVERED } from './states';
 
 export interface PlanLookups {
@@ -158,7 +159,7 @@ function sharesByReceipts(groups: OrderGroup[], body: OrderBody, figures: Receiv
 function sharesByEstimate(groups: OrderGroup[], body: OrderBody): Share[] {
   const estimates = groups.map((group) => Math.max(0, group.est_minor));
   const weights = estimates.some(Boolean) ? estimates : estimates.map(() => 1);
-  const received = spreadBy(body.received_minor ?? 0, weights);
+  const received = spreadBy(receivedWorth(body) ?? 0, weights);
   const open = spreadBy(body.est_open_minor ?? 0, weights);
   return groups.map((group, index) => ({ group, received: received[index] ?? 0, open: open[index] ?? 0 }));
 }

@@ -1,8 +1,8 @@
 /** What an approver or a supplier changes in an order's lines. */
 import { indexBy } from '#shared/collections';
 import { isPresent, records } from '#shared/values';
-import type { OrderBody } from '../records';
-import { priced } from './rules';
+import type { OrderBody, QuoteBody } from '../records';
+import { feesBeside, priced } from './rules';
 import { OrderError } from './states';
 
 /** `n` is the line's number before any is removed. */
@@ -28,8 +28,12 @@ export function lineEditsOf(sent: unknown): LineEdit[] {
   });
 }
 
-/** Numbered and valued afresh. It may be left without a line. */
-export function withEdits(body: OrderBody, edits: readonly LineEdit[]): OrderBody {
+/** Numbered and valued afresh. It may be left without a line. `quotes` are the order's own. */
+export function withEdits(
+  body: OrderBody,
+  edits: readonly LineEdit[],
+  quotes: readonly { body: QuoteBody }[],
+): OrderBody {
   if (edits.length === 0) return body;
   const byLine = indexBy(edits, ({ n }) => n);
   const lines = body.lines.flatMap((line) => {
@@ -37,5 +41,7 @@ export function withEdits(body: OrderBody, edits: readonly LineEdit[]): OrderBod
     const price = isPresent(price_minor) && { price_minor, price_to_confirm: false };
     return remove ? [] : [{ ...line, qty_milli: qty_milli ?? line.qty_milli, ...price }];
   });
-  return { ...body, ...priced({ lines, fees_minor: body.fees_minor }) };
+  const quoted = quotes.map((quote) => quote.body);
+  const fees_minor = feesBeside(lines, body, quoted);
+  return { ...body, fees_minor, ...priced({ lines, fees_minor }) };
 }

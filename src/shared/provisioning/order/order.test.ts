@@ -10,6 +10,7 @@ import { approveNeeds } from './approval';
 import { billedInPart } from './billed';
 import { orderGroups, orderLine, orderMoney, orderPlacement, planLookups } from './budget-money';
 import { isInForce, linesFor } from './check';
+import { withEdits } from './line-edits';
 import { fits, needs, type RoutingData } from './routing';
 import { priced, validateOrder } from './rules';
 import { assertStep } from './states';
@@ -60,6 +61,31 @@ test('only an order that was sent back is changed and submitted again', () => {
   expect(() => assertStep({ state: 'draft' }, 'constructor')).toThrow('not a step');
 });
 
+test('a quote for the whole gives way to its lines’ own prices, once the supplier names them', () => {
+  const unpriced = { price_minor: null, qty_milli: 1000 };
+  const quoted = orderBody(
+    [
+      { ...unpriced, text: 'Flowers' },
+      { ...unpriced, text: 'Vases' },
+    ],
+    { fees_minor: 134_000 },
+  );
+  const quotes = [{ body: { state: 'chosen' } }];
+  const flowers = withEdits(quoted, [{ n: 1, price_minor: 90_000 }], quotes);
+  expect(flowers).toMatchObject({ est_minor: 134_000, fees_minor: 44_000 });
+  expect(withEdits(flowers, [{ n: 2, price_minor: 62_000 }], quotes)).toMatchObject({
+    est_minor: 152_000,
+    fees_minor: 0,
+  });
+  // What was priced before is dearer by itself.
+  expect(withEdits(flowers, [{ n: 1, price_minor: 95_000 }], quotes)).toMatchObject({
+    est_minor: 139_000,
+    fees_minor: 44_000,
+  });
+  // Without a quote they are fees, such as for the delivery.
+  expect(withEdits(quoted, [{ n: 1, price_minor: 90_000 }], [])).toMatchObject({ fees_minor: 134_000 });
+});
+
 test('lines group by their own line, their item or their department, and the fees go with the first', () => {
   const lines = [
     {},
@@ -84,6 +110,7 @@ test.for<[string, number[], number, boolean, Partial<OrderBody>?]>([
   ['one bill for one delivery, below the estimate', [], 6500, false],
   ['the bills of two stages of three, each rounded up', [], 6002, true],
   ['a bill that the service takes for the whole', [6500], 6500, false, { state: 'closed' }],
+  ['a deposit on a quote far above the lines', [], 12_000, true, { fees_minor: 20_000, received_minor: 10_000 }],
 ])('once all has come, %s', ([_which, came, billed, isPart, changes]) => {
   const order = orderBody([{ qty_milli: 10_000, price_minor: 1000 }], { state: 'received', ...changes });
   const earlier = came.map((milli, index) => {

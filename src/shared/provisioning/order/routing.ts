@@ -8,12 +8,12 @@ import {
 } from '#shared/budget/rules/approvals';
 import { ruleWords as budgetRuleWords } from '#shared/budget/words/fill';
 import { unique } from '#shared/collections';
-import { isKeyOf, isOneOf, isPresent, type JsonRecord, oneOf, texts } from '#shared/values';
+import { isKeyOf, isOneOf, type JsonRecord, oneOf, texts } from '#shared/values';
 import { bareUid } from '../ids';
-import type { OrderBody, OrderCheck, OrderLine, Viewer } from '../records';
+import type { OrderBody, OrderCheck, Viewer } from '../records';
 import { pw } from '../words/fill';
 import { type CheckData, check, inPlanCurrency, isOverPlan, orderDayOnBoard } from './check';
-import { currencyOf } from './rules';
+import { currencyOf, lacksPrice } from './rules';
 import { COUNTING, UNSUBMITTED } from './states';
 
 /** `lead` is the department that the person heads. */
@@ -60,10 +60,9 @@ function submitterOf(data: RoutingData, body: OrderBody): Submitter {
   return { role: oneOf(role, BOSSES) ?? 'crew', lead };
 }
 
-/** Whether a line counts as nothing until its supplier names the price. A chosen quote stands in the fees. */
+/** Whether the amount is still to grow. A chosen quote stands in the fees. */
 function hasOpenPrice({ lines, fees_minor }: OrderBody): boolean {
-  const isOpen = (line: OrderLine) => line.qty_milli > 0 && !isPresent(line.price_minor) && !line.est_minor;
-  return !fees_minor && lines.some(isOpen);
+  return !fees_minor && lines.some((line) => line.qty_milli > 0 && lacksPrice(line));
 }
 
 /**

@@ -5,7 +5,7 @@ import { sumBy } from '#shared/collections';
 import { LARGEST } from '#shared/tidy';
 import { isOneOf, isPresent } from '#shared/values';
 import type { TimeZone } from '#shared/zones';
-import type { OrderBody, OrderLine } from '../records';
+import type { OrderBody, OrderLine, QuoteBody } from '../records';
 import { localDay } from '../zoned-time';
 import { ORDER_ENDS, ORDER_STATES, OrderError } from './states';
 
@@ -42,6 +42,24 @@ export function hasPriceToConfirm({ lines }: { lines: readonly Pick<OrderLine, '
   return lines.some((line) => line.price_to_confirm);
 }
 
+/** Whether a line counts as nothing until its supplier names the price. */
+export function lacksPrice({ price_minor, est_minor }: Unpriced): boolean {
+  return !isPresent(price_minor) && !est_minor;
+}
+
+/** The fees beside changed lines. A chosen quote stands in them, and gives way to the prices that lines did not have. */
+export function feesBeside(
+  lines: readonly (Unpriced & { text: string })[],
+  before: Pick<OrderBody, 'lines' | 'fees_minor'>,
+  quotes: readonly QuoteBody[],
+): number {
+  const fees = before.fees_minor ?? 0;
+  if (fees <= 0 || !quotes.some(({ state }) => state === 'chosen')) return fees;
+  const unpriced = new Set(before.lines.filter(lacksPrice).map(({ text }) => text));
+  const named = sumBy(lines, (line) => (unpriced.has(line.text) ? lineValue(line) : 0));
+  return Math.max(0, fees - named);
+}
+
 /** Numbers the lines from 1 and values them. */
 export function priced<Line extends Unpriced>(order: {
   lines: readonly Line[];
@@ -49,6 +67,12 @@ export function priced<Line extends Unpriced>(order: {
 }): { lines: (Line & { n: number; est_minor: number })[]; est_minor: number } {
   const lines = order.lines.map((line, index) => ({ ...line, n: index + 1, est_minor: lineValue(line) }));
   return { lines, est_minor: sumBy(lines, (line) => line.est_minor) + (order.fees_minor ?? 0) };
+}
+
+/** What has come, by its order's prices. Fees, and what a quote was above the lines, come with the last of it. */
+export function receivedWorth({ received_minor, est_open_minor, fees_minor }: OrderBody): number | null {
+  if (!isPresent(received_minor)) return null;
+  return Math.max(0, received_minor + (est_open_minor ? 0 : (fees_minor ?? 0)));
 }
 
 function demand(holds: boolean, sentence: string): void {

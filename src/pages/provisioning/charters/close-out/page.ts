@@ -14,11 +14,11 @@ import {
 } from '#shared/provisioning/charter';
 import { closingTopup } from '#shared/provisioning/close-out';
 import { bareBill } from '#shared/provisioning/ids';
+import { bankDay } from '#shared/stamps';
 import { joinPresent, plural } from '#shared/text';
 import { isOneOf, isPresent } from '#shared/values';
 import { dayAndMonth, dayLong, dayTime } from '#shared/written-days';
 import { MINUS, money0, money2 } from '#shared/written-money';
-import { dayOf } from '#shared/zones';
 import { askForLateBills } from '../top-up';
 import {
   type ApaAct,
@@ -122,7 +122,7 @@ function linesCard({ statement, money }: Close): ApaNode {
 
 /** What the statement may lack, while that can still be put right. */
 function lackingWords({ facts, detail: { bank_at, period, checklist, open_orders } }: Close): Nodes<ApaAct> {
-  const readOn = bank_at ? dayOf(bank_at, facts.tz) : null;
+  const readOn = bankDay(bank_at);
   // Later on that day there may have been more.
   const isBehind = readOn && readOn <= period.ends_on && period.ends_on < facts.today;
   const isUnticked = checklist.missing.some((check) => check !== 'evidence');

@@ -136,9 +136,10 @@ function ackSheet(sheet: CloseSheet): Sheet<ApaAct> {
   };
 }
 
-/** The order for whose bill money was held back. */
+/** The order for whose bill money was held back. Of several, none is known to be that of a late bill. */
 function estimatedOrder({ lines }: Statement): string | null {
-  return lines.find(({ evidence }) => evidence === 'estimate')?.what?.split(' · ')[0] ?? null;
+  const estimates = lines.filter(({ evidence }) => evidence === 'estimate');
+  return estimates.length === 1 ? (estimates[0]?.what?.split(' · ')[0] ?? null) : null;
 }
 
 function secondStatement(detail: CharterDetail, statement: Statement): Nodes<ApaAct> {

@@ -10,7 +10,7 @@ import { localZone } from '#shared/zones';
 import type { ProvContext } from '../../frame/context';
 import type { ApaFacts } from '../words';
 
-type InTheFrame = Pick<ProvContext, 'view' | 'openPeriod' | 'go' | 'head'>;
+type InTheFrame = Pick<ProvContext, 'home' | 'view' | 'openPeriod' | 'go' | 'head'>;
 
 /** Provisioning's own context or, in a sheet over another screen, one without the frame's members. */
 export type ApaContext = Pick<ProvContext, 'mcId' | 'st' | 'readOnly'> & {

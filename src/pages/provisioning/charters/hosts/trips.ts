@@ -7,9 +7,9 @@ import type { Handlers } from '#pages/kit/screens/nodes';
 import { emptyState } from '#pages/kit/states';
 import { toast } from '#pages/kit/toast';
 import { nowIso } from '#shared/clock';
-import { dayParts } from '#shared/days';
 import type { CharterDetail } from '#shared/provisioning/charter';
 import { isOneOf } from '#shared/values';
+import { runningYear } from '../../frame/context';
 import type { TopupSheet } from '../top-up';
 import { tripsScreen } from '../trips';
 import { type ApaAct, apaState, inOrder } from '../words';
@@ -61,15 +61,15 @@ export function shownYears(
     : { year: current, earlier: before ? stillToClose(before) : [], later: next?.charters ?? [], cancelled };
 }
 
-async function readYears({ mcId, st: { today } }: ApaContext): Promise<ReturnType<typeof shownYears>> {
+async function readYears({ mcId, st, home = null }: ApaContext): Promise<ReturnType<typeof shownYears>> {
   const read = (year: number) => bridge.provTrips(mcId, year).catch(() => bridge.budget2Charters(mcId, year));
-  const { year } = dayParts(today);
+  const year = runningYear({ home, st });
   const [current, before, next] = await Promise.all([
     read(year),
     read(year - 1).catch(() => null),
     read(year + 1).catch(() => null),
   ]);
-  return shownYears(current, { before, next }, today);
+  return shownYears(current, { before, next }, st.today);
 }
 
 async function readTrips(context: ApaContext): Promise<Shown> {

@@ -2,6 +2,7 @@
 
 import { addDays } from '#shared/days';
 import { bareUid } from '#shared/provisioning/ids';
+import { receivedWorth } from '#shared/provisioning/order/rules';
 import { ORDER_ENDS } from '#shared/provisioning/order/states';
 import { joinPresent, plural } from '#shared/text';
 import { isOneOf, isPresent, textOrNull } from '#shared/values';
@@ -83,7 +84,8 @@ function submittedWords({ answer: { order }, people }: OrderDetail, { tz, me }: 
 
 export function orderFacts(page: OrderDetail, context: WordsContext): OrderFact[] {
   const { order, send_on_approve, supplier } = page.answer;
-  const { state, kind, deliver, intl, received_minor } = order;
+  const { state, kind, deliver, intl } = order;
+  const received = receivedWorth(order);
   const isParts = kind === 'parts';
   const hasCome = isOneOf(state, ['received', 'part_received', 'billed', 'closed']);
   const byEmail = supplier?.email ? 'by e-mail with the PDF' : 'no e-mail address is known';
@@ -92,7 +94,7 @@ export function orderFacts(page: OrderDetail, context: WordsContext): OrderFact[
     ...supplierFacts(page),
     fact('For', forWords(order), isParts && order.for?.label ? 'rose' : undefined),
     fact('Estimate', sum(page, order.est_minor), 'big'),
-    fact('Received', hasCome && isPresent(received_minor) && sum(page, received_minor)),
+    fact('Received', hasCome && received !== null && sum(page, received)),
     fact('Paid by', paidByWords(order)),
     fact('Budget line', order.funding !== 'apa' && lineWords(page)),
     fact('Delivery', deliveryWords(deliver, context.tz)),
