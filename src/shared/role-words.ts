@@ -1,3 +1,4 @@
+import type { Role } from './abilities';
 import { isKeyOf } from './values';
 
 const ROLE_WORDS = {
@@ -8,7 +9,7 @@ const ROLE_WORDS = {
   captain: 'Captain',
   crew: 'Crew',
   viewer: 'Viewer',
-};
+} satisfies Record<Role | 'viewer', string>;
 
 /** A role that this version does not know is shown as it came. */
 export function roleWord(role: string | null): string {

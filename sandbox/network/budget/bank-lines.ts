@@ -4,11 +4,11 @@ import { spreadBy } from '#shared/budget/engine/spreads';
 import type { PlanBody } from '#shared/budget/plan/records';
 import { billDayOf, concerns } from '#shared/budget/report/days';
 import { refundedOf } from '#shared/budget/report/refunded';
-import { nameKey } from '#shared/budget/rules/default-placement';
 import { daysBetween, endOfMonth } from '#shared/days';
 import { toCents } from '#shared/money';
 import { paidPeriod } from '#shared/payroll/periods';
 import { isOwnMove } from '#shared/spending';
+import { supplierKeyReader } from '#shared/supplier-names';
 import { compareText, joinPresent } from '#shared/text';
 import { type JsonRecord, numberOr, record, records, text, textOrNull } from '#shared/values';
 import { type Budgets, daysOf } from './budgets';
@@ -74,7 +74,8 @@ function payDayOf({ state, data }: BankLine): string | null {
 
 /** Answers the purchase for which its supplier gave money back. */
 function purchasesIn(lines: readonly BankLine[], isOfYear: (line: BankLine) => boolean) {
-  const supplierOf = ({ data }: BankLine) => nameKey(text(data.partnerName) || text(data.merchant));
+  const keyOf = supplierKeyReader();
+  const supplierOf = ({ data }: BankLine) => keyOf(text(data.partnerName) || text(data.merchant));
   const refunding = new Set(lines.filter(isRefund).map(supplierOf).filter(Boolean));
   const bought = Map.groupBy(
     lines

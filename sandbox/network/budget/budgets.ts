@@ -18,9 +18,9 @@ import type { Changes, MoneyItem, ReportInput } from '#shared/budget/report/reco
 import type { StoredRules } from '#shared/budget/rules/approvals';
 import { getOrCreate } from '#shared/collections';
 import { asKind } from '#shared/company-kind';
-import { localDay } from '#shared/days';
 import { compareText } from '#shared/text';
 import { recordOrNull } from '#shared/values';
+import { dayOf, HOME_ZONE } from '#shared/zones';
 import { hashHex } from '../crypto';
 import { stateOf } from '../log/format';
 import type { Network } from '../network';
@@ -38,8 +38,6 @@ export const CODES = {
   notFound: 2878,
   invalid: 2889,
 };
-
-const HOME_ZONE = 'Europe/Monaco';
 
 export interface Year {
   companyUid: string;
@@ -115,8 +113,9 @@ export class Budgets {
     this.#histories = network.keep('budget.histories', () => new Map());
   }
 
+  /** Where the companies are at home, whatever this computer's own zone. */
   today(): string {
-    return localDay(this.network.now());
+    return dayOf(this.network.nowIso(), HOME_ZONE);
   }
 
   timeZoneOf(companyUid: string): string {

@@ -1,5 +1,6 @@
 import { copyFileSync, readFileSync } from 'node:fs';
 import { describe, expect, test } from 'vitest';
+import { setSyncState } from '#core/ledger/history-state';
 import { upsertTransactions } from '#core/ledger/transactions';
 import { forgetHistoryEmpty } from '#core/sharing/arrival';
 import { sql } from '#core/store/db';
@@ -9,6 +10,7 @@ import { toolUse } from '#sandbox/model/answers/ask';
 import { Blocks } from '#sandbox/model/prompt';
 import type { BankTransaction } from '#shared/bank-records';
 import { range } from '#shared/collections';
+import { DAY_MS } from '#shared/days';
 import { type JsonRecord, records } from '#shared/values';
 import { bankTransaction } from '#testing/fixtures/bank-records';
 import { addDocument } from '#testing/fixtures/documents';
@@ -287,6 +289,15 @@ describe('a question', () => {
     expect(system).toContain('\nin|Guest out/Forged/EUR|EUR|5000.00|1|2026-05-01|2026-05-01');
     expect(text).toMatch(/^EARLIER IN THIS CHAT.*\nQ: What did we pay Port Agency in April\?\nA: You paid €1,000.00/);
     expect((await bridge.askWelcome(mcId)).chats).toMatchObject([{ id: chatId, title: 'Port Agency' }]);
+  });
+
+  test('tells the model, and the person, from which day on the bank has not been read', async () => {
+    const { ask, clock, mcId, sandbox } = await startWithLedger();
+    setSyncState(mcId, 7);
+    expect((await ask('Fuel?')).footer).not.toContain('answered');
+    await clock.jump(3 * DAY_MS);
+    expect((await ask('Fuel?')).footer).toMatch(/ · the bank last answered 15 Jun 2026 · nothing changed$/);
+    expect(sandbox.model.calls.at(-1)?.prompt.system).toContain('\nBANK LAST READ: 2026-06-15');
   });
 
   test('counts of a split payment what the bank booked in the end', async () => {

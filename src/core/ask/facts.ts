@@ -1,13 +1,16 @@
 /** What the model is told of a company before it sees a question, so that most need no tool. */
 import { isDeepStrictEqual } from 'node:util';
+import { oldestBankAnswered } from '#core/bank/entity/answered';
 import type { Steps } from '#core/base/steps';
 import { mayRead } from '#core/identity/access';
-import { scopeSql } from '#core/store/companies';
+import { scopeIds, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { STATION_SOURCE } from '#shared/categories';
 import { getOrCreate, sum, unique } from '#shared/collections';
+import { utcDay } from '#shared/days';
 import { currencyDecimals } from '#shared/money';
 import { OWN_MOVE_CATEGORIES } from '#shared/spending';
+import { bankDay } from '#shared/stamps';
 import { collapseSpaces, compareText } from '#shared/text';
 import { isKeyOf, text } from '#shared/values';
 import { type AskContext, bankNames, inSlices, readPromptly, rowsByKeys } from './records';
@@ -22,6 +25,8 @@ export interface AskCoverage {
   /** The one with most lines first. */
   currencies: string[];
   banks: { name: string; lines: number }[];
+  /** When the stalest bank last answered, unless that is today: nothing here tells what has moved since. */
+  readUntil: string | null;
   has: { budget: boolean; payroll: boolean; vat: boolean };
 }
 
@@ -121,6 +126,11 @@ function onFile(mcId: number): AskCoverage['has'] {
   };
 }
 
+function lastAnswerBefore(today: string, mcId: number): string | null {
+  const day = bankDay(oldestBankAnswered(scopeIds(mcId), today));
+  return day && day < today ? day : null;
+}
+
 export async function coverage(mcId: number): Promise<AskCoverage> {
   const sums = await readPromptly(sumsBy<[number, string]>(mcId, { keys: ['bt.managed_client_id', CURRENCY] }));
   const linesOf = (key: number | string) => sum(sums.map(({ keys, lines }) => (keys.includes(key) ? lines : 0)));
@@ -134,6 +144,7 @@ export async function coverage(mcId: number): Promise<AskCoverage> {
     banks: unique(sums.map(({ keys }) => keys[0]))
       .sort((a, b) => a - b)
       .map((id) => ({ name: names.get(id) ?? 'Bank', lines: linesOf(id) })),
+    readUntil: lastAnswerBefore(utcDay(), mcId),
     has: onFile(mcId),
   };
 }
@@ -216,12 +227,15 @@ function money(cents: number, currency: string): string {
   return (cents / 100).toFixed(currencyDecimals(currency));
 }
 
-function coverageLines({ lines, from, to, documents, currencies, banks, has }: AskCoverage): string[] {
+function coverageLines({ lines, from, to, documents, currencies, banks, readUntil, has }: AskCoverage): string[] {
   const yesOrNo = (holds: boolean) => (holds ? 'yes' : 'no');
   const span = `${from ?? '—'} to ${to ?? '—'}`;
   return [
     `COVERAGE: ${lines} bank lines, ${span}; ${documents} documents; currencies ${cell(currencies.join(', ')) || '—'}`,
     ...(banks.length > 1 ? [`BANKS: ${banks.map((bank) => `${bank.name} ${bank.lines} lines`).join(' · ')}`] : []),
+    ...(readUntil
+      ? [`BANK LAST READ: ${readUntil} — later payments are missing here; say so when the question is about them`]
+      : []),
     `ALSO ON FILE: budget ${yesOrNo(has.budget)} · payroll ${yesOrNo(has.payroll)} · VAT ${yesOrNo(has.vat)}`,
   ];
 }

@@ -192,6 +192,8 @@ export interface ApprovalFacts {
 
 export interface OwnerCompanyFacts extends CompanyFacts {
   cash: HomeCash | null;
+  /** Of the banks that it had last month. */
+  bankAt: string | null;
   ledgerFrom: string | null;
   txns: HomeTxn[];
   /** Null for a company that makes no VAT returns. */

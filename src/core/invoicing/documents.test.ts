@@ -152,7 +152,7 @@ test('only who may add documents files it', async () => {
 });
 
 test('the money that it brings is a sale, not funding', async () => {
-  const { mcId, clock, prepared, invoice } = await startWithSale();
+  const { bridge, mcId, clock, prepared, invoice } = await startWithSale();
   await prepared();
   addPayment(mcId, 'receipt', -841.2, { date: '2026-06-15', direction: 'in', reference: `Payment ${invoice.number}` });
   sql("UPDATE bank_transactions SET category = 'Owner funding', category_source = 'ai'").run();
@@ -163,6 +163,10 @@ test('the money that it brings is a sale, not funding', async () => {
     { category: 'Charter & revenue', category_source: 'invoice' },
   ]);
   expect((await prepared()).transactions.byType).toMatchObject([{ type: 'sale', amount: 841.2 }]);
+  // "Match to payments" has the model look for the business that issued an invoice, and this money is its client's. Here it runs as
+  // on a colleague's computer, which has the invoice from the log.
+  sql("UPDATE parsed_invoices SET source = 'network'").run();
+  expect(await clock.run(bridge.reconcileStrictRun(mcId))).toMatchObject({ ok: true, unlinked: 0 });
 });
 
 test('what a client pays in parts, or by the pay request’s reference, is a sale until it comes to more than is due', async () => {
@@ -304,4 +308,23 @@ test.each([
     expect(await bridge.invoiceList(mcId)).toMatchObject([{ invoiceNumber: 'AUR-0001', source: 'network_invoice' }]);
   }
   expect(files()).toBe(shared);
+});
+
+test('an invoice of which a computer first heard from a colleague leaves it, too, when it is cancelled', async () => {
+  const core = await startInvoicing();
+  const { bridge, mcId, clock, sandbox } = core;
+  const { id } = await core.sent({ lines: [HOURS] });
+  await bridge.invRead(mcId);
+  await clock.advance(SECOND_MS);
+  for (const document of await bridge.invoiceList(mcId)) await clock.run(bridge.docPublishNow(document.id));
+  await bridge.syncLogNow(null);
+  const other = await startDevice(core);
+  const { mcId: there } = await signIn(other, sandbox, 'accountant');
+  await other.bridge.syncLogNow(null);
+  expect(await other.bridge.invoiceList(there)).toMatchObject([{ invoiceNumber: 'AUR-0001', source: 'network' }]);
+
+  expect(await bridge.invCancel(mcId, id)).toMatchObject({ ok: true });
+  await other.bridge.invRead(there);
+  await clock.advance(SECOND_MS);
+  expect(await other.bridge.invoiceList(there)).toEqual([]);
 });

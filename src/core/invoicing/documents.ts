@@ -7,7 +7,7 @@ import { attempt } from '#core/base/background';
 import { OWNER_ONLY, writeFileAtomic } from '#core/base/files';
 import { sha256Hex } from '#core/base/hash';
 import { scheduleConsolidate } from '#core/documents/consolidate';
-import { recordAlias, resolveDocRef, twinOf } from '#core/documents/consolidate/identity';
+import { issuedInvoiceRef, recordAlias, resolveDocRef, twinOf } from '#core/documents/consolidate/identity';
 import { areOneInvoice, type InvoiceFacts } from '#core/documents/consolidate/keys';
 import { deleteInvoice } from '#core/documents/ingest';
 import { linkDocument } from '#core/documents/links';
@@ -50,7 +50,6 @@ const LISTED_WITHIN_DAYS = 7;
 const NO_SUPPLY = ['apa', 'apa_topup'];
 
 const major = (minor: number) => minor / 100;
-const refOf = ({ id }: SalesInvoice) => `network-invoice:${id}`;
 
 /** Whether it stands, and sells something. */
 function isSale({ sent, state, source, lines }: SalesInvoice): boolean {
@@ -119,8 +118,8 @@ function filedAs({ primary }: Company, invoice: SalesInvoice): Filed | null {
   const scope = scopeSql(primary);
   const own = sql<Filed>(`
     SELECT id, parsed_json, source FROM parsed_invoices WHERE ${scope.sql} AND external_ref = ?
-  `).get(...scope.args, refOf(invoice));
-  return own ?? documentRow(resolveDocRef(primary, refOf(invoice)) ?? 0);
+  `).get(...scope.args, issuedInvoiceRef(invoice.id));
+  return own ?? documentRow(resolveDocRef(primary, issuedInvoiceRef(invoice.id)) ?? 0);
 }
 
 /**
@@ -137,7 +136,7 @@ function filedByOthers(
   const query = `SELECT * FROM parsed_invoices WHERE ${scope.sql} AND source = 'network' AND invoice_number = ?`;
   const heardOf = sql<DocumentRow>(query).all(...scope.args, invoice.number);
   const copy = heardOf.find((row) => areOneInvoice(row, facts)) ?? documentRow(twinOf(primary, file?.file_hash) ?? 0);
-  if (copy) recordAlias(primary, refOf(invoice), copy.id, 'the issued invoice');
+  if (copy) recordAlias(primary, issuedInvoiceRef(invoice.id), copy.id, 'the issued invoice');
   return copy;
 }
 
@@ -151,12 +150,10 @@ async function fileOf({ primary, uid }: Company, invoice: SalesInvoice): Promise
   return { file_path, file_hash, mime_type: 'application/pdf', download_status: 'ok' };
 }
 
-/** Answers whether anything was written. */
-async function fileInvoice(company: Company, invoice: SalesInvoice): Promise<boolean> {
+function columnsOf(company: Company, invoice: SalesInvoice) {
   const reading = readingOf(company, invoice);
-  const parsed_json = JSON.stringify(reading);
-  const columns = {
-    parsed_json,
+  return {
+    parsed_json: JSON.stringify(reading),
     source: 'network_invoice',
     document_type: 'invoice',
     vendor_name: reading.vendor.name,
@@ -173,12 +170,17 @@ async function fileInvoice(company: Company, invoice: SalesInvoice): Promise<boo
     vision_parsed_at: databaseNow(),
     reader_version: READER_VERSION,
   } satisfies DocumentColumns;
+}
+
+/** Answers whether anything was written. */
+async function fileInvoice(company: Company, invoice: SalesInvoice): Promise<boolean> {
+  const columns = columnsOf(company, invoice);
   const find = (file: DocumentColumns | null) =>
     filedAs(company, invoice) ?? filedByOthers(company, invoice, columns, file);
   const file = find(null) ? null : await fileOf(company, invoice);
   // Another pass may have filed it while its PDF was on the way.
   const filed = find(file);
-  if (filed?.parsed_json === parsed_json && filed.source === columns.source) return false;
+  if (filed?.parsed_json === columns.parsed_json && filed.source === columns.source) return false;
   if (filed) updateDocument(filed.id, columns);
   else {
     insertDocument({
@@ -187,7 +189,7 @@ async function fileInvoice(company: Company, invoice: SalesInvoice): Promise<boo
       managed_client_id: company.primary,
       file_name: `${invoice.number}.pdf`,
       confidence: FULL_CONFIDENCE,
-      external_ref: refOf(invoice),
+      external_ref: issuedInvoiceRef(invoice.id),
       parsed_at: databaseNow(),
     });
     scheduleConsolidate(company.primary);
@@ -362,8 +364,9 @@ export function bookInvoiceReceipts(mcId: number): void {
   if (company) settleReceipts(company, Object.values(keptDetails(company.uid).get() ?? {}));
 }
 
+/** A colleague's computer may have told of it before this one has read it. Deleting the document there keeps it here. */
 function withdraw(company: Company, invoice: SalesInvoice): boolean {
-  const filed = filedAs(company, invoice);
+  const filed = filedAs(company, invoice) ?? filedByOthers(company, invoice, columnsOf(company, invoice), null);
   if (filed) deleteInvoice(filed.id);
   return Boolean(filed);
 }

@@ -21,7 +21,8 @@ import { parseJson, record, text } from '#shared/values';
 /** What banks keep of a payment on its way, at most. */
 export const usualFee = (currency: string | null | undefined) => aboutEuros(50, currency);
 
-const WITHIN_DAYS = 120;
+/** Longer than banks take to return a payment and a Mac may have been away meanwhile. */
+export const RETURNED_WITHIN_DAYS = 120;
 /** Later than this, what comes in may be of the next month's pay. */
 const PAY_WITHIN_DAYS = 25;
 
@@ -102,8 +103,8 @@ export function returnsAmong<Row extends Line>(rows: readonly Row[]): Map<Row, R
   function givenBackBy(row: Row): Row | undefined {
     return (
       lastNamedBy(row) ??
-      lastToSender(returned, row, WITHIN_DAYS) ??
-      (SAYS_RETURNED.test(text(row.narrative)) ? lastToSender(sent, row, WITHIN_DAYS) : undefined) ??
+      lastToSender(returned, row, RETURNED_WITHIN_DAYS) ??
+      (SAYS_RETURNED.test(text(row.narrative)) ? lastToSender(sent, row, RETURNED_WITHIN_DAYS) : undefined) ??
       lastToSender(pay, row, PAY_WITHIN_DAYS)
     );
   }
@@ -223,7 +224,14 @@ function linesAround(ids: readonly number[], day: string, amount: number, curren
        iif(${TIED_TO_PAYSLIP}, 'Payroll & crew', category) AS category
      FROM bank_transactions AS txn WHERE managed_client_id IN (${placeholders(ids)}) AND direction IN ('in', 'out')
        AND date BETWEEN ? AND ? AND currency = ? AND abs(amount) BETWEEN ? AND ?`,
-  ).all(...ids, addDays(day, -WITHIN_DAYS), addDays(day, WITHIN_DAYS), currency, amount - most, amount + most);
+  ).all(
+    ...ids,
+    addDays(day, -RETURNED_WITHIN_DAYS),
+    addDays(day, RETURNED_WITHIN_DAYS),
+    currency,
+    amount - most,
+    amount + most,
+  );
   return around.map(({ data, ...line }) => ({ ...(record(parseJson(data)) as Line), ...line }));
 }
 
@@ -232,7 +240,7 @@ export function returnOf({ mcId, key, currency, day, txn, ...sent }: Sent): Retu
   if (!day) return null;
   const amount = Math.abs(txn.amount ?? sent.amount);
   const { ids, arrivals } = arrivalsAt(mcId);
-  const until = addDays(day, WITHIN_DAYS);
+  const until = addDays(day, RETURNED_WITHIN_DAYS);
   const marks = marksOf(txn, [...ledgerIdsOf(key), txn.bankReference]);
   const mayBeIt = (arrival: Arrival) =>
     day <= arrival.date && arrival.date <= until && isGivenBack({ amount, currency }, arrival, true);

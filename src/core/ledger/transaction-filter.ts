@@ -5,6 +5,7 @@ import type { BankTransaction, TransactionFilter } from '#shared/bank-records';
 import { NOT_CATEGORISED } from '#shared/categories';
 import { unique } from '#shared/collections';
 import { folded } from '#shared/text';
+import { typedInAnyMarks } from '#shared/typed-amount';
 import { isKeyOf, text } from '#shared/values';
 
 export interface SqlCondition {
@@ -51,10 +52,20 @@ const NAMES =
 const NAMES_FOLDED = `rowid IN (
   SELECT rowid FROM bank_transactions WHERE octet_length(${NAMES}) <> length(${NAMES}) AND folded(${NAMES}) LIKE ?)`;
 
+/** "€1,260.00" and "1.260,00", which are 1260 in the record. */
+const WRITTEN_AMOUNT = /^(?:[-−+]|\p{Lu}{0,2}\p{Sc})*(\d[\d.,'’]*)\p{Sc}?$/u;
+
+function hasAmount(term: string): SqlCondition[] {
+  const [, figure = ''] = WRITTEN_AMOUNT.exec(term) ?? [];
+  const cents = typedInAnyMarks(figure, 'EUR');
+  return cents === null ? [] : [condition('abs(amount) = ?', cents / 100)];
+}
+
 function hasTerm(term: string): SqlCondition {
   const plain = folded(term);
-  const spellings = /^[ -~]*$/.test(term) ? [term] : unique([term, plain]);
-  const found = [...spellings.map(hasSpelling), condition(NAMES_FOLDED, `%${plain}%`)];
+  const joined = term.replace(/\s/g, '');
+  const spellings = unique([term, joined, /^[ -~]*$/.test(term) ? term : plain]);
+  const found = [...spellings.map(hasSpelling), condition(NAMES_FOLDED, `%${plain}%`), ...hasAmount(joined)];
   return condition(`(${found.map(({ where }) => where).join(' OR ')})`, ...found.flatMap(({ params }) => params));
 }
 
@@ -90,8 +101,12 @@ const CONDITIONS: [field: keyof TransactionFilter, build: (value: string) => Sql
   ],
 ];
 
+/** "€ 1.260,00" and "1 260,00 €" are one term, and so is a number in groups, "552 081 317". */
+const SPACED_AMOUNT = /^\p{Sc}?\s*(?:\d{1,3}(?:\s\d{3})+|\d[\d.,'’]*)(?:[.,]\d+)?\s*\p{Sc}?$/u;
+
 export function searchTerms(filter: TransactionFilter | null | undefined): string[] {
-  return text(filter?.search).split(/\s+/).filter(Boolean);
+  const search = text(filter?.search).trim();
+  return SPACED_AMOUNT.test(search) ? [search] : search.split(/\s+/).filter(Boolean);
 }
 
 /** The condition over `bank_transactions` for one managed client or several. An empty list matches nothing. */

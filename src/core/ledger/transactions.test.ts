@@ -86,6 +86,10 @@ test.each<[TransactionFilter, string[]]>([
   [{ search: 'Sibenik Marína' }, ['berth']],
   [{ search: 'ΤΑΜΕΙΟ' }, ['charter']],
   [{ search: 'fee' }, ['prepaid']],
+  [{ search: '€9,000.00' }, ['charter']],
+  [{ search: '€ 9.000,00' }, ['charter']],
+  [{ search: '9 000,00 €' }, ['charter']],
+  [{ search: '552 081 317' }, ['debit']],
   [{ dateFrom: '2026-06-02', dateTo: '2026-06-03' }, ['prepaid', 'debit']],
   [{ direction: 'in' }, ['charter']],
   [{ cardLast4: '4417' }, ['prepaid', 'debit']],
@@ -98,7 +102,7 @@ test.each<[TransactionFilter, string[]]>([
 ])('the filter %o', (filter, expected) => {
   upsertTransactions(bank, [
     bankTransaction({ id: 'berth', date: '2026-06-01', partnerName: 'Marina Lav', narrative: 'Split, ŠIBENIK' }),
-    bankTransaction({ id: 'debit', date: '2026-06-02', cardLast4: '4417' }),
+    bankTransaction({ id: 'debit', date: '2026-06-02', cardLast4: '4417', narrative: 'SIREN 552 081 317' }),
     bankTransaction({ id: 'prepaid', date: '2026-06-03', walletKind: 'card', walletLabel: '•• 4417', feeName: 'Fees' }),
     bankTransaction({ id: 'charter', date: '2026-06-04', amount: 9000, bankReference: 'ΤΑΜΕΙΟ 7' }),
   ]);

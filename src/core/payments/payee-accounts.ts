@@ -4,17 +4,18 @@
  */
 import type { StoredDocument } from '#core/documents/ingest/stored';
 import { documentRow } from '#core/documents/rows';
-import { supplierKey } from '#core/provisioning/supplier-names';
-import { primaryOf } from '#core/store/companies';
+import { primaryOf, scopeIds } from '#core/store/companies';
+import { sql } from '#core/store/db';
 import { untilWritten } from '#core/store/until-written';
 import { unique } from '#shared/collections';
 import { compactIban, hasIbanShape } from '#shared/iban';
 import { isSent } from '#shared/payment-states';
+import { supplierKey } from '#shared/supplier-names';
 import { oneSpelling } from '#shared/text';
 import { text } from '#shared/values';
 import { listBeneficiaries } from './beneficiaries';
-import { billsPaidOutside } from './bills/filing/papers';
-import { accountsPaid, hasKeptMoney } from './earlier/sources/to-payee';
+import { billsPaidOutside } from './bills/told';
+import { asPayment, COLUMNS, hasStayed, type LedgerRow } from './earlier/ledger';
 import { companyPaymentRows } from './intents';
 
 export interface PayeeAccount {
@@ -25,6 +26,41 @@ export interface PayeeAccount {
 
 /** People write a payee's name without the accents and the "Ltd" of the invoice, and "Yacht Master" for "Yachtmaster". */
 const keyOf = (name: string) => oneSpelling(supplierKey(name).replaceAll(' ', ''));
+
+/** Written as in its index. A ledger of a hundred thousand payments has a few hundred of these. */
+const SENT_TO = `iif(json_valid(data), json_extract(data, '$.partnerName', '$.partnerAccount'), '[]')`;
+
+interface PaidAccount {
+  mcId: number;
+  name: string;
+  account: string;
+  /** As the index has the two. */
+  sentTo: string;
+}
+
+/** The accounts to which each of the company's banks has sent money, with whose they are. */
+function accountsPaid(companyId: number): PaidAccount[] {
+  // For several banks at once SQLite would read every row.
+  const found = sql<string>(
+    `SELECT DISTINCT ${SENT_TO} FROM bank_transactions WHERE managed_client_id = ? AND direction = 'out'`,
+  ).pluck();
+  return scopeIds(companyId).flatMap((mcId) =>
+    found.all(mcId).flatMap((sentTo) => {
+      const [name, account] = JSON.parse(sentTo);
+      return name && account ? { mcId, name, account, sentTo } : [];
+    }),
+  );
+}
+
+/** Whether any of that money has stayed there. The first payment mostly tells, of what may be thousands. */
+function hasKeptMoney({ mcId, sentTo }: PaidAccount): boolean {
+  const lines = sql<LedgerRow>(
+    `SELECT ${COLUMNS} FROM bank_transactions AS txn
+     WHERE managed_client_id = ? AND direction = 'out' AND ${SENT_TO} = ?`,
+  );
+  for (const line of lines.iterate(mcId, sentTo)) if (hasStayed(asPayment(line))) return true;
+  return false;
+}
 
 /** What the banks list, as many pay in the bank's own app. */
 const accountsAtBanks = untilWritten((mcId: number) =>

@@ -7,7 +7,7 @@ import { guardedSteps } from '#core/store/guarded';
 import { untilWrittenInSteps } from '#core/store/until-written';
 import { uniqueBy } from '#shared/collections';
 import { txnKey } from '#shared/txn-key';
-import { billsPaidOutside } from './bills/filing/papers';
+import { billsPaidOutside } from './bills/told';
 import { asPayment, COLUMNS, type LedgerRow } from './earlier/ledger';
 import { type PaymentRow, wasReturned } from './records';
 

@@ -10,7 +10,7 @@ import { DEAD_TRANSFER_STATUSES, PENDING_TRANSFER_STATUSES } from '#core/bank/wi
 import { background } from '#core/base/background';
 import { linkDocument } from '#core/documents/links';
 import { canAct } from '#core/identity/access';
-import { returnOf, returnsAmong } from '#core/ledger/returned';
+import { RETURNED_WITHIN_DAYS, returnOf, returnsAmong } from '#core/ledger/returned';
 import { isUnconfirmed, parseStoredOrNull, storedRecordOf } from '#core/ledger/transactions';
 import { followPayments } from '#core/payroll/matched';
 import { markDirtyLazy } from '#core/sharing/changed';
@@ -109,12 +109,9 @@ function asMayBeShared(payerId: number, move: () => void): void {
   } else withoutHooks(move);
 }
 
-/** Longer than banks take to return a payment and a Mac may have been away meanwhile. */
-const RETURNABLE_DAYS = 120;
-
 /** The executed payments whose ledger may show that the money came back. Nearly every payment stays paid. */
 function perhapsReturned(mcId: number): Traceable[] {
-  const first = firstReturnableDay(mcId, daysAgo(RETURNABLE_DAYS));
+  const first = firstReturnableDay(mcId, daysAgo(RETURNED_WITHIN_DAYS));
   if (!first) return [];
   const executed = sql<Traceable>(
     `SELECT *, coalesce(bank_transfer_id, bank_ref) AS bankId FROM outgoing_payments
@@ -136,7 +133,7 @@ function unpaid(mcId: number): Traceable[] {
     `SELECT *, coalesce(bank_transfer_id, bank_ref) AS bankId FROM outgoing_payments
      WHERE managed_client_id = ? AND bankId NOTNULL
        AND (status IN ('pending', 'cancelled') OR (status = 'failed' AND created_at >= ?))`,
-  ).all(mcId, daysAgo(RETURNABLE_DAYS));
+  ).all(mcId, daysAgo(RETURNED_WITHIN_DAYS));
 }
 
 function isNewsOfNoPayment({ status }: PaymentRow, standing: string): boolean {

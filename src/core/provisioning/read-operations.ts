@@ -29,6 +29,7 @@ const billToMatch = shaped<BillToMatch>({
   order: given,
   payee: given,
   amountMinor: integerOrNull,
+  taxMinor: integerOrNull,
   currency: given,
   date: given,
   landed: given,

@@ -229,6 +229,7 @@ test('a bill is proposed the nearest order of its payee within a tenth and the d
     [id('a')]: orderBody(10_000, { ...APPROVED, number: 'A', credit }),
     [id('card')]: orderBody(11_000, { ...APPROVED, pay_by: 'card' }),
     [id('off')]: orderBody(11_000, { ...APPROVED, number: 'C', state: 'cancelled' }),
+    [id('late')]: orderBody(14_000, { ...APPROVED, number: 'D', state: 'cancelled', send: { via: ['email'] } }),
   });
   expect(await bridge.provBillOrder(mcId, BILL)).toMatchObject({
     proposed: { row: { number: 'A' }, why: 'ABC Foods Ltd · €100.00 approved · within 10% of this bill' },
@@ -248,11 +249,21 @@ test('a bill is proposed the nearest order of its payee within a tenth and the d
     tolerance: { result: 'reapprove' },
     credit_words: expect.stringContaining('€94.00'),
   });
+  // Its supplier had it before it was cancelled.
+  expect(await bridge.provBillOrder(mcId, { ...BILL, amountMinor: 14_000 })).toMatchObject({
+    proposed: { row: { number: 'D' } },
+    tolerance: { result: 'reapprove', words: 'Its order D was cancelled' },
+  });
   for (const currency of ['EUR', 'USD']) {
     expect(await bridge.provBillOrder(mcId, { order: id('off'), amountMinor: 11_000, currency })).toMatchObject({
       tolerance: { result: 'reapprove', words: 'Its order C was cancelled' },
     });
   }
+  // Of several orders that were quoted without VAT, each bill is from its own, and from none that was cancelled.
+  await logged('prov.order', { [id('more')]: orderBody(12_000, { ...APPROVED, number: 'E' }) });
+  const numberFor = async (amountMinor: number, taxMinor: number) =>
+    (await bridge.provBillOrder(mcId, { ...BILL, amountMinor, taxMinor })).proposed?.row.number;
+  expect([await numberFor(12_100, 2100), await numberFor(14_520, 2520)]).toEqual(['A', 'E']);
 });
 
 test('orders are checked, routed and listed for whoever looks, whatever another holds', async () => {

@@ -1,5 +1,4 @@
 /** Monthly invoices over one sum look alike, and so do their payments. What else is known of them tells which belongs to which. */
-import { normVendor } from '#core/documents/consolidate/keys';
 import type { DocumentRow, LinkRow } from '#core/documents/rows';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
@@ -7,6 +6,7 @@ import { partyName } from '#shared/bank-records';
 import { getOrCreate, uniqueBy } from '#shared/collections';
 import { daysBetween, monthOf } from '#shared/days';
 import { toCents } from '#shared/money';
+import { normVendor } from '#shared/supplier-names';
 import type { MatchTransaction } from './candidates';
 
 /** A supplier's invoices over one sum. */

@@ -37,8 +37,17 @@ export const NEAR_LINKS = `
     doc.currency <> txn.currency OR abs(abs(doc.total) - abs(txn.amount)) > ${AMOUNT_EPS}
   ) AND NOT ${IS_KNOWN}`;
 
+/**
+ * Whether the model can tell nothing of the document's links. It looks for the business that issued an invoice, but what came in for
+ * one was sent by whoever bought.
+ */
 export function hasKnownLink(documentId: number): boolean {
-  const query = `SELECT 1 FROM document_links AS link WHERE invoice_id = ? AND status = 'active' AND ${IS_KNOWN}`;
+  const query = `
+    SELECT 1 FROM document_links AS link JOIN parsed_invoices AS doc ON doc.id = link.invoice_id
+    LEFT JOIN bank_transactions AS txn ON txn.managed_client_id = link.managed_client_id AND txn.transfer_id = link.transfer_id
+    WHERE link.invoice_id = ? AND link.status = 'active' AND (
+      ${IS_KNOWN} OR (link.role = 'invoice' AND txn.direction = 'in' AND abs(doc.total - txn.amount) <= ${AMOUNT_EPS})
+    )`;
   return sql(query).get(documentId) !== undefined;
 }
 

@@ -1,5 +1,4 @@
 /** How a company, and the person's other companies, are recognised on a document. */
-import { normVendor } from '#core/documents/consolidate/keys';
 import type { DocumentRow } from '#core/documents/rows';
 import { primaryOf, scopeIds } from '#core/store/companies';
 import { sql } from '#core/store/db';
@@ -7,6 +6,7 @@ import * as managed from '#core/store/managed-clients';
 import { untilWritten } from '#core/store/until-written';
 import { getOrCreate, unique, uniqueBy } from '#shared/collections';
 import { compactAccount } from '#shared/iban';
+import { normVendor } from '#shared/supplier-names';
 import { isOneOf, isPresent, type JsonRecord, parseJson, record, records, text, trimmedOrNull } from '#shared/values';
 import { type CompanyIdentity, type CompanyMatch, isCompany, nameTokens } from './company-names';
 import type { VatParty } from './document';
@@ -143,17 +143,23 @@ interface Traded {
 }
 
 /**
- * Whether a document's seller is the company, by its number, one of its accounts or its name. A marina or a café may bear the yacht's
- * name too, so the name alone counts only where the company got the money, or where nobody has paid yet and somebody else is the buyer.
+ * Whether a document's seller is the company, by its number, one of its accounts or its name. A supplier that debits an invoice prints
+ * the company's account, too, as does an operator who writes the company's own invoice, so there the payment tells. A marina or a café
+ * may bear the yacht's name, so the name alone counts only where the company got the money, or where nobody has paid yet and somebody
+ * else is the buyer.
  */
 export function isIssuedByCompany({ type, vendor, buyer, direction }: Traded, known: KnownParties): boolean {
   if (!vendor) return false;
   const { own } = matchOf(vendor, known);
-  if (own === 'vat' || known.ibans.has(compactAccount(vendor.iban))) return true;
-  if (!own || (buyer?.name && isOneOf(matchOf(buyer, known).own, ['vat', 'name']))) return false;
-  if (direction || !buyer?.name) return direction === (type === 'credit_note' ? 'out' : 'in');
+  if (own === 'vat') return true;
+  // A supplier's credit note names the account to which it gives money back.
+  const isToOurAccount = type !== 'credit_note' && known.ibans.has(compactAccount(vendor.iban));
+  if (!own && !isToOurAccount) return false;
+  if (isToOurAccount && direction === 'in') return true;
+  if (buyer?.name && isOneOf(matchOf(buyer, known).own, ['vat', 'name'])) return false;
+  if (direction || !(buyer?.name || isToOurAccount)) return direction === (type === 'credit_note' ? 'out' : 'in');
   // Under a number that nobody here knows, the company may sell too, but by its whole name.
-  return own === 'name' || isCalled(vendor.name, known.company);
+  return isToOurAccount || own === 'name' || isCalled(vendor.name, known.company);
 }
 
 type IssuedDocument = Pick<DocumentRow, 'managed_client_id' | 'document_type' | 'parsed_json'> &

@@ -1,5 +1,6 @@
 /** Whether a party named on a document is the company itself. */
 import type { DocumentParty } from '#core/ai/reading/record';
+import { LEGAL_FORMS } from '#shared/supplier-names';
 import { stripAccents } from '#shared/text';
 import { isOneTaxNumber, SHORTEST_TAX_NUMBER, vatKey } from './tax-numbers';
 
@@ -11,11 +12,6 @@ export interface CompanyIdentity {
 
 /** `vat-differs`: the name is the company's, but the party shows another VAT number. */
 export type CompanyMatch = 'vat' | 'name' | 'vat-differs' | false;
-
-/** What some leave out of a company's name. Lithuania's "MB" is missing, as many firms are called by such initials. */
-export const LEGAL_FORMS: readonly string[] =
-  `ltd limited llc inc plc llp lp co company corp corporation doo dd jdoo ood eood srl spa sas sarl sa sl slu gmbh ag kg bv nv
-  oy ab as aps pty pte kft lda se ehf ae epe ike oe ee uab sia ou sasu eurl unipessoal unipersonale`.split(/\s+/);
 
 /** Legal forms, vessel prefixes, titles and filler. */
 const NAME_NOISE = new Set([

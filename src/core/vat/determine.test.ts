@@ -1112,6 +1112,18 @@ test('what a manager passes on abroad was sent as goods if a person says so', ()
   ]);
 });
 
+test('goods sent abroad stay goods once their payment is filed as revenue', () => {
+  const sold = (buyer: ReturnType<typeof from>, exemptionNotes: string[]) => {
+    const tender = { buyer, exemptionNotes, line: 'Williams 565, used', rate: 0 };
+    const { lines } = determine(tender, {}, { issuedByCompany: true, paymentCategory: 'Charter & revenue' });
+    return lines.map(({ placeRule, review }) => [placeRule, ...review]);
+  };
+  expect([sold(LAW_FIRM, ['Intra-Community supply']), sold(from('GB'), ['Export'])]).toEqual([
+    [['art. 138']],
+    [['art. 146']],
+  ]);
+});
+
 test('what is paid ahead of a charter is due with its invoice, and what the company pays ahead is deducted later', () => {
   const dayWith = (supplyDate: string | null, issuedByCompany = true, registrations = MALTESE_CHARTER.registrations) =>
     determine({ line: 'Yacht charter', supplyDate }, { registrations }, { issuedByCompany }).date;

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { AccessRecord } from '#core/identity/access';
-import { companiesFor, isOnlyCrew, ownerPointer, pickHome, roleWord } from './choice';
+import { companiesFor, isOnlyCrew, ownerPointer, ownRoleWord, pickHome } from './choice';
 
 type Grant = Pick<AccessRecord, 'role' | 'via' | 'state' | 'managedClientId'>;
 
@@ -22,7 +22,7 @@ test.each([
 ])('%j, administrator %s: the home "%s" as %s', (roles, godmode, kind, word) => {
   const access = members(...roles);
   expect(pickHome('thistlecomb', access, godmode)).toBe(kind);
-  expect(roleWord(pickHome('thistlecomb', access, godmode), access, godmode)).toBe(word);
+  expect(ownRoleWord(pickHome('thistlecomb', access, godmode), access, godmode)).toBe(word);
 });
 
 test('the crew are those who have no other role anywhere', () => {

@@ -4,7 +4,7 @@ import { activeMemberships } from '#pages/companies/access';
 import { pageEdition } from '#pages/navigation/edition';
 import { countBy, unique } from '#shared/collections';
 import type { AppFlavor } from '#shared/edition';
-import { roleWord as wordOfRole } from '#shared/role-words';
+import { roleWord } from '#shared/role-words';
 import { isPresent } from '#shared/values';
 import type { HomeKind } from './registry';
 
@@ -58,10 +58,10 @@ export function companiesFor(kind: HomeKind, access: readonly Grant[]): number[]
 }
 
 /** The word for the person's role over a home's title; null for none. */
-export function roleWord(kind: HomeKind, access: readonly Grant[], godmode: boolean): string | null {
-  if (kind === 'owner' || kind === 'close') return wordOfRole(ROLES[kind][0] ?? null);
+export function ownRoleWord(kind: HomeKind, access: readonly Grant[], godmode: boolean): string | null {
+  if (kind === 'owner' || kind === 'close') return roleWord(ROLES[kind][0] ?? null);
   const held = ROLES[kind].find((role) => rolesIn(access).includes(role));
-  if (held) return wordOfRole(held);
+  if (held) return roleWord(held);
   return kind === 'fleet' && godmode ? 'Tolvik admin' : null;
 }
 

@@ -105,7 +105,7 @@ export interface SalesInvoice {
   } | null;
   created: InvoiceAct | null;
   sent_act: InvoiceAct | null;
-  /** These belong to the whole invoice, and are missing from a list's rows. */
+  /** From here on, the `DETAIL_FIELDS`: a list's rows lack them. */
   lines?: InvoiceLine[];
   payments?: InvoicePayment[];
   /** The bill that the invoice became in its client's To Pay. */
@@ -116,12 +116,19 @@ export interface SalesInvoice {
   hash?: string;
 }
 
+export const DETAIL_FIELDS = [
+  'lines',
+  'payments',
+  'mirror',
+  'note',
+  'tax_minor',
+  'hash',
+] as const satisfies (keyof SalesInvoice)[];
+
 /** Sent, and not yet paid in full. */
 export function isOpen({ state }: Pick<SalesInvoice, 'state'>): boolean {
   return state === 'sent' || state === 'partial' || state === 'overdue';
 }
-
-export const DETAIL_FIELDS = ['lines', 'payments', 'mirror', 'note', 'tax_minor', 'hash'] as const;
 
 export interface InvoiceList {
   items: SalesInvoice[];

@@ -78,6 +78,15 @@ test('what the crew typed of a receipt stays where its photo does not show it, a
   expect((await clock.run(processExternalReceipts(mcId))).relinked).toBe(1);
 });
 
+test('what To Pay says of a bill stays where its file cannot be made out', async () => {
+  const { mcId, bridge, sandbox, clock } = await startSignedIn();
+  const said = { vendor_name: 'Chantier Sud', invoice_number: 'CS-12', total: 6000, currency: 'EUR' };
+  const id = addDocument(mcId, { ...said, source: 'bill' });
+  sandbox.model.script('reader', () => ({ documentType: 'unknown', total: null }));
+  expect(await clock.run(bridge.rereadRun(mcId))).toMatchObject({ read: 1 });
+  expect(documentRow(id)).toMatchObject(said);
+});
+
 test('a run books its cost, keeps to its cap, and is reported against the first baseline', async () => {
   const { mcId, bridge, clock, events } = await startSignedIn();
   const id = addDocument(mcId, { bytes: await invoicePdf({ total: 120 }), fiscal_flags: '["not-read"]' });

@@ -1,4 +1,4 @@
-/** Covers the prompt and the validation together. Changing either is a new version, and makes every reading older. */
+/** Of the prompt and the validation together. With a new one every reading is an older one, and people are offered to renew it. */
 export const READER_VERSION = 'tolvik-reader/2';
 
 /** What a person typed stands for a reading, and never becomes older. */

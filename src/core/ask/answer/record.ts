@@ -82,10 +82,11 @@ export function keysOf(blocks: readonly AnswerBlock[]): string[] {
   return blocks.flatMap((block) => ('keys' in block ? block.keys : []));
 }
 
-function footerOf({ lines, from, to }: AskCoverage, attachment: string | null): string {
+function footerOf({ lines, from, to, readUntil }: AskCoverage, attachment: string | null): string {
   const span = [from, to].map((day) => (day ? shortDayText(day.slice(0, 10)) : '—')).join(' – ');
   return joinPresent([
     lines > 0 ? `Read all ${plural(lines, 'line')} · ${span}` : 'No bank lines on this Mac yet',
+    readUntil && `the bank last answered ${shortDayText(readUntil)}`,
     attachment && 'read the document you attached',
     'nothing changed',
   ]);

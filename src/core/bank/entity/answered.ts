@@ -7,9 +7,8 @@ import { networkBanks } from '#core/store/companies/network-banks';
 import { sql } from '#core/store/db';
 import { orElse } from '#core/store/guarded';
 import * as managed from '#core/store/managed-clients';
-import { localDay } from '#shared/days';
 import { companyUidOf } from '#shared/managed-client';
-import { maxIso } from '#shared/stamps';
+import { bankDay, maxIso } from '#shared/stamps';
 import { isPresent } from '#shared/values';
 
 export interface BankAnswered {
@@ -65,7 +64,7 @@ export function bankAnsweredAt(mcId: number): string | null {
 }
 
 /** Whether payments of the period may be missing here. An empty end of it is open. */
-export function lacksPaymentsOf(mcId: number, { from, to = '' }: { from: string; to?: string }): boolean {
+function lacksPaymentsOf(mcId: number, { from, to = '' }: { from: string; to?: string }): boolean {
   const lacks = lackedDays(mcId);
   return lacks !== null && from <= lacks.until && (to === '' || lacks.from <= to);
 }
@@ -86,11 +85,17 @@ function isGivenUp(mcId: number, answeredAt: string | null): boolean {
 export function endedBanks(mcIds: readonly number[], from: string): number[] {
   const hasEnded = (mcId: number) => {
     const at = bankAnsweredAt(mcId);
-    const isOld = at !== null && localDay(Date.parse(at)) < from;
+    const isOld = (bankDay(at) ?? from) < from;
     return (isOld || lacksPaymentsOf(mcId, { from })) && isGivenUp(mcId, at);
   };
   const ended = mcIds.filter(hasEnded);
   return ended.length < mcIds.length ? ended : [];
+}
+
+/** The first bank that broke off before it had told all payments of the period, and may still tell them. */
+export function brokenOffBank(mcIds: readonly number[], period: { from: string; to: string }): number | undefined {
+  const ended = endedBanks(mcIds, period.from);
+  return mcIds.find((mcId) => !ended.includes(mcId) && lacksPaymentsOf(mcId, period));
 }
 
 /**

@@ -2,8 +2,9 @@
 
 import { eachInSteps, type Steps } from '#core/base/steps';
 import { isWagesPaper } from '#core/documents/rights';
-import { billsOfDocuments, paidBillReader, termsOf } from '#core/payments/bills/filing/papers';
+import { billsOfDocuments, paidBillReader } from '#core/payments/bills/filing/papers';
 import { proformasInvoiced } from '#core/payments/bills/filing/proformas';
+import { termsOf } from '#core/payments/bills/told';
 import { matchedTo, withoutOwn } from '#core/payments/earlier/ledger';
 import { type PaymentRow, wasReturned } from '#core/payments/records';
 import { type BillSums, sumsOfBills } from '#core/payments/to-pay/facts/rests';

@@ -5,7 +5,7 @@ import { cashPathId } from '#core/cash/book/records';
 import { programIdsOf } from '#core/documents/consolidate/identity';
 import { billsOfDocuments } from '#core/payments/bills/filing/papers';
 import { paperNamed } from '#core/payments/earlier/sources/without-transfer';
-import { isSupplier, supplierReader } from '#core/provisioning/supplier-names';
+import { orderSupplierReader } from '#core/provisioning/store/records';
 import { keptStates } from '#core/sharing/objects';
 import { companyUidOf } from '#core/store/managed-clients';
 import { untilWritten } from '#core/store/until-written';
@@ -20,9 +20,10 @@ import {
   orderDay,
   orderForDate,
 } from '#shared/provisioning/order/budget-money';
-import { currencyOf } from '#shared/provisioning/order/rules';
+import { currencyOf, receivedWorth } from '#shared/provisioning/order/rules';
 import { UNBILLED } from '#shared/provisioning/order/states';
 import type { OrderRow } from '#shared/provisioning/records';
+import { isSupplier } from '#shared/supplier-names';
 import { compareText } from '#shared/text';
 import { isOneOf, text } from '#shared/values';
 import { allocsOf } from '../store';
@@ -79,7 +80,7 @@ function purchasesAmong(orders: readonly OrderRow[], moves: readonly LoggedMove[
     const [, from = day] = [placed, addDays(day, -DAYS_BEFORE)].sort();
     return {
       order,
-      cost: body.received_minor || body.est_minor,
+      cost: receivedWorth(body) || body.est_minor,
       currency: currencyOf(body),
       from,
       to: addDays(day, DAYS_AFTER),
@@ -110,7 +111,7 @@ function* tieReceipts(primary: number, moves: readonly PayingMove[], orders: rea
   const receipts = moves.filter(({ kind, doc, order, bill }) => kind === 'expense' && doc && !order && !bill);
   const purchases = receipts.length > 0 ? purchasesAmong(orders, moves) : [];
   if (purchases.length === 0) return;
-  const supplierOf = supplierReader(primary);
+  const supplierOf = orderSupplierReader(primary);
   const papers = billsOfPapers(primary);
   const charterers = charterersBoxes(primary);
   const placed = allocsOf(primary);

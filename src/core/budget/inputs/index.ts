@@ -31,7 +31,7 @@ import {
   versionsOf,
   yearsOf,
 } from '../store';
-import { moneyOf } from './money';
+import { dayOfCompany, moneyOf } from './money';
 import { storedOrders } from './orders';
 import { payrollYear } from './payroll';
 
@@ -135,7 +135,7 @@ export async function inputOf(
     }),
     reserve,
     allocs: allocsOf(primary),
-    as_of: options.asOf ?? localDay(),
+    as_of: options.asOf ?? dayOfCompany(primary)[1],
     basis: options.basis ?? usualBasis(accessOf(primary)?.role),
     season: options.season ?? 'all',
     base: carried ? null : spendBaseOf(plan.body, versions),

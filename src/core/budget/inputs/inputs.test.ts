@@ -580,9 +580,15 @@ test('the shared year follows what the service tells of the company, though no d
   const year = async () => (await yearAsItStands(mcId, 2026))?.input;
   const shown = async () => (await bridge.budget2Report(mcId, 2026))?.plan;
   expect((await year())?.unit_rates).toBeTruthy();
-  sandbox.network.budget.timeZones.set(AURELIA, 'Pacific/Auckland');
+  // Where it is tomorrow.
+  const there = { time_zone: 'Pacific/Kiritimati', as_of: '2026-06-16' };
+  sandbox.network.budget.timeZones.set(AURELIA, there.time_zone);
   await bridge.budget2CommentCounts(mcId, 2026);
-  expect([await year(), await shown()]).toMatchObject(Array(2).fill({ time_zone: 'Pacific/Auckland' }));
+  expect([await year(), await shown(), await bridge.budget2State(mcId)]).toMatchObject([
+    there,
+    there,
+    { today: there.as_of },
+  ]);
   rememberMeBanking({ memberships: [{ company: { uid: AURELIA, kind: { value: 'shore', source: 'admin' } } }] });
   expect((await year())?.unit_rates).toBeNull();
 });

@@ -44,8 +44,11 @@ function* gather(primary: number, window: MoneyWindow, stored: StoredOrders): St
   return bills.concat(runs, payments, orders);
 }
 
-/** An order lies on a day of the company's zone, which may have become known since. Without a time of its own, on today. */
-export function dayOfOrders(primary: number): [zone: string, today: string] {
+/**
+ * The company's time zone, which may have become known since, and its day there. So all see the figures of one day, wherever
+ * they are, and an order without a time of its own lies on it.
+ */
+export function dayOfCompany(primary: number): [zone: string, today: string] {
   const zone = timeZoneOf(primary);
   return [zone, localDay(nowIso(), zone)];
 }
@@ -55,7 +58,7 @@ export function moneyOf(mcId: number, window: MoneyWindow): Promise<MoneyItem[]>
   const primary = primaryOf(mcId);
   const { from, to, currency, reserve, lines = [] } = window;
   const ofYear = [from, to, currency, reserve?.body.account, lines.map(({ qzid }) => qzid)];
-  return untilDataChanges(['money', primary, ofYear, dayOfOrders(primary)], async () => {
+  return untilDataChanges(['money', primary, ofYear, dayOfCompany(primary)], async () => {
     const stored = await storedOrders(primary);
     return promptly(fromSnapshot(gather(primary, window, stored)));
   });

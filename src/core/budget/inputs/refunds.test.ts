@@ -39,6 +39,16 @@ test('a deposit of the year before comes back where it was paid, though the supp
   expect(tied(back, [deposit, power])).toMatchObject([{ refunds: 'deposit' }]);
 });
 
+test('a supplier that gives money back is known by its bank’s name, too', () => {
+  const bought = item('bought', 'Maintenance & repairs', { counterparty: 'Müller Segel' });
+  const back = item('back', 'Refunds', {
+    date: '2026-03-09',
+    move: 'refund_in',
+    counterparty: 'MUELLER SEGEL G.M.B.H.',
+  });
+  expect(tied(back, [bought])).toMatchObject([{ refunds: 'bought' }]);
+});
+
 test('dollars that come back are those that were spent, at whatever rate', () => {
   const inDollars = (minor: number) => ({ original: { minor, currency: 'USD' } });
   const cancelled = item('cancelled', 'Maintenance & repairs', { amount_minor: 276_000, ...inDollars(300_000) });

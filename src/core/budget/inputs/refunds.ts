@@ -5,10 +5,10 @@ import { concerns } from '#shared/budget/report/days';
 import { globalOf } from '#shared/budget/report/placement';
 import type { MoneyItem } from '#shared/budget/report/records';
 import { refundedOf } from '#shared/budget/report/refunded';
-import { nameKey } from '#shared/budget/rules/default-placement';
 import { getOrCreate } from '#shared/collections';
 import { addDays, addMonths } from '#shared/days';
 import { isSpending } from '#shared/spending';
+import { supplierKeyReader } from '#shared/supplier-names';
 import { compareText } from '#shared/text';
 import type { MoneyWindow } from './money';
 import { splitInto, wholeOf } from './parts';
@@ -24,7 +24,11 @@ function tiedTo(refund: MoneyItem, parts: readonly MoneyItem[]): MoneyItem[] {
   );
 }
 
-const supplierOf = ({ counterparty }: Pick<MoneyItem, 'counterparty'>) => nameKey(counterparty ?? '');
+/** A bank names who sent money as they are registered, and who got it as the payer wrote them. */
+function partyKeyReader(): (item: Pick<MoneyItem, 'counterparty'>) => string {
+  const keyOf = supplierKeyReader();
+  return ({ counterparty }) => keyOf(counterparty);
+}
 
 /** A loan or an own transfer, and what has no exchange rate, is no cost that a refund could lower. */
 const isCost = (item: MoneyItem) => !globalOf(item) && !item.unconverted && isSpending(item);
@@ -51,6 +55,7 @@ export function purchasesFor(
   purchases: readonly MoneyItem[],
   window: MoneyWindow,
 ): BoughtBefore {
+  const supplierOf = partyKeyReader();
   const known = new Set(refunds.map(supplierOf).filter(Boolean));
   // Those of one day are in the same order on every computer.
   const bought = purchases
@@ -103,11 +108,12 @@ export function* boughtYearBefore(
   { from }: MoneyWindow,
   refunds: readonly MoneyItem[],
 ): Steps<PaymentOut[]> {
+  const supplierOf = partyKeyReader();
   const wanted = new Set(refunds.map(supplierOf).filter(Boolean));
   const bought: PaymentOut[] = [];
   if (wanted.size === 0) return bought;
   yield* eachPaymentOut(primary, { from: addMonths(from, -12), to: addDays(from, -1) }, (payment) => {
-    if (wanted.has(nameKey(partyName(payment.txn)))) bought.push(payment);
+    if (wanted.has(supplierOf({ counterparty: partyName(payment.txn) }))) bought.push(payment);
   });
   return bought;
 }

@@ -332,7 +332,8 @@ test('a berth that was paid in January and billed anew in December is planned on
       by_head: { [head]: sum(Object.values(paid)) },
       by_month: { P01: wages, [head]: paid },
     };
-    const outturn = [{ head, budget_minor, projected_minor, method: 'annual_spread' }];
+    const crew = { head: 'P01', budget_minor: 12_000_000, projected_minor: 12_000_000, method: 'monthly_fixed' };
+    const outturn = [crew, { head, budget_minor, projected_minor, method: 'annual_spread' }];
     return lastYearOf({ fiscal_year: 2027, previous, outturn, outturn_months: 12, history })[head]?.seed_minor;
   };
   const parts = { '2026-01': 1_150_000, '2026-04': 1_150_000, '2026-07': 1_150_000, '2026-10': 1_150_000 };
@@ -340,6 +341,9 @@ test('a berth that was paid in January and billed anew in December is planned on
   expect(planned('P06', { '2026-01': 4_500_000 }, 9_200_000)).toBe(4_700_000);
   expect(planned('P06', { '2026-01': 4_500_000, '2026-12': 4_700_000 }, 9_200_000)).toBe(4_700_000);
   expect(planned('P03', parts, 5_800_000)).toBe(4_650_000);
+  // A premium of January that was billed in December lies in the year before.
+  expect(planned('P03', { '2026-01': 4_500_000 }, 0)).toBe(4_500_000);
+  expect(planned('P03', {}, 0)).toBeUndefined();
   // Two half-yearly ones, and a second berth in summer, are a year's.
   expect(planned('P03', { '2026-01': 2_300_000, '2026-07': 2_300_000 }, 4_600_000, 3_000_000)).toBe(4_600_000);
   expect(planned('P06', { '2026-01': 4_500_000, '2026-06': 4_700_000 }, 9_200_000)).toBe(9_200_000);

@@ -208,7 +208,9 @@ function fromOutturn(outturn: readonly OutturnLine[], input: LastYearInput): [st
     const budget = sumBy(lines, (line) => line.budget_minor);
     const from = isPart && budget > spent ? 'budget' : 'plan';
     const outturn_minor = from === 'budget' ? budget : spent;
-    if (!isSeededHead(head) || outturn_minor === 0) return [];
+    if (!isSeededHead(head)) return [];
+    // What was billed ahead lies in the year before, and is due again all the same.
+    if (outturn_minor === 0 && !history?.by_head[head]) return [];
 
     const yearPaid = (past: SpendingHistory) =>
       yearOfReturning(past, head) ??

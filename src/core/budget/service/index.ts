@@ -12,9 +12,9 @@ import { companyUidOf } from '#core/store/managed-clients';
 import type { PlanBody } from '#shared/budget/plan/records';
 import { lineMovements, movementSums } from '#shared/budget/report/movements';
 import { getOrCreate, sumBy } from '#shared/collections';
-import { localDay } from '#shared/days';
 import { mayReadBudget, passesThrough } from '../access';
 import { approvedVersionOf, inputOf } from '../inputs';
+import { dayOfCompany } from '../inputs/money';
 import { placementsOf } from '../inputs/placements';
 import { comment, knownCommentCounts, serverReport } from '../network/client';
 import { askPilot, pilotOn, pilotStale } from '../network/pilot';
@@ -34,12 +34,13 @@ const unanswered = perRun(() => new Map<string, string>());
 
 function state(mcId: number) {
   const godmode = passesThrough(mcId);
+  const [, today] = dayOfCompany(mcId);
   return {
     on: pilotOn(mcId),
     kind: kindOf(mcId),
     uid: companyUidOf(mcId),
     years: yearsOf(mcId),
-    currentFy: runningYear(mcId),
+    currentFy: runningYear(mcId, today),
     can: {
       read: mayReadBudget(mcId),
       edit: hasRole(mcId, 'budget.edit'),
@@ -48,7 +49,7 @@ function state(mcId: number) {
     },
     role: accessOf(mcId)?.role ?? null,
     godmode,
-    today: localDay(),
+    today,
     me: currentPersonUid(),
   };
 }

@@ -9,7 +9,7 @@ import type { BudgetReport, ReportInput } from '#shared/budget/report/records';
 import { dayParts, localDay } from '#shared/days';
 import { mayReadBudget } from '../access';
 import { inputOf, type ReportOptions } from '../inputs';
-import { dayOfOrders } from '../inputs/money';
+import { dayOfCompany } from '../inputs/money';
 import { placementsOf, reportOf } from '../inputs/placements';
 import { untilDataChanges } from '../inputs/shared-reads';
 import { pilotOn } from '../network/pilot';
@@ -44,7 +44,7 @@ export async function yearAsItStands(mcId: number, fiscalYear: number): Promise<
   // Whoever signs in next may be used to the other basis.
   const basis = usualBasis(accessOf(primary)?.role);
   // The service tells these two with other answers, which change no data.
-  const told = [kindOf(primary), dayOfOrders(primary)];
+  const told = [kindOf(primary), dayOfCompany(primary)];
   const year = await untilDataChanges(['year', primary, fiscalYear, localDay(), basis, told], async () => {
     const input = await inputOf(primary, fiscalYear, { basis });
     return input && promptly(yearOf(input));

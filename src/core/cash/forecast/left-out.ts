@@ -1,6 +1,6 @@
 /** What the forecast has wrong, as the service that makes it doesn't know of it. */
-import { keptBills, termsOf } from '#core/payments/bills/filing/papers';
 import { leftOutOfCash } from '#core/payments/bills/money-back';
+import { keptBills, termsOf } from '#core/payments/bills/told';
 import { restsOf } from '#core/payments/to-pay/facts/rests';
 import { payeeOf } from '#shared/bills/blocks';
 import type { CashAnswer } from '#shared/cash/forecast';

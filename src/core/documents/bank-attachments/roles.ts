@@ -2,9 +2,9 @@
 import { sql } from '#core/store/db';
 import { daysBetween } from '#shared/days';
 import { round6 } from '#shared/money';
+import { normVendor } from '#shared/supplier-names';
 import { oneOf } from '#shared/values';
 import { isPaidTogether, type PaidSum } from '../as-paid';
-import { normVendor } from '../consolidate/keys';
 import { normInvoiceNo } from '../invoice-numbers';
 import { linkDocument } from '../links';
 import { otherPrimaryOn, RETIRED_DOCUMENTS } from '../links/lists';

@@ -6,6 +6,7 @@ import { userDataPath } from '#core/base/files';
 import { sha256Hex } from '#core/base/hash';
 import { readDraft } from '#core/payments/read-draft';
 import { databaseNow } from '#core/store/db';
+import { normVendor } from '#shared/supplier-names';
 import { startOfflineCore } from '#testing/core';
 import { addDocument } from '#testing/fixtures/documents';
 import { logOf } from '#testing/fixtures/log';
@@ -22,7 +23,7 @@ import { type DocumentColumns, documentRow, updateDocument } from '../rows';
 import { mergeDocumentInto } from './fold';
 import { paidCopyOf, resolveDocRef } from './identity';
 import { consolidateNow } from './index';
-import { normTaxId, normVendor } from './keys';
+import { normTaxId } from './keys';
 import { foldedPapers, undoFold } from './separate';
 
 let mcId: number;

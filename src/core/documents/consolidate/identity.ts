@@ -50,6 +50,11 @@ export function twinOf(mcId: number, sha: string | null | undefined, excludeId?:
   return twin.pluck().get(...scope.args, ...scope.args, { sha, excludeId: excludeId ?? null }) ?? null;
 }
 
+/** Under this an invoice that was issued on the network service is known, whichever way it came here. */
+export function issuedInvoiceRef(id: number | string): string {
+  return `network-invoice:${id}`;
+}
+
 /** The document that carries the reference, or the one that its carrier was folded into. */
 export function resolveDocRef(mcId: number, ref: string | null | undefined): number | null {
   if (!ref) return null;

@@ -1,17 +1,13 @@
 /** What says that two rows are the same document, and which of them to keep. */
 import { isSha } from '#core/base/hash';
 import { docKeyOf } from '#core/sharing/outbox/hooks/documents';
-import { LEGAL_FORMS } from '#core/vat/company-names';
 import { isOneTaxNumber } from '#core/vat/tax-numbers';
 import { hasDayShape } from '#shared/days';
 import { toCents } from '#shared/money';
-import { oneSpelling, stripAccents } from '#shared/text';
+import { normVendor } from '#shared/supplier-names';
 import { isOneOf, parseJson, record, text } from '#shared/values';
 import { normInvoiceNo } from '../invoice-numbers';
 import { type DocumentRow, OPERATOR_SOURCES } from '../rows';
-
-/** Legal forms, and what some write as a sign or leave out. */
-const NAME_NOISE = new Set([...LEGAL_FORMS, 'the', 'and', 'und'].map((word) => word.toUpperCase()));
 
 const PLACEHOLDER_NAMES = new Set([
   'UNKNOWN',
@@ -36,21 +32,6 @@ export function normTaxId(value: unknown): string {
     .replace(/[^A-Za-z0-9]/g, '')
     .toUpperCase();
   return /^[A-Z]{2}\d[A-Z0-9]{5,}$/.test(compact) ? compact.slice(2) : compact;
-}
-
-/** "ACME" of "Acmé d.o.o.", in the spelling of whoever wrote it. */
-export function plainVendor(value: unknown): string {
-  return stripAccents(text(value).normalize('NFKD'))
-    .toUpperCase()
-    .replace(/\b([A-Z])\.(?=[A-Z]\.)/g, '$1')
-    .split(/[^A-Z0-9]+/)
-    .filter((word) => !/^[A-Z]?$/.test(word) && !NAME_NOISE.has(word))
-    .join(' ');
-}
-
-/** The same for "Müller GmbH" and "Mueller". */
-export function normVendor(value: unknown): string {
-  return oneSpelling(plainVendor(value));
 }
 
 /** Either may lack the tax number, as on a photograph that shows half of the slip. */

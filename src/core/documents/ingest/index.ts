@@ -49,11 +49,11 @@ interface Reading {
 }
 
 /**
- * What the crew typed on the phone stays where the photo of their receipt does not show it. It may have come by a colleague's
- * entry.
+ * What the crew typed on the phone stays where the photo of their receipt does not show it, and so does what To Pay says of a
+ * bill. Either may have come by a colleague's entry.
  */
-function withPhonesFacts(reading: ParsedDocument, document: DocumentRow | undefined): ParsedDocument {
-  const isTold = isOneOf(document?.source, ['varnholt', 'network']) && countsAsUnread(document?.reader_version);
+function withToldFacts(reading: ParsedDocument, document: DocumentRow | undefined): ParsedDocument {
+  const isTold = isOneOf(document?.source, ['varnholt', 'bill', 'network']) && countsAsUnread(document?.reader_version);
   if (!document || !isTold) return reading;
   return validate(readingOfRow({ ...document, parsed_json: JSON.stringify(reading) }));
 }
@@ -69,7 +69,7 @@ async function askReader(
   const subject = docSubject(sha);
   const outcome = await withCompany(mcId, () =>
     once({ mcId, task: 'read.doc', subject, origin: options.origin, force: options.force }, async () => ({
-      out: withPhonesFacts(await parseInvoiceFile(path), document),
+      out: withToldFacts(await parseInvoiceFile(path), document),
       model: servedModel('reader'),
     })),
   );

@@ -5,7 +5,8 @@ import { runningYear } from '#core/budget/running-year';
 import { lastQuarter } from '#core/company/overview/needs';
 import { isWagesPaper } from '#core/documents/rights';
 import { invoiceCategory } from '#core/ledger/allocations';
-import { billState, paidBillReader } from '#core/payments/bills/filing/papers';
+import { paidBillReader } from '#core/payments/bills/filing/papers';
+import { billState } from '#core/payments/bills/told';
 import type { PaymentRow } from '#core/payments/records';
 import { proposedOrder } from '#core/provisioning/bills/matching';
 import { paymentRecordIdOf } from '#core/sharing/outbox/hooks/payments';
@@ -14,7 +15,7 @@ import { guarded, guardedAnswer, guardedSteps } from '#core/store/guarded';
 import { get } from '#core/store/managed-clients';
 import { bankName } from '#shared/bank-kinds';
 import { getOrCreate } from '#shared/collections';
-import { isDay, localDay } from '#shared/days';
+import { addMonths, isDay, localDay, startOfMonth } from '#shared/days';
 import { toCents } from '#shared/money';
 import { maxIso } from '#shared/stamps';
 import { homeExtraOf } from '../extras';
@@ -166,6 +167,7 @@ function* companyFacts(company: HomeCompany, ranges: readonly DaySpan[], time: n
     label,
     ...arrivalOf(mcId),
     cash,
+    bankAt: bankAtOf(ids, addMonths(startOfMonth(localDay(time)), -1)),
     ledgerFrom: ledgerFromOf(ids),
     txns: yield* txnsIn(company, ranges),
     vat: yield* vatOf(company, lastQuarter(time), { glance: true }),

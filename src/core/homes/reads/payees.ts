@@ -3,14 +3,13 @@
  * its questions at once and the ledger is read through a single time.
  */
 import { eachInSteps, type Steps } from '#core/base/steps';
-import { normVendor } from '#core/documents/consolidate/keys';
-import { namesMatch } from '#core/provisioning/supplier-names';
 import { placeholders, sql } from '#core/store/db';
 import { guarded, guardedSteps } from '#core/store/guarded';
 import { hasLeftSql } from '#core/store/has-left';
 import { list as managedClients } from '#core/store/managed-clients';
 import { getOrCreate, maxBy } from '#shared/collections';
 import { compactIban } from '#shared/iban';
+import { namesMatch, normVendor } from '#shared/supplier-names';
 import { list, parseJson, textOrNull } from '#shared/values';
 import type { FirstTime } from '../records';
 import { ROWS_PER_STEP } from './transactions';

@@ -12,6 +12,7 @@ import {
   type LineView,
   type PaymentCandidate,
 } from '#shared/import/sessions';
+import { typedInAnyMarks } from '#shared/typed-amount';
 import { clamp, idOf, isPresent, text } from '#shared/values';
 import { isSameAmount } from '../candidates/amounts';
 import { billCandidates } from '../candidates/bills';
@@ -168,11 +169,10 @@ export async function lineView(sessionId: string, index: number): Promise<LineVi
   return viewOf(line, surroundingsOf(session, ledger));
 }
 
-/** The amount that a query names: "12,50" is 12.5. Null for a text without one. */
+/** The amount that a query names: "12,50" is 12.5, and "1,260.00" is 1260. Null for a text without one. */
 function queriedAmount(query: string): number | null {
-  const figures = query.replace(/[^\d.,-]+/g, '').replace(',', '.');
-  const amount = figures === '' ? Number.NaN : Number(figures);
-  return amount > 0 ? amount : null;
+  const cents = typedInAnyMarks(query.replace(/[^\d.,-]+/g, ''), 'EUR');
+  return cents === null ? null : cents / 100;
 }
 
 function matchesQuery(payment: LedgerPayment, query: string, amount: number | null): boolean {

@@ -177,12 +177,13 @@ describe('deciding the lines', () => {
     const second = addBank('Sea Holly Ltd', { bank_kind: 'wise' });
     addPayment(mcId, 'a', 12.5, { date: '2026-06-01' });
     addPayment(second, 'b', 99, { partnerName: 'Twelve 12,50 Ltd', date: '2026-06-02' });
-    addPayment(mcId, 'c', -20, { partnerName: 'Guest' });
+    addPayment(mcId, 'c', -1250.5, { partnerName: 'Guest' });
     const { id } = await start(['10/06/2026,Kalkara,1,12.5,']);
     const keys = async (query: string) => (await searchPayments(id, 0, query)).map(({ key }) => key);
     expect(await keys('12,50')).toEqual([`${mcId}:a`, `${second}:b`]);
     expect(await keys(' GUEST ')).toEqual([`${mcId}:c`]);
-    expect(await keys('-20')).toEqual([]);
+    expect(await keys('€1,250.50')).toEqual([`${mcId}:c`]);
+    expect(await keys('-1250.50')).toEqual([]);
     expect(await keys('')).toHaveLength(3);
     const [found] = await searchPayments(id, 0, 'twelve');
     expect(found).toMatchObject({ bankName: 'Wise Business', words: ['the expected direction'], strength: 'weak' });

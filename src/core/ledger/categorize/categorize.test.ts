@@ -139,7 +139,10 @@ test('what a merchant is known for in one direction does not file the other', as
   upsertTransactions(bank, [bankTransaction({ id: 'cabin', ...guest, amount: 1050 })]);
   setCached('ANN KESSLER in', 'Other', 'ai');
   setCategory(bank, 'cabin', 'Charter & revenue', 'invoice');
-  upsertTransactions(bank, [bankTransaction({ id: 'cancelled', ...guest, narrative: 'Refund cabin 2', amount: -550 })]);
+  upsertTransactions(bank, [
+    bankTransaction({ id: 'refunded', ...guest, narrative: 'Refund cabin 2', amount: -550 }),
+    bankTransaction({ id: 'cancelled', ...guest, narrative: 'Cabin 3 cancelled', amount: -500 }),
+  ]);
   // So has whoever left a deposit, but not a landlord who gave the company's back.
   for (const [partnerName, narrative] of Object.entries({
     'Urs Zgraggen': 'Kaution',
@@ -166,6 +169,7 @@ test('what a merchant is known for in one direction does not file the other', as
   upsertTransactions(bank, [bankTransaction({ id: 'refit', ...yard, narrative: 'Deposit for the refit' })]);
   await categorizeStored(bank);
   expect(verdicts(bank)).toMatchObject({
+    refunded: 'Charter & revenue (structural)',
     cancelled: 'Charter & revenue (structural)',
     'Urs Zgraggen': 'Charter & revenue (structural)',
     'Elio Zanetta': 'Other (ai)',
@@ -276,6 +280,24 @@ test('what is tied to a payslip is pay, until a person takes it off', async () =
   expect(await categoryNow()).toBe('Payroll & crew (structural)');
   unlinkAllForInvoice(payslip);
   expect(await categoryNow()).toBe('Berthing & port (cache)');
+});
+
+test('what our own credit note gives back is no cost, but what a supplier’s has lowered is one', async () => {
+  await startOfflineCore();
+  const bank = addLocalBank('Aegean Charter');
+  const merchants = { Kessler: 'Other', Lav: 'Maintenance & repairs' } as const;
+  for (const [partnerName, category] of Object.entries(merchants)) {
+    rememberMerchantCategory(partnerName, category);
+    const vendor = { name: partnerName === 'Kessler' ? 'Aegean Charter' : partnerName };
+    const parsed_json = JSON.stringify({ vendor, buyer: { name: 'Somebody' } });
+    const creditNote = addDocument(bank, { document_type: 'credit_note', vendor_name: vendor.name, parsed_json });
+    linkDocument(creditNote, addPayment(bank, partnerName, 100, { partnerName, narrative: 'Cabin 2 cancelled' }));
+  }
+  await categorizeStored(bank);
+  expect(verdicts(bank)).toEqual({
+    Kessler: 'Charter & revenue (structural)',
+    Lav: 'Maintenance & repairs (cache)',
+  });
 });
 
 test('a payment that its bank lists after it was sent for an invoice is what the invoice says', async () => {

@@ -1,6 +1,8 @@
 /** Payments that are tied to a paper which says what they are, whatever the model makes of their line. */
+import { documentRow } from '#core/documents/rows';
 import { sql, transaction } from '#core/store/db';
 import { companyUidOf } from '#core/store/managed-clients';
+import { ownSaleFinder } from '#core/vat/company-identity';
 import type { Category } from '#shared/categories';
 import { clearCategory, setCategory } from '../transactions';
 import { broadcast } from './notice';
@@ -39,22 +41,45 @@ const OF_REFUNDED_ADVANCES = `
   CROSS JOIN bank_transactions AS txn ON txn.qzid = bill.state ->> '$.payment.txn'
   WHERE bill.company_uid = @company AND bill.type = 'bill' AND instr(bill.state, '"apa_refund"') AND ${IS_GUESSED}`;
 
+interface Tied {
+  transfer_id: string;
+  /** The document. */
+  paper?: number;
+}
+
+const OF_CREDIT_NOTES = `
+  SELECT txn.transfer_id, document.id AS paper FROM parsed_invoices AS document
+  CROSS JOIN document_links AS link ON link.invoice_id = document.id AND link.status = 'active'
+  CROSS JOIN bank_transactions AS txn ON txn.managed_client_id = link.managed_client_id AND txn.transfer_id = link.transfer_id
+  WHERE document.document_type = 'credit_note' AND ${IS_GUESSED}`;
+
+/** A supplier's credit note may be tied to a payment too, which it has lowered. */
+function ourCreditNotes(): (tied: Tied) => boolean {
+  const isOwnSale = ownSaleFinder();
+  return ({ paper }) => {
+    const document = documentRow(paper ?? 0);
+    return document !== null && isOwnSale({ ...document, direction: null });
+  };
+}
+
 /**
- * What a payslip is tied to is pay, and what To Pay gave back of a charterer's advance was never the company's. Their lines name a
- * person, or a broker who is also paid commissions, so the model could only guess. The tie may come after the line, so each pass
- * looks for it, from the few papers on.
+ * What a payslip is tied to is pay. What To Pay gave back of a charterer's advance was never the company's, and what its own credit
+ * note gives back is no cost. Their lines name a person, or a broker who is also paid commissions, so the model could only guess.
+ * The tie may come after the line, so each pass looks for it, from the few papers on.
  */
 export function fileTied(mcId: number): number {
   clearFormerWages(mcId);
-  const fileAs = (category: Category, query: string) => {
-    const found = sql<string>(query)
-      .pluck()
-      .all({ mcId, category, company: companyUidOf(mcId) });
-    for (const key of found) setCategory(mcId, key, category, 'structural');
+  const company = companyUidOf(mcId);
+  const fileAs = (category: Category, query: string, isMeant: (tied: Tied) => boolean = () => true) => {
+    const found = sql<Tied>(query).all({ mcId, category, company }).filter(isMeant);
+    for (const { transfer_id } of found) setCategory(mcId, transfer_id, category, 'structural');
     return found.length;
   };
   const filed = transaction(
-    () => fileAs('Payroll & crew', OF_PAYSLIPS) + fileAs('Charter & revenue', OF_REFUNDED_ADVANCES),
+    () =>
+      fileAs('Payroll & crew', OF_PAYSLIPS) +
+      fileAs('Charter & revenue', OF_REFUNDED_ADVANCES) +
+      fileAs('Charter & revenue', OF_CREDIT_NOTES, ourCreditNotes()),
   );
   if (filed > 0) broadcast(mcId);
   return filed;

@@ -10,8 +10,8 @@ import { approvalRefusal } from './before-approval';
 import { actOnBill, getBill } from './client';
 import type { Result } from './client/transport';
 import { dropGuesses } from './filing/marked';
-import { isBillPaid } from './filing/papers';
 import { type BillPaid, type PayInput, payFromMac } from './pay';
+import { isBillPaid } from './told';
 
 interface Step {
   kind: 'bill.decide' | 'bill.pay';

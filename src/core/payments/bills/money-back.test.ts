@@ -71,11 +71,10 @@ test('a bill whose money came back is owed again in To Pay and in the budget, un
 
   const refused = await order();
   if (refused.ok || !refused.rest) throw new Error('The bill is not offered again.');
-  expect(refused).toMatchObject({ error: back, cameBack: true, rest: { amount: 1180 } });
-  const again = { ...refused.rest, fromAccount: REVOLUT_IBAN };
-  expect(await pay(core, core, id, again)).toMatchObject({ status: 'executed' });
+  expect(refused).toMatchObject({ error: back, cameBack: true, rest: { amount: 1180, fromAccount: REVOLUT_IBAN } });
+  expect(await pay(core, core, id, refused.rest)).toMatchObject({ status: 'executed' });
   expect(await standing()).toEqual({ paid_minor: 118_000, committed_minor: 0, open: [], leftOut: null });
-  expect(await pay(core, core, id, again)).toMatchObject({ status: 'paid_before' });
+  expect(await pay(core, core, id, refused.rest)).toMatchObject({ status: 'paid_before' });
 });
 
 test('a bill whose money came back is still owed after a deposit in another currency', async () => {

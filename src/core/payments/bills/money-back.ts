@@ -25,15 +25,8 @@ import { LISTED_WITHIN, restToPay, wholeOfBill } from '../earlier/rest';
 import { wentTo } from '../earlier/sources/to-payee';
 import { payingBankName } from '../intents';
 import { type PaymentRow, wasReturned } from '../records';
-import {
-  type BillDocument,
-  billPaidAt,
-  billSum,
-  billsPaidOutside,
-  documentsOfBills,
-  isBillPaid,
-  paidBillReader,
-} from './filing/papers';
+import { type BillDocument, documentsOfBills, paidBillReader } from './filing/papers';
+import { billPaidAt, billSum, billsPaidOutside, isBillPaid } from './told';
 
 interface Paid {
   amount: number;

@@ -21,8 +21,9 @@ import { restsOf } from '../to-pay/facts/rests';
 import { getBill } from './client';
 import { type Failure, failed } from './client/transport';
 import { tryFilingBillDocument } from './filing/documents';
-import { documentOfBill, invoiceOf, openForTheSame, sumOfBill } from './filing/papers';
+import { documentOfBill, invoiceOf, openForTheSame } from './filing/papers';
 import { billsGivenBack, moneyBackReader } from './money-back';
+import { sumOfBill } from './told';
 
 const IF_PAID =
   'If that covers all of this bill, mark it as paid instead once none of it waits, or reject it if it is a copy or in another bill.';
@@ -164,7 +165,9 @@ export async function paidBeforeRefusal(
   const { owed, fileId } = owedOf(primary, bill, draft);
   const fromBanking: FromBanking = (amount, documentId = owed.sourceInvoiceId) => {
     const documentPath = documentRow(fileId ?? documentId ?? 0)?.file_path;
-    return { ...draft, fromAccount: '', amount, sourceInvoiceId: documentId, documentPath, billId: bill.bill };
+    // A charterer's money goes back from where it lies, also the second time.
+    const fromAccount = bill.payment?.fromAccount ?? '';
+    return { ...draft, fromAccount, amount, sourceInvoiceId: documentId, documentPath, billId: bill.bill };
   };
   const moneyBack = moneyBackReader(primary)(bill);
   const left = billsGivenBack(primary).get(bill.bill)?.amount ?? draft.amount;

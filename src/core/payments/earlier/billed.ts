@@ -1,7 +1,8 @@
 /** What a bill comes to. People may have corrected it since its document was filed. */
 import { documentRow } from '#core/documents/rows';
 import { primaryOf } from '#core/store/companies';
-import { billSum, billsOfDocuments } from '../bills/filing/papers';
+import { billsOfDocuments } from '../bills/filing/papers';
+import { billSum } from '../bills/told';
 import { paidForBills } from './find';
 import type { Owed } from './owed';
 import { type BillSum, wholeOfBill } from './rest';

@@ -2,7 +2,7 @@
 import { getInvoice } from '#core/documents/ingest/stored';
 import { documentRow } from '#core/documents/rows';
 import { doubtsOfPay } from '#core/payroll/sent/doubts';
-import { isToPayee, paidElsewhere } from '#core/payroll/sent/pay';
+import { paidElsewhere } from '#core/payroll/sent/pay';
 import { companyNameOf, primaryOf } from '#core/store/companies';
 import { isOwnAccount } from '#core/store/own-transfers';
 import { otherAddressee } from '#core/vat/company-identity';
@@ -12,8 +12,8 @@ import { compactIban, groupIban } from '#shared/iban';
 import { joinPresent } from '#shared/text';
 import { isPresent, text } from '#shared/values';
 import { shortDayText } from '#shared/written-days';
-import { isBillPaid, whyNotToPay } from '../bills/filing/papers';
 import { hasMoneyBack } from '../bills/money-back';
+import { isBillPaid, whyNotToPay } from '../bills/told';
 import { payingBankName } from '../intents';
 import { accountsOfPayees, accountsToChoose } from '../payee-accounts';
 import type { PaidBefore, PaymentRow } from '../records';
@@ -59,15 +59,16 @@ export function accountNews(owed: Owed, itself: PaymentRow | null): News | null 
 }
 
 /**
- * Who steals by mail names a new account for a supplier who is known. To Pay tells a bill's in its cautions, and where a paper names it,
- * the sheet has shown both. What somebody types in Banking passes neither, also for the rest of a bill or one whose money came back.
+ * Who steals by mail names a new account for a supplier who is known, or for one of the crew. To Pay tells a bill's in its cautions, and
+ * where a paper names it, the sheet has shown both. What somebody types in Banking passes neither, also for the rest of a bill or one
+ * whose money came back, nor does what a colleague types in payroll.
  */
-function supplierNews({ mcId, paper, sourceInvoiceId, ...owed }: Owed, itself: PaymentRow | null): News | null {
-  const { beneficiaryName: payee, beneficiaryIban: iban } = owed;
-  if (itself || paper || !payee || !iban || wrongIban(iban)) return null;
-  if (isOwnAccount(mcId, iban) || isToPayee(primaryOf(mcId), { beneficiaryIban: iban, sourceInvoiceId })) return null;
+function payeeNews({ mcId, paper, sourceInvoiceId, ...owed }: Owed, itself: PaymentRow | null): News | null {
+  const { beneficiaryName: payee, beneficiaryIban: iban, payslipId, settlementId } = owed;
+  if (itself || paper || !payee || !iban || wrongIban(iban) || isOwnAccount(mcId, iban)) return null;
   const words = accountCaution({ payee, iban, accountsBefore: accountsOfPayees(mcId)(payee) });
-  const document = words && sourceInvoiceId ? getInvoice(sourceInvoiceId) : null;
+  const isFromPayroll = Boolean(payslipId || settlementId);
+  const document = words && sourceInvoiceId && !isFromPayroll ? getInvoice(sourceInvoiceId) : null;
   const wasShown = document && accountsToChoose(document).some((account) => account.iban === compactIban(iban));
   return words && !wasShown ? { id: `new account ${compactIban(iban)}`, words: `${words}. ${CALL_PAYEE}` } : null;
 }
@@ -104,7 +105,7 @@ export function newsFor(
   const news = [
     unreadNews(owed),
     accountNews(owed, itself),
-    supplierNews(owed, itself),
+    payeeNews(owed, itself),
     ...doubtsOfPay(owed.mcId, owed).map((words) => ({ id: words, words })),
     billNews(owed, itself),
     addresseeNews(owed, itself),

@@ -1,9 +1,9 @@
 /** Whether two payments are for one invoice, although no document or bill of theirs says so. */
-import { plainVendor } from '#core/documents/consolidate/keys';
 import { namesNumber, normInvoiceNo, TELLING_NUMBER } from '#core/documents/invoice-numbers';
 import { type Parties, scoreCounterparty } from '#core/reconcile/candidates';
 import { compactIban } from '#shared/iban';
 import { toCents } from '#shared/money';
+import { plainVendor } from '#shared/supplier-names';
 import { joinPresent } from '#shared/text';
 import { text } from '#shared/values';
 

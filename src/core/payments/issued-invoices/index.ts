@@ -11,7 +11,7 @@ import { writeFileAtomic } from '#core/base/files';
 import { sha256Hex } from '#core/base/hash';
 import { log } from '#core/base/log';
 import { scheduleConsolidate } from '#core/documents/consolidate';
-import { resolveDocRef, twinOf } from '#core/documents/consolidate/identity';
+import { issuedInvoiceRef, resolveDocRef, twinOf } from '#core/documents/consolidate/identity';
 import { linkDocument } from '#core/documents/links';
 import { insertDocument } from '#core/documents/rows';
 import { hasRole } from '#core/identity/access';
@@ -58,7 +58,7 @@ function wanted(mcId: number | null): Wanted[] {
   `).all({ mcId, limit: MAX_PER_RUN });
 }
 
-function sameDocument(mcId: number, sha256: string, ref: string): number | null {
+function sameDocument(mcId: number, sha256: string, ref: string | null): number | null {
   const own = sql<number>(`
     SELECT id FROM parsed_invoices
     WHERE managed_client_id = @mcId AND (file_hash = @sha256 OR content_sha256 = @sha256 OR external_ref = @ref)
@@ -86,7 +86,7 @@ function readingOf(invoice: IssuedInvoice, currency: string) {
 
 function documentFor(item: Wanted, invoice: IssuedInvoice, bytes: Buffer): number {
   const sha256 = sha256Hex(bytes);
-  const ref = `network-invoice:${invoice.id}`;
+  const ref = invoice.id === null ? null : issuedInvoiceRef(invoice.id);
   const same = sameDocument(item.mc, sha256, ref);
   if (same !== null) return same;
 

@@ -294,17 +294,34 @@ describe('the view', () => {
     expect(await orderOf('statement')).toEqual([undefined, undefined]);
   });
 
+  test('proposes an order that was called off only until its bill is settled', async () => {
+    const core = await startProvisioning('manager');
+    const order = await core.order(100_000);
+    core.aboard('captain').step(order, 'cancel', { reason: 'Not needed' });
+    await core.sync();
+    const bill = receive(core, '100000');
+    const orderNow = async () => succeeded(await core.clock.run(core.bridge.toPayBill(core.mcId, bill.id))).bill.order;
+    expect(await orderNow()).toMatchObject({
+      link: 'proposed',
+      tolerance: { words: expect.stringMatching(/was cancelled$/) },
+    });
+    core.sandbox.network.bills.move(bill, 'pay', 'paid', DEMO_PEOPLE.manager);
+    await core.sync();
+    expect(await orderNow()).toBeNull();
+  });
+
   test('tells that a bill is above its order by its VAT alone', async () => {
     const core = await startProvisioning('manager');
     const order = await core.order(100_000);
     await core.sync();
-    const wordsOf = async (amount: string) => {
-      const { id } = receive(core, amount, { vat: { total: '22000' }, budget: { order } });
+    const wordsOf = async (amount: string, named: Partial<NewBill> = {}) => {
+      const { id } = receive(core, amount, { vat: { total: '22000' }, ...named });
       return succeeded(await core.clock.run(core.bridge.toPayBill(core.mcId, id))).bill.order?.tolerance?.words;
     };
     const above = 'Above its order by €220.00 (limit €50.00) · needs approving again';
-    expect(await wordsOf('122000')).toBe(`Its order seems priced without VAT · ${above}`);
-    expect(await wordsOf('132000')).toMatch(/^Above its order/);
+    const told = `Its order seems priced without VAT · ${above}`;
+    expect([await wordsOf('122000'), await wordsOf('122000', { budget: { order } })]).toEqual([told, told]);
+    expect(await wordsOf('132000', { budget: { order } })).toMatch(/^Above its order/);
   });
 
   test('tells that a bill of this year takes money from it, though its order is for the next', async () => {

@@ -38,7 +38,7 @@ describe('nobody is paid for days that are not owed without a word', { timeout: 
     if (what !== 'follow each other') {
       const { employeeName = 'Ana Horvat' } = renewed;
       const earlier = `For the same days of June 2026, ${employeeName} has been paid, or will be, with QZY-${id}-202606-1.`;
-      expect(second).toMatchObject({ status: 'paid_before', earlier });
+      expect(second).toMatchObject({ status: 'paid_before', earlier: expect.stringContaining(earlier) });
       expect(sent()).toEqual([net]);
       // They may have two jobs.
       second = await send(2, toldOf(second));

@@ -3,6 +3,7 @@ import type { Bridge } from '#bridge/page-bridge';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { startDevice } from '#testing/device';
 import { connectBank } from '#testing/fixtures/bank';
+import { startPaying, toldOf } from '#testing/fixtures/paying';
 import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
 import { MATE } from '#testing/fixtures/payroll';
 import { signIn, startSignedIn } from '#testing/sign-in';
@@ -52,6 +53,25 @@ test.each<[where: string, typed: Typed]>([
   const earlier = expect.stringContaining('but payroll has DE89 3704 0044 0532 0130 00 for Ana Horvat');
   expect(outcome).toEqual(expect.objectContaining({ status: 'paid_before', earlier }));
   expect(holder.state.transfers).toEqual([]);
+});
+
+test('the first salary to a new account is asked about, whoever typed that and whatever month’s payslip names it', async () => {
+  const { core, id } = await startPaying();
+  const { bridge } = core;
+  await bridge.payrollContractSave(id, MATE);
+  const send = async (period: string, told?: string[]) => {
+    const { payslips } = await bridge.payrollRunCompute(id, period);
+    const payslip = payslips[0]?.id ?? 0;
+    await bridge.payrollPayslipIssue(id, payslip);
+    const { draft } = await bridge.payrollPayslipPayDraft(id, payslip);
+    return pay(core, core, id, { ...draft, fromAccount: FUEL_PAYMENT.fromAccount }, undefined, told);
+  };
+  expect(await send('2026-04')).toMatchObject({ status: 'executed' });
+  await withEmployee(bridge, id);
+  const asked = await send('2026-05');
+  expect(asked).toMatchObject({ status: 'paid_before', earlier: expect.stringContaining('until now Ana Horvat') });
+  expect(await send('2026-05', toldOf(asked))).toMatchObject({ status: 'executed' });
+  expect(await send('2026-06')).toMatchObject({ status: 'executed' });
 });
 
 test.each([

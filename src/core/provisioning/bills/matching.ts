@@ -5,15 +5,16 @@ import { LANDED_KINDS } from '#shared/bills/vocabulary';
 import { big } from '#shared/budget/engine/exact';
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import { type StoredRules, tolerance } from '#shared/budget/rules/approvals';
-import { indexBy, sumBy } from '#shared/collections';
+import { indexBy, sumBy, unique } from '#shared/collections';
 import { daysBetween, isDay } from '#shared/days';
 import { asksWholeAgain, billedInPart } from '#shared/provisioning/order/billed';
 import { orderDayOnBoard } from '#shared/provisioning/order/check';
-import { currencyOf, hasPriceToConfirm } from '#shared/provisioning/order/rules';
+import { currencyOf, hasPriceToConfirm, receivedWorth } from '#shared/provisioning/order/rules';
 import { APPROVED_STATES, ORDER_ENDS, stateWords, UNBILLED } from '#shared/provisioning/order/states';
 import type { OrderRow } from '#shared/provisioning/records';
 import { pw } from '#shared/provisioning/words/fill';
 import { localDay } from '#shared/provisioning/zoned-time';
+import { namesMatch, supplierKey } from '#shared/supplier-names';
 import { joinPresent, uncapitalize } from '#shared/text';
 import { isOneOf, isPositiveInteger, isPresent } from '#shared/values';
 import { money2 } from '#shared/written-money';
@@ -23,7 +24,6 @@ import { listedOrders, supplierOf } from '../orders/summary';
 import { onFor } from '../state';
 import { latest } from '../stock/levels';
 import { pendingProv } from '../store/records';
-import { namesMatch, supplierKey } from '../supplier-names';
 
 /** The ways of paying that get a bill. */
 const BILL_MATCH_PAY_BY = ['on_account', 'proforma'];
@@ -40,6 +40,8 @@ export interface BillToMatch {
   order?: string | null;
   payee?: string | null;
   amountMinor?: number | null;
+  /** The VAT in it. */
+  taxMinor?: number | null;
   currency?: string | null;
   /** Its issue day, or when it arrived. Today when absent. */
   date?: string | null;
@@ -75,6 +77,8 @@ function compareBytes(left: string, right: string): number {
 interface MatchableOrders {
   listed: ReadonlyMap<string, OrderRow>;
   awaitingBill: readonly { order: OrderRow; left: number }[];
+  /** They were cancelled once their supplier had them, who may bill them all the same. */
+  calledOff: readonly { order: OrderRow; left: number }[];
   /** They count as billed, and one more bill may come all the same: the last stage, or the invoice after a pro forma. */
   billedAgain: readonly OrderRow[];
 }
@@ -97,53 +101,94 @@ function ordersIn(data: RecordData): MatchableOrders {
   const known = matchable().get(data);
   if (known) return known;
   const listed = listedOrders(data);
-  const billable = listed.filter(
-    ({ body: { state, pay_by } }) =>
-      isOneOf(state, APPROVED_STATES) && isOneOf(pay_by ?? 'on_account', BILL_MATCH_PAY_BY),
-  );
-  const awaitingBill = billable.flatMap((order) => {
-    const left = isOneOf(order.body.state, UNBILLED) ? leftToBill(data, order) : null;
+  const paidByBill = listed.filter(({ body }) => isOneOf(body.pay_by ?? 'on_account', BILL_MATCH_PAY_BY));
+  const billable = paidByBill.filter(({ body }) => isOneOf(body.state, APPROVED_STATES));
+  const withRest = (order: OrderRow) => {
+    const left = leftToBill(data, order);
     return left === null ? [] : { order, left };
-  });
+  };
+  const awaitingBill = billable.filter(({ body }) => isOneOf(body.state, UNBILLED)).flatMap(withRest);
+  const calledOff = paidByBill.filter(({ body }) => body.state === 'cancelled' && body.send).flatMap(withRest);
   const billedAgain = billable.filter((order) => isPaidInStages(data, order) || awaitsInvoice(data, order));
-  const orders = { listed: indexBy(listed, ({ qzid }) => qzid), awaitingBill, billedAgain };
+  const orders = { listed: indexBy(listed, ({ qzid }) => qzid), awaitingBill, calledOff, billedAgain };
   matchable().set(data, orders);
   return orders;
 }
 
-/** The likeliest first: by the gap in amount and in days, and last those whose whole sum it would name once more. */
+/** An order that a bill may be for. What stands first in it weighs most against it. */
+interface Match {
+  isCancelled: boolean;
+  /** Many suppliers quote without VAT. Only to the cent is that surer than another order of about the whole sum. */
+  isNearNet: boolean;
+  /** After a deposit the last bill asks the rest or, less likely, names the whole once more. */
+  namesWhole: boolean;
+  gap: number;
+  daysOutside: number;
+  order: OrderRow;
+}
+
+function compareMatches(a: Match, b: Match): number {
+  return (
+    Number(a.isCancelled) - Number(b.isCancelled) ||
+    Number(a.isNearNet) - Number(b.isNearNet) ||
+    Number(a.namesWhole) - Number(b.namesWhole) ||
+    a.gap - b.gap ||
+    a.daysOutside - b.daysOutside ||
+    compareBytes(a.order.body.number ?? '', b.order.body.number ?? '') ||
+    compareBytes(a.order.qzid, b.order.qzid)
+  );
+}
+
+/** Null when the sum is near none of the likely ones. */
+function nearestGap(sum: number, likely: readonly number[]): number | null {
+  const gaps = likely.flatMap((each) => {
+    const gap = Math.abs(sum - each);
+    return BigInt(gap) * 10_000n > big(each) * BILL_MATCH_BP ? [] : gap;
+  });
+  return gaps.length > 0 ? Math.min(...gaps) : null;
+}
+
+interface Asked {
+  payee: string;
+  currency: string | undefined;
+  day: string;
+  sum: number;
+  isNet: boolean;
+}
+
+function matchesOf(data: RecordData, { payee, currency, day, sum, isNet }: Asked): Match[] {
+  const { awaitingBill, calledOff } = ordersIn(data);
+  return [...awaitingBill, ...calledOff].flatMap(({ order, left }) => {
+    const { body } = order;
+    if (currencyOf(body) !== currency) return [];
+    // What came short is billed as it came.
+    const gapToRest = nearestGap(sum, [left, left - body.est_minor + (receivedWorth(body) ?? body.est_minor)]);
+    const gap = gapToRest ?? nearestGap(sum, [body.est_minor]);
+    if (gap === null) return [];
+    const outside = daysOutside(data, order, payee, day);
+    if (outside === null || outside < -BILL_DAYS_BEFORE || outside > BILL_DAYS_AFTER) return [];
+    return {
+      isCancelled: body.state === 'cancelled',
+      isNearNet: isNet && gap > 0,
+      namesWhole: gapToRest === null,
+      gap,
+      daysOutside: Math.abs(outside),
+      order,
+    };
+  });
+}
+
+/** The likeliest first. */
 function billOrderMatch(data: RecordData, bill: BillToMatch): OrderRow[] {
-  const { amountMinor: amount } = bill;
+  const { amountMinor: amount, taxMinor } = bill;
   const payee = supplierKey(bill.payee);
   const currency = bill.currency?.trim().toUpperCase();
   const day = (bill.date ?? data.today).slice(0, 10);
   if (isOneOf(bill.landed, LANDED_KINDS) || !payee || !isPositiveInteger(amount) || !isDay(day)) return [];
-
-  const matches = ordersIn(data).awaitingBill.flatMap(({ order, left }) => {
-    const { body } = order;
-    if (currencyOf(body) !== currency) return [];
-    const gapTo = (likely: number) => {
-      const gap = Math.abs(amount - likely);
-      return BigInt(gap) * 10_000n > big(likely) * BILL_MATCH_BP ? [] : gap;
-    };
-    // What came short is billed as it came.
-    const toRest = [left, left - body.est_minor + (body.received_minor ?? body.est_minor)].flatMap(gapTo);
-    // After a deposit the last bill asks the rest or, less likely, names the whole once more.
-    const near = toRest.length > 0 ? toRest : [body.est_minor].flatMap(gapTo);
-    if (near.length === 0) return [];
-    const outside = daysOutside(data, order, payee, day);
-    if (outside === null || outside < -BILL_DAYS_BEFORE || outside > BILL_DAYS_AFTER) return [];
-    return { order, namesWhole: toRest.length === 0, gap: Math.min(...near), outside: Math.abs(outside) };
-  });
-  matches.sort(
-    (a, b) =>
-      Number(a.namesWhole) - Number(b.namesWhole) ||
-      a.gap - b.gap ||
-      a.outside - b.outside ||
-      compareBytes(a.order.body.number ?? '', b.order.body.number ?? '') ||
-      compareBytes(a.order.qzid, b.order.qzid),
-  );
-  return matches.slice(0, BEST_MATCHES).map(({ order }) => order);
+  const asked = { payee, currency, day };
+  const matches = matchesOf(data, { ...asked, sum: amount, isNet: false });
+  if (taxMinor) matches.push(...matchesOf(data, { ...asked, sum: amount - taxMinor, isNet: true }));
+  return unique(matches.sort(compareMatches).map(({ order }) => order)).slice(0, BEST_MATCHES);
 }
 
 /** Whether an order of its payee may wait for a bill. A deposit, or what asks too much, is near no order: only a person can tell. */
@@ -236,9 +281,9 @@ function creditWords(
   return pw(words, { credit_minor: asked, number, after_minor: after }, currency);
 }
 
-function whyProposed(row: OrderListRow, amount: number, { billed, cash }: Before): string {
+function whyProposed(row: OrderListRow, { body }: OrderRow, amount: number, { billed, cash }: Before): string {
   const { supplier, est_minor, currency, state } = row;
-  const came = row.received_minor ?? est_minor;
+  const came = receivedWorth(body) ?? est_minor;
   const isAsItCame = Math.abs(amount - came) < Math.abs(amount - est_minor);
   const sum = money2(isAsItCame ? came : est_minor, currency);
   const stands = `${sum} ${isAsItCame || state === 'received' ? 'received' : 'approved'}`;
@@ -256,14 +301,15 @@ export function billOrderIn(data: OrderData, bill: BillToMatch): BillOrder {
   if (!order) return NO_ORDER;
   const row = listRow(data, order, pendingProv(data.mcId).orders);
   if (isOneOf(bill.landed, LANDED_KINDS)) return { ...NO_ORDER, linked: row };
-  if (!isOneOf(row.state, APPROVED_STATES)) return { ...NO_ORDER, linked: row, tolerance: approvesNothing(row, bill) };
-  const isComparable = (bill.currency?.trim().toUpperCase() || row.currency) === row.currency;
-  if (!isComparable) return { ...NO_ORDER, linked: row };
   const before = takenBefore(data, order, bill);
+  const found = bill.order
+    ? { ...NO_ORDER, linked: row }
+    : { ...NO_ORDER, proposed: { row, why: whyProposed(row, order, bill.amountMinor ?? 0, before) } };
+  if (!isOneOf(row.state, APPROVED_STATES)) return { ...found, tolerance: approvesNothing(row, bill) };
+  const isComparable = (bill.currency?.trim().toUpperCase() || row.currency) === row.currency;
+  if (!isComparable) return found;
   const tolerance = toleranceOf(row, bill, before, data.rules, paidAhead(data, order, bill));
-  const compared = { ...NO_ORDER, tolerance, credit_words: creditWords(row, order, bill, before.billed + before.cash) };
-  if (bill.order) return { ...compared, linked: row };
-  return { ...compared, proposed: { row, why: whyProposed(row, bill.amountMinor ?? 0, before) } };
+  return { ...found, tolerance, credit_words: creditWords(row, order, bill, before.billed + before.cash) };
 }
 
 export async function billOrder(mcId: number, bill: BillToMatch): Promise<BillOrder> {

@@ -8,7 +8,7 @@ import { draftAccess, isAuthor, isTakenOver, listedFor, mayReadAllergens } from 
 import { approversOf, lacksSecond, quoteRule, quotesReceived } from '#shared/provisioning/order/approval';
 import { check } from '#shared/provisioning/order/check';
 import { needs } from '#shared/provisioning/order/routing';
-import { currencyOf } from '#shared/provisioning/order/rules';
+import { currencyOf, receivedWorth } from '#shared/provisioning/order/rules';
 import { APPROVED_STATES, UNSUBMITTED } from '#shared/provisioning/order/states';
 import { receivedFigures } from '#shared/provisioning/receiving';
 import type { OrderBody, OrderCheck, OrderRow, Viewer } from '#shared/provisioning/records';
@@ -16,7 +16,7 @@ import { concerns } from '#shared/provisioning/vocabulary';
 import { pw } from '#shared/provisioning/words/fill';
 import { localDay } from '#shared/provisioning/zoned-time';
 import { compareText } from '#shared/text';
-import { isOneOf, isPresent, textOrNull } from '#shared/values';
+import { isOneOf, textOrNull } from '#shared/values';
 import { isLive, linkedBills } from '../bills/rows';
 import type { OrderData, RecordData } from '../data-set';
 import { type GuestAllergies, hasToldAllergies, ownerAllergies, tripAllergies } from '../heard';
@@ -125,9 +125,8 @@ function goodsValue(data: RecordData, body: OrderBody): number {
       bill.amount_minor !== null,
   );
   if (billed.length > 0) return sumBy(billed, amountOf);
-  // While goods are still to come, the fees are part of what is open.
-  const beyond = body.est_open_minor || (body.fees_minor ?? 0);
-  return isPresent(body.received_minor) ? body.received_minor + beyond : body.est_minor;
+  const received = receivedWorth(body);
+  return received === null ? body.est_minor : received + (body.est_open_minor ?? 0);
 }
 
 /** What the goods cost with freight, duty and import VAT. Bills in another currency are told apart. */

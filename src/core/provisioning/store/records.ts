@@ -5,6 +5,7 @@ import { primaryOf } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { companyUidOf } from '#core/store/managed-clients';
 import type { Row } from '#shared/budget/plan/records';
+import { indexBy } from '#shared/collections';
 import {
   readCount,
   readItem,
@@ -17,7 +18,7 @@ import {
 } from '#shared/provisioning/bodies';
 import { COUNTING } from '#shared/provisioning/order/states';
 import { distinctReceipts } from '#shared/provisioning/receiving';
-import type { OrderRow } from '#shared/provisioning/records';
+import type { OrderBody, OrderRow } from '#shared/provisioning/records';
 import { isOneOf, isRecord, type JsonRecord, parseJson, record } from '#shared/values';
 import { hasDeleted, PROV_TABLES, type ProvType } from './tables';
 
@@ -69,6 +70,12 @@ export function locationsOf(mcId: number) {
 
 export function suppliersOf(mcId: number) {
   return [...eachRow(mcId, 'prov.supplier')];
+}
+
+/** Tells who the company's orders are from. */
+export function orderSupplierReader(mcId: number): (order: OrderBody) => string | null {
+  const suppliers = indexBy(suppliersOf(mcId), ({ qzid }) => qzid);
+  return ({ supplier, supplier_name }) => suppliers.get(supplier ?? '')?.body.name ?? supplier_name ?? null;
 }
 
 export function quotesOf(mcId: number, order?: string) {

@@ -26,10 +26,10 @@ import { bankName } from '#shared/bank-kinds';
 import { type ComplianceStatus, isUnfunded } from '#shared/bank-records';
 import { now } from '#shared/clock';
 import { getOrCreate } from '#shared/collections';
-import { isDay, localDay, utcDay } from '#shared/days';
+import { isDay, localDay } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { type CategoryAmount, categoryParts, type SplitPart } from '#shared/spending';
-import { isoUtc } from '#shared/stamps';
+import { bankDay, isoUtc } from '#shared/stamps';
 import { txnKey } from '#shared/txn-key';
 import { isOneOf, text } from '#shared/values';
 import { logoB64 } from '../logo';
@@ -178,9 +178,7 @@ function splitsOfBank(mcId: number): Map<string, CategoryAmount[]> {
 /** The last day that the banks' data reach, where the document would seem to say more; "" when no bank has answered. */
 function dataUntil(asked: StatementRequest, banks: readonly number[], isPastStatement: boolean): string | undefined {
   const answered = oldestBankAnswered(banks);
-  // A bank's day is UTC's, which in Asia still runs on the next morning.
-  const dayOf = isPastStatement ? utcDay : localDay;
-  const lastDay = answered ? dayOf(Date.parse(answered)) : '';
+  const lastDay = (isPastStatement ? bankDay(answered) : answered && localDay(Date.parse(answered))) ?? '';
   const isRunning = printsVat(asked) && isDay(asked.to) && asked.to > localDay();
   // Later on its last day, a past period may have had more, and one that isn't over still may.
   const isBehind = isPastStatement || isRunning ? lastDay <= text(asked.to) : lastDay < localDay();
@@ -188,9 +186,8 @@ function dataUntil(asked: StatementRequest, banks: readonly number[], isPastStat
 }
 
 function leftBank(mcId: number): NonNullable<StatementRequest['leftBanks']> {
-  const answered = bankAnsweredAt(mcId);
-  const name = bankName(reportedKind(getOrThrow(mcId)));
-  return answered ? [{ name, dataUntil: localDay(Date.parse(answered)) }] : [];
+  const day = bankDay(bankAnsweredAt(mcId));
+  return day ? [{ name: bankName(reportedKind(getOrThrow(mcId))), dataUntil: day }] : [];
 }
 
 type Accounts = NonNullable<StatementRequest['accounts']>;

@@ -2,7 +2,7 @@
 import { join } from 'node:path';
 import { type IssueDetails, recordExport } from '#core/archive/statements';
 import { recordAccessEvent } from '#core/bank/access-events';
-import { endedBanks, lacksPaymentsOf } from '#core/bank/entity/answered';
+import { brokenOffBank } from '#core/bank/entity/answered';
 import { attempt } from '#core/base/background';
 import { saveChosenFile } from '#core/base/files';
 import { host } from '#core/base/host';
@@ -76,10 +76,8 @@ export function assertSeesTransactions(mcId: number): void {
 function assertHasHistory(asked: StatementRequest): void {
   const { managedClientId } = asked;
   const period = { from: text(asked.from), to: text(asked.to) };
-  const isOneBanks = documentKind(asked) === 'bank';
-  const banks = isOneBanks ? [managedClientId] : scopeIds(managedClientId);
-  const ended = isOneBanks ? [] : endedBanks(banks, period.from);
-  const lacking = banks.find((bank) => !ended.includes(bank) && lacksPaymentsOf(bank, period));
+  const banks = documentKind(asked) === 'bank' ? [managedClientId] : scopeIds(managedClientId);
+  const lacking = brokenOffBank(banks, period);
   if (lacking === undefined) return;
   const bank = bankName(reportedKind(managed.getOrThrow(lacking)));
   const sentences = [

@@ -197,22 +197,35 @@ test('the latest supplier rule holds, however the supplier’s name was written 
   expect(supplier && (await bridge.vatSupplierRuleSet(mcId, supplier, 'berth'))).toMatchObject({ ok: false });
 });
 
-test('a supplier that bears the yacht’s name is none of the company’s sales', async () => {
+test('what a supplier sells that bears the yacht’s name, or debits the company’s account, is none of the company’s sales', async () => {
   const { bridge, mcId } = await startCharterCompany();
   const namesake = { name: 'Marina Aurora d.o.o.', countryCode: 'HR', vatId: 'HR69435151530' };
   sql("UPDATE company_profile SET legal_name = 'M/Y Aurora'").run();
+  const iban = 'MT84MALT011000012345MTLCAST001S';
+  insertRow('bank_wallets', { managed_client_id: mcId, accounts: JSON.stringify([{ iban }]) });
   const buyer = { name: 'Capt. Callum Reid' };
-  const ids = [
-    { vendor: { name: 'Aurora Sails', countryCode: 'MT' }, buyer },
-    { vendor: namesake, buyer },
-    { vendor: namesake },
-    { vendor: namesake, buyer: null, documentType: 'receipt' },
-    { vendor: CHARTER_COMPANY, buyer: namesake },
-  ].map((facts) => addReadInvoice(mcId, facts));
-  linkDocument(ids[0] ?? 0, addPayment(mcId, 'sails', 1250));
+  const debited = { vendor: { name: 'Telecom', iban } };
+  const papers: [Parameters<typeof addReadInvoice>[1], 'purchase' | 'sale', paid?: 'in' | 'out'][] = [
+    [{ vendor: { name: 'Aurora Sails', countryCode: 'MT' }, buyer }, 'purchase', 'out'],
+    [{ vendor: namesake, buyer }, 'purchase'],
+    [{ vendor: namesake }, 'purchase'],
+    [{ vendor: namesake, buyer: null, documentType: 'receipt' }, 'purchase'],
+    [debited, 'purchase'],
+    [{ ...debited, buyer }, 'purchase', 'out'],
+    [{ ...debited, buyer, documentType: 'credit_note' }, 'purchase', 'out'],
+    [{ vendor: { name: 'Our booking office', iban }, buyer }, 'sale'],
+    // An operator may write the company's own invoice, and pay it.
+    [{ vendor: { name: 'Charter Operations', iban } }, 'sale', 'in'],
+    [{ vendor: CHARTER_COMPANY, buyer: namesake }, 'sale'],
+  ];
+  const ids = papers.map(([facts, , direction], index) => {
+    const id = addReadInvoice(mcId, { ...facts, invoiceNumber: `2026-${index + 100}` });
+    if (direction) linkDocument(id, addPayment(mcId, `payment ${index}`, 1250, { direction }));
+    return id;
+  });
   await runVatPass(mcId);
   const directions = await Promise.all(ids.map(async (id) => (await bridge.vatDetermination(id))?.direction));
-  expect(directions).toEqual(['purchase', 'purchase', 'purchase', 'purchase', 'sale']);
+  expect(directions).toEqual(papers.map(([, direction]) => direction));
 });
 
 test('an invoice to the company under a number that nobody knows waits for a person, or for that registration', async () => {

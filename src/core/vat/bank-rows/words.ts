@@ -88,18 +88,21 @@ export const GRATUITY =
   words(`gratuity, gratuities, tips?, pourboires?, mancia, mance, propinas?, gorjetas?, trinkgeld…, fooi…, napojnic…, napiw…,
   drikkepeng…, dricks, bah[şs]i[şs], bak[šs]i[šs]`);
 
-export const CLAIM = words(`insurance claim, claim settlement, indemnit…, od[šs]tet…, schadensersatz, risarcimento,
-  indemnizaci[óo]n`);
+export const CLAIM =
+  words(`insurance claim, claim settlement, indemni…, indennizz…, (?<!motore |lato )sinistr[eo], siniestro, od[šs]tet…,
+  schadensersatz, schadenregulierung, schade-?uitkering, risarcimento`);
 
 export const EXPENSE_CLAIM =
   words(String.raw`reimburs…, expenses? claim, (?:naknad…|povrat) tro[šs]kov…, putni nalog, rimborso spese,
   (?:reembolso|devolu\S+) (?:de )?(?:gastos|despesas), note de frais, remboursement (?:des? )?frais,
-  spesenabrechnung, auslagenersatz, terugbetaling (?:on)?kosten, zwrot koszt…, i[šs]laid\S+ gr[ąa][žz]in…,
+  spesenabrechnung, auslagen…, reisekosten…, terugbetaling (?:on)?kosten, zwrot koszt…, i[šs]laid\S+ gr[ąa][žz]in…,
   utl[äae]gg…, udl(?:æ|ae?)g…, kulukorvau…, k[öo]lts[ée]gt[ée]r[íi]t…`);
 
 export const REFUND =
-  words(`refund…, povrat…, rimborso, reembolso, devolu…, r(?:ü|ue?)ckerstattung, remboursement, palautu…, visszat[ée]r[íi]t…,
-  terugbetal…, [åa]?terbetal…, tilba[gk]ebetal…, zwrot…, gr[ąa][žz]in(?!g)…, restitu…, chargeback, storno`);
+  words(`refund…, povrat…, rimborso, reembolso, devolu…, (?:r(?:ü|ue?)ck)?erstattung, r(?:ü|ue?)ckzahlung,
+  remboursement, palautu…, visszat[ée]r[íi]t…, terugbetal…, [åa]?terbetal…, tilba[gk]ebetal…, zwrot…, gr[ąa][žz]in(?!g)…, restitu…,
+  epistrof…, επιστροφ…, chargeback, storno, (?<!free )cancell?(?:ed|ation)(?! (?:fee|charge|policy|insurance)),
+  (?<!less )credit note`);
 
 /** "doo" finds "d.o.o.", "d. o. o." and "doo". */
 function dotted(letters: string): string {

@@ -194,7 +194,12 @@ test.each([
     ],
     ['reversed charge'],
   ],
-  ['export', EXPORT, ['Steuerfreie Ausfuhrlieferung', 'EXPORTACIÓN'], ['exports', 'exporté']],
+  [
+    'export',
+    EXPORT,
+    ['Steuerfreie Ausfuhrlieferung', 'EXPORTACIÓN', 'Exonération TVA, art. 262 I du CGI', 'article 262-I-1°'],
+    ['exports', 'exporté', 'art. 262 II', 'art. 262 ter I'],
+  ],
   ['customs', CUSTOMS, ['Carinarnica', 'ZOLLAMT', 'Alfândega de Lisboa', 'import VAT'], ['customer']],
   [
     'a deposit',

@@ -46,7 +46,8 @@ export const REVERSE = marker(
 
 export const EXPORT = marker(
   articleReference(146),
-  wholeWords('export, izvoz, esportazione, exportaci[oó]n, exportation, ausfuhr…'),
+  wholeWords(String.raw`export, izvoz, esportazione, exportaci[oó]n, exportation, ausfuhr…, art(?:icle|\.)? 262[\s-]*(?:i|1),
+    art\.?\s*21 ley`),
 );
 
 /** Import VAT that nobody pays to customs: the company's own return owes it. */

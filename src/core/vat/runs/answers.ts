@@ -60,6 +60,15 @@ function asPutAside<Document extends Judged>(document: Document): Document {
   };
 }
 
+/** It is asked about once it is read, and of what deducts nothing there is nothing to ask. */
+function withQuestion<Document extends Judged>(document: Document, question: string): Document | null {
+  const { status, review } = document;
+  if (status === 'not-read') return null;
+  if (!isOneOf(status, ['claimable', 'refund', 'review'])) return { ...document, isPutAside: true };
+  // One answer settles them all, so whoever gives it reads them all.
+  return { ...document, status: 'review', review: [[question, ...review].join(' ')] };
+}
+
 /**
  * Null for what repeats another of these documents. Where only a person can tell, a purchase waits, and a sale is declared. What nobody
  * has paid since its bill was rejected waits as well.
@@ -72,23 +81,19 @@ function onceEach(
   const aside = putAside(repeated, settled);
   const originals = new Set([...repeated.values()].map(({ of }) => of?.id));
   return (document) => {
-    const { invoiceId, direction, status } = document;
+    const { invoiceId, direction } = document;
     const { repetition, of } = repeated.get(invoiceId) ?? {};
     if (repetition === 'sure') return null;
     const isOpen = repetition !== undefined && !settled.has(invoiceId);
     if (direction === 'sale') return isOpen ? { ...document, mayRepeat: true } : document;
     if (aside.has(invoiceId)) return asPutAside(document);
+    if (isOpen) {
+      const isOfNothing = of && settled.get(of.id) === 0;
+      return withQuestion(document, isOfNothing ? OF_NOTHING_DEDUCTED : QUESTIONS[repetition]);
+    }
     // Of two papers of a purchase, people mostly reject the second bill as a copy. This one counts for both.
     const isRejected = rejected.has(invoiceId) && !settled.has(invoiceId) && !originals.has(invoiceId);
-    if (!isOpen && !isRejected) return document;
-    // It is asked about once it is read, and of what deducts nothing there is nothing to ask.
-    if (status === 'not-read') return null;
-    if (!isOneOf(status, ['claimable', 'refund', 'review'])) return { ...document, isPutAside: true };
-    const isOfNothing = of && settled.get(of.id) === 0;
-    // One answer settles them all, so whoever gives it reads them all.
-    const question = isOpen && (isOfNothing ? OF_NOTHING_DEDUCTED : QUESTIONS[repetition]);
-    const asked = [question || OF_REJECTED_BILL, ...document.review];
-    return { ...document, status: 'review', review: [asked.join(' ')] };
+    return isRejected ? withQuestion(document, OF_REJECTED_BILL) : document;
   };
 }
 

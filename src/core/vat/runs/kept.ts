@@ -1,6 +1,5 @@
 /** The returns that were kept, and which of today's documents they hold. */
 import { perRun } from '#core/base/lifecycle';
-import { normVendor } from '#core/documents/consolidate/keys';
 import { firstInvoiceNo } from '#core/documents/invoice-numbers';
 import { CORRECTED_WITHIN } from '#core/documents/repeated-papers';
 import { scopeSql } from '#core/store/companies';
@@ -8,6 +7,7 @@ import { sql } from '#core/store/db';
 import { getOrCreate, minBy, sumBy, uniqueBy } from '#shared/collections';
 import { daysBetween } from '#shared/days';
 import { round2 } from '#shared/money';
+import { normVendor } from '#shared/supplier-names';
 import { isOneOf } from '#shared/values';
 import { type FrozenRunSummary, getVatRun, listVatRuns } from '../frozen-runs';
 import { FILINGS } from '../profile/record';

@@ -1,14 +1,17 @@
 /** The sentences that say what to bring up to date before a run is relied on, by what else is known of the company. */
 import { countImprovable } from '#core/ai-jobs/reread/documents';
+import { brokenOffBank, oldestBankAnswered } from '#core/bank/entity/answered';
 import { atOnce } from '#core/base/steps';
 import { apaOf, periodsOf } from '#core/budget/store';
-import { normVendor } from '#core/documents/consolidate/keys';
 import { namesNumber } from '#core/documents/invoice-numbers';
 import { companyOf } from '#core/invoicing/kept';
 import { lastRead } from '#core/invoicing/read';
 import { proformasWithoutInvoice } from '#core/payments/bills/filing/proformas';
+import { scopeIds } from '#core/store/companies';
 import { unique } from '#shared/collections';
-import { addDays, addMonths } from '#shared/days';
+import { addDays, addMonths, localDay } from '#shared/days';
+import { bankDay } from '#shared/stamps';
+import { normVendor } from '#shared/supplier-names';
 import { joinPresent, joinWords } from '#shared/text';
 import { isOneOf, text } from '#shared/values';
 import { longDayText } from '#shared/written-days';
@@ -139,12 +142,24 @@ function proformaGap({ mcId, profile, from, to }: RunInput): string[] {
   );
 }
 
+/** Bills count once they are paid, and what lacks a paper is known from the bank alone. */
+function unreadGap({ mcId, from, to }: RunInput): string[] {
+  const day = bankDay(oldestBankAnswered(scopeIds(mcId), from));
+  const wayOn = 'refresh it in Banking on the Mac that is connected to it.';
+  if (!day && brokenOffBank(scopeIds(mcId), { from, to }) !== undefined) {
+    return [`The bank broke off before all payments of these days were read — ${wayOn}`];
+  }
+  if (!day || day > to || to >= localDay()) return [];
+  return [`The bank was last read on ${longDayText(day)} — what was paid later is missing here: ${wayOn}`];
+}
+
 export function preconditions(input: RunInput): string[] {
   const { mcId, from, to } = input;
   // Quarters may begin in any month. One that has all of these days is a look at the year so far.
   const sharesDays = (run: Period) => run.from <= to && from <= run.to && (from < run.from || run.to < to);
   const inRun = countedIn(input.documents, input);
   return [
+    ...unreadGap(input),
     ...registrationGap(input, inRun),
     ...advanceGap(inRun, input),
     ...passedOnGap(inRun, input),

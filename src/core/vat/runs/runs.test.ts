@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { TYPED_VERSION } from '#core/ai/reading/version';
 import { backgroundIdle } from '#core/base/background';
 import { sha256Hex } from '#core/base/hash';
@@ -12,6 +12,7 @@ import { deleteInvoice } from '#core/documents/ingest';
 import { setFigures } from '#core/documents/ingest/by-hand';
 import { linkDocument } from '#core/documents/links';
 import { type DocumentColumns, updateDocument } from '#core/documents/rows';
+import { noteUnreadHistory } from '#core/ledger/history-state';
 import { setCategory } from '#core/ledger/transactions';
 import { noteSentObject } from '#core/sharing/objects';
 import { sql } from '#core/store/db';
@@ -920,6 +921,24 @@ test('a run names the bills of its days that are still to be paid, and so have n
   expect(await summary()).toMatchObject({ billsToPay: 2, gaps: [] });
   sql("UPDATE sync_objects SET state = json_set(state, '$.state', 'paid')").run();
   expect(await summary()).toMatchObject({ billsToPay: 0 });
+});
+
+test('a run says from when on payments are missing, as the bank was not read since', async () => {
+  insertRow('bank_sync_state', { managed_client_id: mcId, synced_at: '2026-12-20 10:00:00' });
+  const gapsOf = async (from: string, to: string) => (await prepareVatRun(mcId, from, to)).summary.gaps;
+  expect(await gapsOf(...YEAR)).toEqual([expect.stringMatching(/^The bank was last read on 20 December 2026 — /)]);
+  expect(await gapsOf('2026-07-01', '2026-09-30')).toEqual([]);
+  expect(await gapsOf('2027-01-01', '2027-03-31')).toEqual([]);
+  noteUnreadHistory(mcId, { page: 2, lacks: { from: '2026-06-20', until: '2026-08-10' } });
+  expect(await gapsOf('2026-07-01', '2026-09-30')).toEqual([expect.stringMatching(/^The bank broke off before /)]);
+  noteUnreadHistory(mcId, null);
+
+  // The bank's year still runs on the first morning of Singapore's.
+  vi.stubEnv('TZ', 'Asia/Singapore');
+  sql("UPDATE bank_sync_state SET synced_at = '2026-12-31 20:00:00'").run();
+  const gaps = await gapsOf(...YEAR);
+  vi.unstubAllEnvs();
+  expect(gaps).toEqual([expect.stringContaining('read on 31 December 2026')]);
 });
 
 test('a run names what was paid on a pro forma at a bank that can’t be read, until its invoice is here', async () => {

@@ -59,6 +59,11 @@ function taxedSale(sale: LineCase): void {
   line.recoveryCountry = place;
 }
 
+/** All that a company earns is filed as "Charter & revenue" once it is paid, so that says nothing of what was sold. */
+function isUnknown({ line: { nature }, built: { byCategory } }: LineCase): boolean {
+  return nature === 'unknown' || (nature === 'vessel_hire' && byCategory === true);
+}
+
 /**
  * A person or the invoice says so, or it lists nothing else: the parts and fuel that a manager or a yard charges with its work are
  * part of that. Services under reverse charge are often called an intra-Community supply, too.
@@ -68,7 +73,7 @@ function isSaleOfGoods(sale: LineCase): boolean {
   const wording = wordingOf(sale);
   const isOfGoods = !REVERSE.test(wording) && (EXEMPT_138.test(wording) || EXPORT.test(wording));
   const isTold = line.natureFrom === 'override' || isOfGoods;
-  if (isTold) return line.nature === 'unknown' || GOODS_NATURES.has(line.nature);
+  if (isTold) return isUnknown(sale) || GOODS_NATURES.has(line.nature);
   return lines.every(({ nature }) => GOODS_NATURES.has(nature));
 }
 

@@ -1,9 +1,10 @@
 /** How far each company is from closing a month, and what its operators are asked for. */
 import type { CloseCompanyFacts, CloseMonth, VatGlance } from '#core/homes/records';
 import { unique } from '#shared/collections';
+import { bankDay } from '#shared/stamps';
 import { joinPresent, joinWords, plural, pluralWord } from '#shared/text';
 import { dayAndMonth } from '#shared/written-days';
-import { dayOf, shortWhen } from '../rules/words';
+import { shortWhen } from '../rules/words';
 import { quarterWord } from '../signals/day';
 
 export interface CloseCell {
@@ -34,7 +35,7 @@ const UNKNOWN: CloseCell = { text: 'not known yet', tone: 'muted' };
 export function closeRow(company: CloseCompanyFacts, month: CloseMonth, now: number): CloseRow {
   const { mcId, label, bankAt, documents, vat, openQuestions } = company;
   if (company.isArriving) return arrivingRow(company);
-  const readOn = dayOf(bankAt);
+  const readOn = bankDay(bankAt);
   const done = {
     bank: readOn !== null && readOn > month.to,
     documents: documents.done >= documents.total,

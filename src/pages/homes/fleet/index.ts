@@ -17,7 +17,7 @@ import { joinPresent, plural, pluralWord } from '#shared/text';
 import { longWeekdayText } from '#shared/written-days';
 import { cashCard } from '../blocks/cash-card';
 import { timeline } from '../blocks/timeline';
-import { roleWord } from '../choice';
+import { ownRoleWord } from '../choice';
 import { arrivalsNotice, arrived, followArrivals, isArriving } from '../frame/arrivals';
 import { homeButton, homeHeader, overviewLink, unreadable } from '../frame/header';
 import { type HomeReading, putSetupAway, readHome } from '../frame/reading';
@@ -138,7 +138,7 @@ function openFirst({ companies: [first] }: Fleet, module: string, params?: Route
 
 function header(fleet: Fleet): HTMLElement {
   const { at, context, person, companies, rows, setup, redraw } = fleet;
-  const role = roleWord('fleet', allAccess(), getStatus()?.godmode === true);
+  const role = ownRoleWord('fleet', allAccess(), getStatus()?.godmode === true);
   const count = plural(companies.length, 'company', 'companies');
   const invite = () => openFirst(fleet, 'people', { view: 'list', act: 'invite' });
   const send = homeButton('Send the team a summary', { kind: 'pri', onClick: () => sendSummary(rows, at) });

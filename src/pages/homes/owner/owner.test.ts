@@ -32,6 +32,7 @@ function company(label: string, txns: HomeTxn[], changes: Partial<OwnerCompanyFa
     mcId: label.charCodeAt(0),
     label,
     cash: null,
+    bankAt: null,
     ledgerFrom: '2024-01-01',
     txns,
     vat: VAT,
@@ -207,12 +208,15 @@ test('the letter sums up the month before', () => {
     may(receipt(9000, { p: 'Kestrel' })),
     txn(1),
   ];
-  const later = company('Boreas', [], { ledgerFrom: '2026-06-02' });
-  const letter = monthLetter([company('Aurelia', txns), later], monthBefore(WEDNESDAY), 'Helena Voss', WEDNESDAY);
+  const later = company('Boreas', [], { ledgerFrom: '2026-06-02', bankAt: new Date(at('2026-06-01')).toISOString() });
+  const unread = company('Cetus', [may(txn(50))], { bankAt: new Date(at('2026-05-21')).toISOString() });
+  const companies = [company('Aurelia', txns), later, unread];
+  const letter = monthLetter(companies, monthBefore(WEDNESDAY), 'Helena Voss', WEDNESDAY);
   expect(letter).toMatchObject({ title: 'May 2026', dateLine: '17 June 2026', salutation: 'Dear Helena,' });
   expect(letter.paragraphs).toEqual([
     'In May, Aurelia received €9,000 and paid out €3,290. The crew cost €2,000. The largest costs were berthing & port (€730) and fuel & bunkering (€560). The largest receipt was €9,000 from Kestrel. 1 of 2 payments that need a document have one.',
     'Boreas: no bank movements are stored for May — its ledger starts later.',
+    expect.stringMatching(/ What moved after 21 May 2026 is missing, as the bank was last read then\.$/),
   ]);
   const others = ([null, 'Charter & revenue', 'Owner funding'] as const).map((cat, index) =>
     may(txn(92_000 + index * 34_000, { cat })),

@@ -22,7 +22,7 @@ import { longWeekdayText } from '#shared/written-days';
 import { docsCard } from '../blocks/cards';
 import { cashCard } from '../blocks/cash-card';
 import { timeline } from '../blocks/timeline';
-import { roleWord } from '../choice';
+import { ownRoleWord } from '../choice';
 import { canSetUp } from '../company-cards/set-up';
 import { arrivalsNotice, arrived, followArrivals, isArriving } from '../frame/arrivals';
 import { homeButton, homeHeader, overviewLink, unreadable } from '../frame/header';
@@ -190,7 +190,7 @@ async function openPayment({ context, redraw }: Today, mcId: number, options: Pa
 function header(today: Today): HTMLElement {
   const { at, context, person, companies, chosen, redraw } = today;
   const scope = companies.length > 1 ? `${companies.length} companies` : companies[0]?.label;
-  const role = roleWord('today', allAccess(), getStatus()?.godmode === true);
+  const role = ownRoleWord('today', allAccess(), getStatus()?.godmode === true);
   return homeHeader({
     eyebrow: joinPresent([context.app === 'quendrill' ? 'Quendrill' : 'Thistlecomb', person, role, scope]),
     title: ['Today', el('small', {}, longWeekdayText(localDay(at)))],

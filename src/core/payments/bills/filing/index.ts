@@ -12,8 +12,8 @@ import type { BillRow } from '#shared/bills/row';
 import { endOfMonth, isDay, monthOf, startOfMonth } from '#shared/days';
 import { fileBills, getBill, listEveryBill } from '../client';
 import { toPayOn } from '../client/remembered';
+import { billInvoice } from '../told';
 import { followsBill, materialize } from './documents';
-import { billInvoice } from './papers';
 
 const BILLS_AT_ONCE = 6;
 const LONGEST_PERIOD = 16;

@@ -12,7 +12,7 @@ import { approvedBill, startPaying } from '#testing/fixtures/paying';
 import { EUR_ACCOUNT } from '#testing/fixtures/portal';
 import { sampleFile } from '#testing/fixtures/sample-files';
 import { signIn, startSignedIn } from '#testing/sign-in';
-import { billsPaidOutside } from './papers';
+import { billsPaidOutside } from '../told';
 
 const TO = { partnerName: 'Kalkara Marine Supplies Ltd', date: '2026-06-15' };
 

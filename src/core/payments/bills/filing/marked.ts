@@ -12,9 +12,9 @@ import type { LinkRow } from '#core/documents/rows';
 import { hasRole } from '#core/identity/access';
 import { returnOf } from '#core/ledger/returned';
 import { autoReconcile } from '#core/reconcile/auto';
-import { LEAST_PAID_SHARE } from '#core/reconcile/combined';
 import { isStillOpen } from '#core/reconcile/documents';
 import { guessedLinks } from '#core/reconcile/near-links';
+import { LEAST_PAID_SHARE } from '#core/reconcile/near-sums';
 import { quotesAnother } from '#core/reconcile/timing';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
@@ -28,8 +28,9 @@ import { LISTED_WITHIN } from '../../earlier/rest';
 import { isLikelyPayee, isOfOneNumber, isSameInvoice, isSameSum, type Paying } from '../../earlier/same-invoice';
 import { sentTo } from '../../earlier/sources/to-payee';
 import { documentsGivenBack } from '../money-back';
+import { askedByBills, billsPaidOutside } from '../told';
 import { bringPaidBillsFor } from '.';
-import { askedByBills, billsOfDocuments, billsPaidOutside } from './papers';
+import { billsOfDocuments } from './papers';
 
 /** Days. Later, whoever wants it matched asks for that. */
 const LOOKED_FOR = 90;

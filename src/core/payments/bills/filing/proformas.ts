@@ -12,7 +12,8 @@ import { isAboutEstimate } from '#shared/document-kinds';
 import { bareBill } from '#shared/provisioning/ids';
 import { compareText } from '#shared/text';
 import { isOneOf, numberOr, parseJson, record, records, text } from '#shared/values';
-import { askedBy, billsPaidOutside, documentsOfBills, keptBills } from './papers';
+import { billsPaidOutside, keptBills } from '../told';
+import { askedBy, documentsOfBills } from './papers';
 
 /** Of what a pro forma has estimated, its invoice may ask for less. A far smaller one is for something else. */
 const LEAST_OF_ESTIMATE = 0.6;

@@ -3,15 +3,16 @@ import type { DocumentRow } from '#core/documents/rows';
 import { primaryOf, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { untilWritten } from '#core/store/until-written';
+import { isVoidState } from '#shared/bank-records';
 import { compareText, joinPresent } from '#shared/text';
-import { matchedTo } from '../ledger';
+import { asPayment, COLUMNS, type LedgerRow, matchedTo } from '../ledger';
 import type { Wanted } from '../owed';
 import type { EarlierPayment } from '../payment';
 import { restOf } from '../rest';
 import { isLikelyPayee, isSameSum, type Paying } from '../same-invoice';
 import { type Sent, toldSince } from '../sent';
 import { isLive, type Recorded } from './own-payments';
-import { isRefunded } from './to-payee';
+import { wentTo } from './to-payee';
 
 export interface Credit extends Paying {
   /** Of its document. */
@@ -38,6 +39,19 @@ export function creditsWith(documentIds: readonly number[]): (Credit & { documen
      WHERE credit.document_type = 'credit_note' AND credit.total AND credit.currency = document.currency
        AND coalesce(txn.amount, -1) < 0`,
   ).all(JSON.stringify(documentIds));
+}
+
+/** Whether the money of a credit note came back. Some suppliers write the note only after they have sent it. */
+function isRefunded(mcId: number, credit: Credit): boolean {
+  const scope = scopeSql(mcId, 'txn.managed_client_id');
+  const received = sql<LedgerRow>(
+    `SELECT ${COLUMNS} FROM bank_transactions AS txn
+     WHERE ${scope.sql} AND txn.direction = 'in' AND txn.currency = ? AND round(txn.amount, 2) = ?
+       AND +txn.date >= date(?, '-1 month') AND NOT EXISTS (
+         SELECT 1 FROM document_links AS link WHERE link.managed_client_id = txn.managed_client_id
+           AND link.transfer_id = txn.transfer_id AND link.status = 'active' AND link.role = 'credit_note')`,
+  ).all(...scope.args, credit.currency, credit.amount, credit.day);
+  return received.map(asPayment).some((payment) => !isVoidState(payment.txn.state) && wentTo(credit, payment));
 }
 
 const unmatched = untilWritten((primary: number): OpenCredit[] => {

@@ -6,7 +6,7 @@ import { untilWritten } from '#core/store/until-written';
 import { sumBy } from '#shared/collections';
 import { toCents } from '#shared/money';
 import { text } from '#shared/values';
-import { askedByBills } from '../../bills/filing/papers';
+import { askedByBills } from '../../bills/told';
 import type { Wanted } from '../owed';
 import { isLikelyPayee, isSameSum, type Paying } from '../same-invoice';
 import { type Sent, toldSince } from '../sent';

@@ -10,16 +10,16 @@ import {
 } from '#core/documents/invoice-numbers';
 import { type DocumentRow, documentRow, type LinkRow } from '#core/documents/rows';
 import { docKeyOf } from '#core/sharing/outbox/hooks/documents';
-import { primaryOf, scopeIds, scopeSql } from '#core/store/companies';
+import { primaryOf, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { otherAddressee } from '#core/vat/company-identity';
-import { isVoidState } from '#shared/bank-records';
 import { uniqueBy } from '#shared/collections';
 import { NEVER_PAID } from '#shared/document-kinds';
 import { joinPresent, oneSpelling, stripAccents } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { isOneOf, text } from '#shared/values';
-import { billsOfDocuments, billsPaidOutside } from '../../bills/filing/papers';
+import { billsOfDocuments } from '../../bills/filing/papers';
+import { billsPaidOutside } from '../../bills/told';
 import { asPayment, COLUMNS, hasStayed, type LedgerPayment, type LedgerRow, linesWhere, OF_SUM } from '../ledger';
 import { restToPay } from '../rest';
 import { isLikelyPayee, isSameSum, type Paying, payeeAccountOf } from '../same-invoice';
@@ -121,41 +121,6 @@ function rowsTo(mcId: number, payee: Paying, since: string): number[] {
   return rows.filter(isTheirs).map(({ id }) => id);
 }
 
-/** Written as in its index, too. A ledger of a hundred thousand payments has a few hundred of these. */
-const SENT_TO = `iif(json_valid(data), json_extract(data, '$.partnerName', '$.partnerAccount'), '[]')`;
-
-interface PaidAccount {
-  mcId: number;
-  name: string;
-  account: string;
-  /** As the index has the two. */
-  sentTo: string;
-}
-
-/** The accounts to which each of the company's banks has sent money, with whose they are. */
-export function accountsPaid(companyId: number): PaidAccount[] {
-  // For several banks at once SQLite would read every row.
-  const found = sql<string>(
-    `SELECT DISTINCT ${SENT_TO} FROM bank_transactions WHERE managed_client_id = ? AND direction = 'out'`,
-  ).pluck();
-  return scopeIds(companyId).flatMap((mcId) =>
-    found.all(mcId).flatMap((sentTo) => {
-      const [name, account] = JSON.parse(sentTo);
-      return name && account ? { mcId, name, account, sentTo } : [];
-    }),
-  );
-}
-
-/** Whether any of that money has stayed there. The first payment mostly tells, of what may be thousands. */
-export function hasKeptMoney({ mcId, sentTo }: PaidAccount): boolean {
-  const lines = sql<LedgerRow>(
-    `SELECT ${COLUMNS} FROM bank_transactions AS txn
-     WHERE managed_client_id = ? AND direction = 'out' AND ${SENT_TO} = ?`,
-  );
-  for (const line of lines.iterate(mcId, sentTo)) if (hasStayed(asPayment(line))) return true;
-  return false;
-}
-
 function linesAt(rows: readonly number[]): LedgerPayment[] {
   return sql<LedgerRow>(
     `SELECT ${COLUMNS} FROM json_each(?) AS wanted CROSS JOIN bank_transactions AS txn ON txn.rowid = wanted.value`,
@@ -211,17 +176,4 @@ export function sentTo(mcId: number, payee: Payee, since: string) {
       const says = payingOf(payment);
       return { ...payment, says, left: leftOf(payment, says, payee) };
     });
-}
-
-/** Whether the money of a credit note came back. Some suppliers write the note only after they have sent it. */
-export function isRefunded(mcId: number, credit: Paying & { day: string | null }): boolean {
-  const scope = scopeSql(mcId, 'txn.managed_client_id');
-  const received = sql<LedgerRow>(
-    `SELECT ${COLUMNS} FROM bank_transactions AS txn
-     WHERE ${scope.sql} AND txn.direction = 'in' AND txn.currency = ? AND round(txn.amount, 2) = ?
-       AND +txn.date >= date(?, '-1 month') AND NOT EXISTS (
-         SELECT 1 FROM document_links AS link WHERE link.managed_client_id = txn.managed_client_id
-           AND link.transfer_id = txn.transfer_id AND link.status = 'active' AND link.role = 'credit_note')`,
-  ).all(...scope.args, credit.currency, credit.amount, credit.day);
-  return received.map(asPayment).some((payment) => !isVoidState(payment.txn.state) && wentTo(credit, payment));
 }

@@ -1,7 +1,6 @@
 /** Linking a bill to a provisioning order, and saying that it is from none. */
 import { isOnline } from '#core/network/installation';
 import { BILL_DAYS_AFTER } from '#core/provisioning/bills/matching';
-import { isSupplier } from '#core/provisioning/supplier-names';
 import { primaryOf } from '#core/store/companies';
 import { SERVICE_NAME } from '#shared/addresses';
 import type { BillCheck } from '#shared/bills/blocks';
@@ -10,6 +9,7 @@ import { isRecent } from '#shared/clock';
 import { DAY_MS } from '#shared/days';
 import { bareUid } from '#shared/provisioning/ids';
 import { APPROVED_STATES, UNBILLED } from '#shared/provisioning/order/states';
+import { isSupplier } from '#shared/supplier-names';
 import { isOneOf } from '#shared/values';
 import { actOnBill, dismissOrderMatch, getBill } from '../../bills/client';
 import { companyPeople } from '../../bills/client/people';

@@ -28,7 +28,7 @@ export interface OrderEntry extends Omit<ToPayOrder, 'link' | 'requester' | 'tol
 export interface BillOrderFacts {
   /** The id of an order to propose. */
   proposed: string | null;
-  /** Whether one of its supplier's waits for a bill, and the person can still say whether it is this. */
+  /** Whether it may be from one, and the person can still say so. */
   mayBeFrom: boolean;
   tolerance: ToPayOrder['tolerance'];
   credit: string | null;
@@ -98,7 +98,7 @@ function aboveAcross(data: OrderData, asked: Asked, order: BillOrder['linked']):
 /** What the bill asks above its order, or below it. */
 function besideOrder(
   data: OrderData,
-  { state, vat }: BillDetail,
+  { state }: BillDetail,
   asked: Asked,
   found: BillOrder['tolerance'],
 ): ToPayOrder['tolerance'] {
@@ -106,7 +106,7 @@ function besideOrder(
   const { result, words } = found;
   // Whoever approved the bill has approved that.
   const above = COUNTED_BILLS.has(state) ? words.replace(` · ${pw('status.reapproval')}`, '') : words;
-  const tax = result === 'reapprove' ? (minorOf(vat?.total ?? null) ?? 0) : 0;
+  const tax = result === 'reapprove' ? (asked.taxMinor ?? 0) : 0;
   const net = { ...asked, amountMinor: asked.amountMinor - tax };
   const isByVat = tax > 0 && billOrderIn(data, net).tolerance?.result === 'ok';
   const told = joinPresent([isByVat && 'Its order seems priced without VAT', above]);
@@ -114,7 +114,7 @@ function besideOrder(
 }
 
 function billFactsIn(data: OrderData, bill: BillDetail): BillOrderFacts {
-  const { budget, payee, money } = bill;
+  const { budget, payee, money, vat } = bill;
   const amountMinor = minorOf(money.amount);
   if (amountMinor === null) return NO_FACTS;
   const order = budget?.order ?? null;
@@ -126,15 +126,20 @@ function billFactsIn(data: OrderData, bill: BillDetail): BillOrderFacts {
     order,
     payee: payee.name,
     amountMinor,
+    taxMinor: minorOf(vat?.total ?? null),
     currency: money.currency,
     date: billDay(bill),
     landed: budget?.landed,
   };
   const found = billOrderIn(data, asked);
+  const proposed = found.proposed?.row ?? null;
+  // That it may be from one that was cancelled is told only to whoever can say so.
+  if (proposed?.state === 'cancelled' && !bill.can.edit) return NO_FACTS;
+  const named = { ...asked, order: order ?? proposed?.order };
   return {
-    proposed: found.proposed?.row.order ?? null,
-    mayBeFrom: bill.can.edit && !order && mayBeFromOrder(data, asked),
-    tolerance: besideOrder(data, bill, asked, found.tolerance) ?? aboveAcross(data, asked, found.linked),
+    proposed: proposed?.order ?? null,
+    mayBeFrom: bill.can.edit && !order && (proposed !== null || mayBeFromOrder(data, asked)),
+    tolerance: besideOrder(data, bill, named, found.tolerance) ?? aboveAcross(data, asked, found.linked),
     credit: found.credit_words,
   };
 }

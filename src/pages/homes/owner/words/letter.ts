@@ -6,7 +6,8 @@ import { byLargest } from '#shared/balances';
 import { sumBy } from '#shared/collections';
 import { addMonths, dayParts, endOfMonth, localDay, startOfMonth } from '#shared/days';
 import { roundMoney } from '#shared/money';
-import { compareText, joinWords, pluralWord } from '#shared/text';
+import { bankDay } from '#shared/stamps';
+import { compareText, joinPresent, joinWords, pluralWord } from '#shared/text';
 import { longDayText, monthName } from '#shared/written-days';
 import { categoryWords, firstNameOf } from '../../rules/words';
 import { byCategory, isCrewPay, isSpending, largeReceipts, moneyOf, movingIn, sumsOf } from './movements';
@@ -22,7 +23,7 @@ const UNTOLD: { isOf(txn: HomeTxn): boolean; words: string }[] = [
   { isOf: ({ cat }) => cat === null || cat === 'Other', words: 'is in no particular category' },
 ];
 
-type Company = Pick<OwnerCompanyFacts, 'label' | 'txns' | 'ledgerFrom' | 'vat'>;
+type Company = Pick<OwnerCompanyFacts, 'label' | 'txns' | 'bankAt' | 'ledgerFrom' | 'vat'>;
 
 export interface LetterMonth extends DaySpan {
   name: string;
@@ -51,7 +52,7 @@ export function monthLetter(
   const today = localDay(now);
   const isOne = companies.length === 1;
   const paragraphs = [
-    ...companies.map((company) => companyParagraph(company, month)),
+    ...companies.map((company) => joinPresent([companyParagraph(company, month), unreadSentence(company, month)], ' ')),
     ...companies.flatMap(({ label, vat }) => vatSentence(isOne ? null : label, vat, today) ?? []),
   ];
   return {
@@ -79,6 +80,12 @@ function companyParagraph(company: Company, month: LetterMonth): string {
     documentSentence(txns),
   ];
   return sentences.filter(Boolean).join(' ');
+}
+
+function unreadSentence({ bankAt }: Company, month: LetterMonth): string | null {
+  const day = bankDay(bankAt);
+  if (day === null || day > month.to) return null;
+  return `What moved after ${longDayText(day)} is missing, as the bank was last read then.`;
 }
 
 function flowSentence(label: string, txns: readonly HomeTxn[], month: string): string {
