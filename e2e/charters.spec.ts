@@ -167,6 +167,8 @@ test('next year waits for the owner, is proposed again and approved', async ({ o
   await expect(page.getByText(`Budget ${year + 1} · proposed again`)).toBeVisible();
   await expect(page.getByText(/proposed again \w+ \d+ \w+ \d\d:\d\d, waiting for Helena/)).toBeVisible();
   await expect(page.getByText(/^Read-only while Helena decides\./)).toBeVisible();
+  await page.getByRole('button', { name: '2 comments' }).click();
+  await expect(page.getByText('Can the new toys wait a year?')).toBeVisible();
 
   budget.ownersPhone(AURELIA, year + 1).approve();
   await app.bridge.syncLogNow(null);

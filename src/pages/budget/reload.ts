@@ -7,7 +7,7 @@ import { toastError } from '#pages/kit/toast';
 import { fiscalYearOn } from '#shared/budget/engine/calendar';
 import type { BudgetReport } from '#shared/budget/report/records';
 import { nowIso } from '#shared/clock';
-import { localDay } from '#shared/days';
+import { dayOf, localZone } from '#shared/zones';
 import { threadWords } from './banners';
 import type { BudgetContext } from './frame/context';
 import { cardsRead } from './frame/kept-reads';
@@ -111,7 +111,7 @@ function land(ctx: BudgetContext, { fields, memory }: Landing): void {
   Object.assign(ctx, { failure: null, readAt: nowIso(), reads: ctx.reads + 1 } satisfies Read, fields);
   Object.assign(ctx.ui, memory);
   // The screen may have been left open overnight.
-  ctx.st.today = localDay();
+  ctx.st.today = dayOf(nowIso(), ctx.report?.plan.time_zone ?? localZone());
   if (ctx.report) ctx.st.currentFy = fiscalYearOn(ctx.st.today, ctx.report.plan.start_month);
   // What the service said of the same plan stands until it has answered again.
   if (!isSamePlan) {

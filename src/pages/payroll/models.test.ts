@@ -126,13 +126,15 @@ test('whoever changes a contract’s pay hears which months it changes, and whic
   // The raise may as well be the next month's, as one that was put off until this month was approved.
   expect(told(approved)[0]).toContain('if the new terms hold for it too');
   expect(told(run('2026-07', 'draft', 'computed'), run('2026-06', 'draft', 'issued'))).toEqual([isClosed, isClosed]);
-  expect(told(run('2026-05', 'approved', 'paid'))).toEqual(open);
   // A raise from July, typed before May and June are approved, would be paid for them too.
-  const drafts = [run('2026-06', 'draft', 'computed'), run('2026-05', 'draft', 'computed')];
-  expect(told(...drafts)).toEqual([
-    expect.stringContaining('changes the pay for May 2026 and June 2026, still in draft'),
+  const follows = (months: string) => [
+    expect.stringContaining(`the pay for ${months}, not approved yet, follows these terms`),
     open[1],
-  ]);
+  ];
+  expect(told(run('2026-05', 'approved', 'paid'))).toEqual(follows('June 2026'));
+  expect(told(run('2026-04', 'approved', 'paid'))).toEqual(follows('May 2026 and June 2026'));
+  const drafts = [run('2026-06', 'draft', 'computed'), run('2026-05', 'draft', 'computed')];
+  expect(told(...drafts)).toEqual(follows('May 2026 and June 2026'));
   expect(savedText(before, { ...before, startDate: '2026-02-01' }, drafts, TODAY)).toBe(open[0]);
   expect(savedText(before, before, [approved], TODAY)).toBe(open[0]);
   expect(savedText(null, { ...before, startDate: '2026-09-01' }, [], TODAY)).toContain('joins the September 2026 run');

@@ -128,10 +128,11 @@ export function commentFlow(ctx: YearContext, panel: SidePanel, openOn: string |
     }
     words.addEventListener('input', keep);
     choice.addEventListener('change', () => {
-      // What stands there goes along to the line that is chosen.
-      if (words.value) keepBegun(placeOf(about), '');
+      const begun = begunWords(placeOf(choice.value));
+      // What stands there goes along to the line that is chosen, unless another comment was begun on that.
+      if (words.value && !begun) keepBegun(placeOf(about), '');
       about = choice.value;
-      words.value ||= begunWords(placeOf(about));
+      words.value = begun || words.value;
       keep();
     });
     async function add(): Promise<void> {

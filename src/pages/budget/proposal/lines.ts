@@ -6,6 +6,7 @@ import type { BudgetReport, ReportLine } from '#shared/budget/report/records';
 import { sum, sumBy } from '#shared/collections';
 import { plural } from '#shared/text';
 import { isPresent } from '#shared/values';
+import { commentCounts } from '../approval/comments';
 import { setLines, setTotalHow } from '../approval/set-total';
 import type { YearContext } from '../frame/context';
 import { amountBefore, bucketLines, removedLines } from '../frame/plan-lines';
@@ -112,6 +113,10 @@ export function linesWithOutturn(ctx: YearContext, { lines, totals }: BudgetRepo
       numeric: true,
       cell: ({ budget_minor }) => mx(budget_minor, ccy),
       total: screenMoney2(totals.budget_minor, ccy),
+    },
+    own.some(({ qzid }) => commentCounts(ctx)[qzid]) && {
+      title: 'Comments',
+      cell: ({ qzid }) => commentsCell(ctx, qzid),
     },
   ]);
   const words = `Read-only while ${ownerName(ctx)} decides.${setWords(ctx)}`;

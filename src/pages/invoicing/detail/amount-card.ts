@@ -89,7 +89,7 @@ function paidSentence({ tz }: InvoiceContext, invoice: SalesInvoice): string | n
 
 function openSentence({ tz }: InvoiceContext, invoice: SalesInvoice, order: InvoiceOrder | null): string {
   const { state, source, currency, total_minor, due_minor, due_date } = invoice;
-  const credit = order ? creditOf(order, total_minor) : 0;
+  const credit = order ? creditOf(order, invoice.sub_total_minor) : 0;
   if (order && credit > 0) {
     const { est_minor, deliver } = order;
     const asked = joinPresent(

@@ -110,6 +110,14 @@ test('an order’s invoice tells its delivery, its approval and its payment', ()
   ]);
 });
 
+test('the VAT of an order’s invoice makes no credit smaller', () => {
+  const sums = { sub_total_minor: 1400, total_minor: 1750 };
+  const invoice = salesInvoice({ source: ofOrder, client: linked, request: { ...request, pay_link }, ...sums });
+  const texts = textsIn(detailScreen(invoicing(), invoice, null, { orders: [shortOrder()] })).join('\n');
+  expect(texts).toContain('the €6.00 credit out');
+  expect(texts).toContain('credit €6.00 asked on board');
+});
+
 test('what was made and sent in one step is told once, and what was paid late as overdue', () => {
   const late = { ...payment, paid_on: '2026-11-09', at: null, by_label: 'Ana', tolvik: false, reference: null };
   const note = 'Created and sent from the Lindqvist APA';

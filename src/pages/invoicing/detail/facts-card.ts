@@ -119,10 +119,10 @@ function charterRows(ctx: InvoiceContext, invoice: SalesInvoice) {
   ];
 }
 
-function orderFact({ source, total_minor, currency }: SalesInvoice, order: InvoiceOrder | null): string {
+function orderFact({ source, sub_total_minor, currency }: SalesInvoice, order: InvoiceOrder | null): string {
   const name = source?.order?.number || source?.label || 'An order';
   if (!order) return name;
-  const credit = creditOf(order, total_minor);
+  const credit = creditOf(order, sub_total_minor);
   const received =
     credit > 0
       ? `received quantities, the ${money2(credit, currency)} credit out`

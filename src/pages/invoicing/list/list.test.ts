@@ -109,7 +109,7 @@ test('what is still to follow of an order is no credit, and is not left out of t
   const before = textsIn(fromOrderScreen(supplier, withFlour({}), null, null, null)).join('\n');
   expect(before).toContain('3 kilos to follow');
   expect(before).toContain('1 line is still to follow, and an order is invoiced once');
-  expect(before).not.toMatch(/credit €6/);
+  expect(before).not.toMatch(/credit €/);
 
   // The invoice was made from the first delivery.
   const invoice = salesInvoice({ id: 7, number: 'MAR-0007', sub_total_minor: 1400, total_minor: 1400 });

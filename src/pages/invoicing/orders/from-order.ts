@@ -69,8 +69,10 @@ export function fromOrderScreen(
 
 function receivedWords({ tz }: InvoiceContext, order: InvoiceOrder): string {
   const { lines, currency, deliver } = order;
-  if (lines.some(differsFromOrder))
-    return `Received with differences · credit ${money2(creditOf(order, orderToInvoice(order)), currency)} out`;
+  if (lines.some(differsFromOrder)) {
+    const credit = creditOf(order, orderToInvoice(order));
+    return joinPresent(['Received with differences', credit > 0 && `credit ${money2(credit, currency)} out`]);
+  }
   return `${joinPresent(['Delivered', deliver?.from && dayLong(deliver.from, tz)], ' ')} · as ordered`;
 }
 

@@ -5,6 +5,7 @@ import { destinationOf } from '../approval-cards/words';
 import { factsOf } from './confirm/facts';
 import { typedAmountHint, typedAmountMatches } from './confirm/typed-amount';
 import {
+  bankHolding,
   currencyWith,
   draftOf,
   type FormValues,
@@ -58,6 +59,9 @@ test('the paying bank is the one asked for, else one that can pay in the currenc
   expect(pickPayBank(banks, 4)).toBe(1);
   expect(pickPayBank([], 7)).toBe(7);
   expect(pickPayBank([bank(1, { state: 'disconnected' }), bank(2, { state: 'signin' })], 1, null, 'EUR')).toBe(2);
+  const other = bank(5, { accounts: [{ ...EUR, number: 'MT05 0001' }] });
+  expect(bankHolding([...banks, other], { ...DRAFT, fromAccount: 'MT05 0001' })).toBe(5);
+  expect(bankHolding(banks, DRAFT)).toBeUndefined();
 });
 
 test('accounts that share a number are told apart, and a recorded payment never moves to another', () => {

@@ -2,7 +2,7 @@
 import type { ChipWords } from '#pages/kit/chip';
 import { dayWord } from '#pages/kit/format';
 import type { Tone } from '#pages/kit/tone';
-import { monthOf } from '#shared/days';
+import { addMonths, monthOf, startOfMonth } from '#shared/days';
 import { compactIban, isMistypedIban, MISTYPED_IBAN, normalizeIban } from '#shared/iban';
 import { areForSameDays } from '#shared/payroll/people';
 import { periodLabel } from '#shared/payroll/periods';
@@ -157,14 +157,25 @@ function lackingPayText(before: PaidTerms | null, saved: PaidTerms, runs: readon
   return `${what}, but it has no payslip for ${periodLabel(lacking.period)} yet — see Pay runs`;
 }
 
-/** A draft payslip is computed anew with the terms, whenever they were agreed. */
-function changedDraftsText(before: PaidTerms | null, saved: PaidTerms, runs: readonly PayRun[]) {
+/** The newest first. A run is mostly made at the month's end, so this month has none yet. */
+function monthsWithoutRun([last]: readonly PayRun[], today: string): string[] {
+  const first = last ? addMonths(startOfMonth(last.period), 1) : startOfMonth(today);
+  const months: string[] = [];
+  for (let day = startOfMonth(today); day >= first; day = addMonths(day, -1)) months.push(monthOf(day));
+  return months;
+}
+
+/** A payslip that is still a draft, or to come, is computed with the new terms, whenever they were agreed. */
+function changedPayText(before: PaidTerms | null, saved: PaidTerms, runs: readonly PayRun[], today: string) {
+  if (before?.status !== 'active' || !isChanged(before, saved, AMOUNT_TERMS)) return null;
   const drafts = runs.filter((run) =>
     run.payslips.some((slip) => slip.contractId === saved.id && run.status === 'draft' && slip.status === 'computed'),
   );
-  if (before?.status !== 'active' || drafts.length === 0 || !isChanged(before, saved, AMOUNT_TERMS)) return null;
-  const months = joinWords(drafts.map(({ period }) => periodLabel(period)).reverse());
-  return `Contract saved — it changes the pay for ${months}, still in draft. If the new terms begin later, put the old ones back and approve that pay first`;
+  const toCome = monthsWithoutRun(runs, today).filter((month) => month >= monthOf(saved.startDate));
+  const open = [...toCome, ...drafts.map(({ period }) => period)];
+  if (open.length === 0) return null;
+  const months = joinWords(open.map(periodLabel).reverse());
+  return `Contract saved — the pay for ${months}, not approved yet, follows these terms. If they begin later, put the old ones back and approve that pay first, or end this contract and add one from that day`;
 }
 
 /** What a saved contract changes in the crew's pay. Nothing else says so. */
@@ -179,7 +190,7 @@ export function savedText(before: PaidTerms | null, saved: PaidTerms, runs: read
   if (endDate && monthOf(endDate) < month) return `Contract saved — it ended on ${dayWord(endDate)}`;
   const begins = monthOf(startDate);
   return (
-    changedDraftsText(before, saved, runs) ??
+    changedPayText(before, saved, runs, today) ??
     `Contract active — it joins the ${begins > month ? periodLabel(begins) : 'next pay'} run`
   );
 }

@@ -1,6 +1,7 @@
 /** What is found before a document is signed. A finding only tells: none of them stops the issue. */
 import type { AccountHolder } from '#core/statements/records';
 import { addDays } from '#shared/days';
+import { bankDay } from '#shared/stamps';
 import { joinPresent } from '#shared/text';
 import type { MarkState } from '../parts';
 import type { Period } from '../periods';
@@ -43,9 +44,11 @@ function bankFinding(bank: StatementBank, { scope, period }: Draft, today: strin
     const sub = 'Its stored movements are used as they are.';
     return { state: 'todo', title: `${name}: no bank answer recorded on this Mac`, sub };
   }
+  const isPast = period.to < today;
   // Later on its last day, a past period may have had more.
-  const lastDay = period.to < today ? addDays(period.to, 1) : period.to;
-  if (dayOf(bankAt) < lastDay) return behindFinding(name, dayOf(bankAt), period);
+  const lastDay = isPast ? addDays(period.to, 1) : period.to;
+  const readUntil = (isPast && bankDay(bankAt)) || dayOf(bankAt);
+  if (readUntil < lastDay) return behindFinding(name, readUntil, period);
   return {
     state: 'done',
     title: `${name}: the bank data reaches the end of the period`,

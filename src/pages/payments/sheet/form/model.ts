@@ -133,6 +133,11 @@ export function findAcct(
   );
 }
 
+/** The bank of the account that a draft names, as that of a payment which came back does. */
+export function bankHolding(sources: readonly PaymentSource[], draft: SheetDraft | null): number | undefined {
+  return sources.find((source) => draft && sendsPayments(source) && findAcct(source.accounts, draft))?.mcId;
+}
+
 /** The account that a conversion buys into. */
 export function buyingAccount(accounts: readonly PayAccount[], draft: PaymentDraft): PayAccount | undefined {
   const numbered = accounts.filter(({ number }) => number === draft.toAccount);

@@ -3,7 +3,7 @@ import type { PaymentSource } from '#core/bank/entity';
 import { accessFor, can } from '#pages/companies/access';
 import { bridge } from '#pages/kit/bridge';
 import { toast, toastError } from '#pages/kit/toast';
-import { ENABLED_TYPES, type PayAccount, pickPayBank, type SheetDraft, seedOf } from './model';
+import { bankHolding, ENABLED_TYPES, type PayAccount, pickPayBank, type SheetDraft, seedOf } from './model';
 
 export interface PaymentSheetOptions {
   /** A draft or a recorded payment to start from. */
@@ -50,7 +50,8 @@ async function startingDraft(mcId: number, { draft, invoiceId }: PaymentSheetOpt
 export async function readOpening(mcId: number, options: PaymentSheetOptions) {
   const sources: PaymentSource[] = await bridge.paymentSources(mcId).catch(() => []);
   const draft = await startingDraft(mcId, options);
-  const payMc = pickPayBank(sources, options.from ?? mcId, options.bankMc, draft?.currency);
+  const bankMc = options.bankMc ?? bankHolding(sources, draft);
+  const payMc = pickPayBank(sources, options.from ?? mcId, bankMc, draft?.currency);
   const source = sources.find((each) => each.mcId === payMc);
   const paysCards = [...(source?.paymentTypes ?? []), draft?.type].includes('card_topup');
   const [live, cards, payees, capabilities, session, hasDecider] = await Promise.all([
