@@ -9,7 +9,7 @@ import { isPresent } from '#shared/values';
 import { isOverAllocated } from './compliance/decide';
 
 /** Of an exchanged payment, the bank's margin and fee. */
-const EXCHANGE_MARGIN = 0.04;
+export const EXCHANGE_MARGIN = 0.04;
 /** Banks tell rates to six decimals. */
 const RATE_ROUNDED_BY = 5e-7;
 /** How far a bank's rate may be from the day's. Two currencies are hardly ever as near to each other. */

@@ -95,6 +95,8 @@ export interface ImportReadAnswer {
   fileName: string;
   /** The sheet that was read; null for a text file. */
   sheet: string | null;
+  /** How many further sheets have lines, too. */
+  otherSheets: number;
   headers: string[];
   headerRow: number;
   /** Those under the header row, blank ones included. */

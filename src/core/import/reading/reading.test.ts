@@ -81,7 +81,7 @@ describe('an export file becomes a table', () => {
       ['', '-80', '3'],
       ['', '-80', '4'],
     ];
-    expect(await readTable(bytes)).toEqual({ rows, sheet: 'Lines', delimiter: null, encoding: 'xlsx' });
+    expect(await readTable(bytes)).toEqual({ rows, sheet: 'Lines', otherSheets: 0, delimiter: null, encoding: 'xlsx' });
   });
 
   test('without a currency where the format is Excel’s own, which everybody sees with that of their country', async () => {

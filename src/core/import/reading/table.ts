@@ -17,6 +17,8 @@ export interface ExportTable {
   delimiter: Delimiter | null;
   /** Null for a text, and for a workbook without a usable sheet. */
   sheet: string | null;
+  /** The workbook's further sheets that have lines, too. */
+  otherSheets: number;
   encoding: TextEncoding | 'xlsx';
 }
 
@@ -148,5 +150,5 @@ export async function readTable(bytes: Uint8Array): Promise<ExportTable> {
   const { text, encoding } = decodeText(bytes);
   if (!isText(text)) throw new Error(NO_TABLE);
   const delimiter = detectDelimiter(text);
-  return { rows: parseDelimited(text, delimiter), delimiter, sheet: null, encoding };
+  return { rows: parseDelimited(text, delimiter), delimiter, sheet: null, otherSheets: 0, encoding };
 }

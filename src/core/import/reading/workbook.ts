@@ -1,4 +1,4 @@
-/** The first sheet of an Excel workbook that holds a table. */
+/** The first sheet of an Excel workbook that holds a table, and how many more do. */
 import type { CellObject, ParsingOptions, WorkBook } from '@e965/xlsx';
 import { range } from '#shared/collections';
 import { makeDay } from '#shared/days';
@@ -17,6 +17,9 @@ const COMPOUND_SIGNATURE = [0xd0, 0xcf, 0x11, 0xe0, 0xa1, 0xb1, 0x1a, 0xe1];
 /** No export has as many of either. */
 const MOST_COLUMNS = 1000;
 const MOST_SHEETS = 30;
+
+/** So many of a further sheet tell whether it has lines. */
+const ROWS_TRIED = 20;
 
 export const TOO_MUCH = 'That file holds more than can be read at once — export a shorter period.';
 
@@ -144,17 +147,38 @@ function readingOf(workbook: WorkBook, { SSF }: Excel): CellReading {
   return { SSF, date1904, formats: styles ? new Set(Object.values(styles.NumberFmt ?? [])) : null };
 }
 
-export async function readWorkbook(bytes: Uint8Array): Promise<{ rows: string[][]; sheet: string | null }> {
+function rowsOf(workbook: WorkBook, sheet: string, excel: Excel): string[][] {
+  const reading = readingOf(workbook, excel);
+  return filledRows(workbook.Sheets[sheet]?.['!data'] ?? [], (cell) => cellText(cell, reading));
+}
+
+function isTableRow(row: readonly string[]): boolean {
+  return row.filter((cell) => !isBlankCell(cell)).length >= 2;
+}
+
+/** How many sheets from `first` on have lines. A header alone is an empty month. */
+function countLists(bytes: Uint8Array, excel: Excel, names: readonly string[], first: number): number {
+  const sheets = range(names.length).slice(first);
+  if (sheets.length === 0) return 0;
+  const workbook = open(bytes, excel, { sheets, sheetRows: ROWS_TRIED });
+  return names.slice(first).filter((sheet) => rowsOf(workbook, sheet, excel).filter(isTableRow).length > 1).length;
+}
+
+interface WorkbookTable {
+  rows: string[][];
+  sheet: string | null;
+  /** The further sheets that have lines, too. */
+  otherSheets: number;
+}
+
+export async function readWorkbook(bytes: Uint8Array): Promise<WorkbookTable> {
   await assertReadable(bytes);
   const excel = await import('@e965/xlsx');
-  const { SheetNames: names } = open(bytes, excel, { bookSheets: true });
+  const names = open(bytes, excel, { bookSheets: true }).SheetNames.slice(0, MOST_SHEETS);
   // Many sheets can share one file, and each takes the memory anew.
-  for (const [index, sheet] of names.slice(0, MOST_SHEETS).entries()) {
-    const workbook = open(bytes, excel, { sheets: index });
-    const reading = readingOf(workbook, excel);
-    const cells = workbook.Sheets[sheet]?.['!data'] ?? [];
-    const rows = filledRows(cells, (cell) => cellText(cell, reading));
-    if (rows.some((row) => row.filter((cell) => !isBlankCell(cell)).length >= 2)) return { rows, sheet };
+  for (const [index, sheet] of names.entries()) {
+    const rows = rowsOf(open(bytes, excel, { sheets: index }), sheet, excel);
+    if (rows.some(isTableRow)) return { rows, sheet, otherSheets: countLists(bytes, excel, names, index + 1) };
   }
-  return { rows: [], sheet: null };
+  return { rows: [], sheet: null, otherSheets: 0 };
 }

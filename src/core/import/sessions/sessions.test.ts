@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import excel from 'exceljs';
 import { beforeEach, describe, expect, test } from 'vitest';
 import { linkDocument } from '#core/documents/links';
 import { sql } from '#core/store/db';
@@ -85,6 +86,19 @@ describe('reading an export', () => {
     await expect(begin({ date: 0 })).rejects.toThrow('Choose the column with the total first.');
     await expect(begin({ supplier: 1 })).rejects.toThrow('No line of the file reads as a document');
     expect([stored('import_sessions'), stored('import_mappings')]).toEqual([0, 0]);
+  });
+
+  test('counts the sheets that are left, since many lists have one for each month', async () => {
+    const book = new excel.Workbook();
+    for (const month of ['January', 'February', 'March']) {
+      book.addWorksheet(month).addRows([
+        ['Date', 'Total'],
+        ['01/02/2026', 5],
+      ]);
+    }
+    book.addWorksheet('Notes').addRow(['Ask the accountant', 'about fuel']);
+    const path = file(new Uint8Array(await book.xlsx.writeBuffer()), 'list.xlsx');
+    expect(await readImportFile(path)).toMatchObject({ sheet: 'January', lines: 1, otherSheets: 2 });
   });
 
   test('the next file with the same columns is read as before', async () => {

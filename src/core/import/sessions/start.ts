@@ -47,6 +47,7 @@ interface ParsedFile {
   /** Every row under the header row. */
   data: string[][];
   sheet: string | null;
+  otherSheets: number;
   signature: string;
   sha: string;
 }
@@ -81,13 +82,13 @@ async function parseFile(path: string): Promise<ParsedFile> {
   const bytes = await readBytes(path);
   if (!bytes) throw new Error('That file is larger than 60 MB — export a shorter period.');
   if (bytes.length === 0) throw new Error('That file is empty.');
-  const { rows, sheet } = await readTable(bytes);
+  const { rows, sheet, otherSheets } = await readTable(bytes);
   if (rows.length < 2) throw new Error('That file has no lines to import.');
   const headerRow = findHeaderRow(rows, KNOWN_HEADERS);
   const data = rows.slice(headerRow + 1);
   if (!data.some(hasText)) throw new Error('That file has a header but no lines under it.');
   const headers = (rows[headerRow] ?? []).map((header) => header.trim());
-  return { headers, headerRow, data, sheet, signature: signatureOf(headers), sha: sha256Hex(bytes) };
+  return { headers, headerRow, data, sheet, otherSheets, signature: signatureOf(headers), sha: sha256Hex(bytes) };
 }
 
 function linesFrom({ data, headerRow, headers }: ParsedFile, { mapping, options, platform }: Reading): ReadLines {
@@ -121,7 +122,7 @@ function problemsOf(mapping: ColumnMapping, lines: readonly ImportLine[]): strin
 /** Answers all that the first step shows of a file. Nothing is written. */
 export async function readImportFile(path: string, override: ReadOverride = {}): Promise<ImportReadAnswer> {
   const file = await parseFile(text(path));
-  const { headers, headerRow, data, sheet, signature } = file;
+  const { headers, headerRow, data, sheet, otherSheets, signature } = file;
   const detected = detectPlatform(headers);
   const saved = loadMapping(headers);
   const chosen = overrideFrom(override);
@@ -145,6 +146,7 @@ export async function readImportFile(path: string, override: ReadOverride = {}):
     path: text(path),
     fileName: basename(text(path)),
     sheet,
+    otherSheets,
     headers,
     headerRow,
     rows: data.length,

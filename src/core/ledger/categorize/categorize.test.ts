@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { keep } from '#core/budget/network/rates';
 import { linkDocument, unlinkAllForInvoice } from '#core/documents/links';
 import { addBankConnection } from '#core/store/companies/connections';
 import { sql } from '#core/store/db';
@@ -372,4 +373,31 @@ test('what guests send for the crew is no cost once the crew has it, unlike the 
   linkDocument(addDocument(bank, { document_type: 'payslip' }), 'ana');
   await categorizeStored(bank);
   expect(verdicts(bank)).toMatchObject({ ana: 'Payroll & crew (structural)', tom: passedOn });
+});
+
+test('dollars that guests send for the crew are no cost once it has them in euros', async () => {
+  await startOfflineCore();
+  keep({ latest: '2026-07-20', tables: { '2026-07-20': { USD: '1.25' } } });
+  const bank = addLocalBank();
+  setCached('AZURE CHARTERS in', 'Charter & revenue', 'manual');
+  for (const name of ['ANA BABIC', 'TOM REID']) setCached(name, 'Payroll & crew', 'ai');
+  const line = (id: string, partnerName: string, amount: number, currency = 'EUR') =>
+    bankTransaction({ id, partnerName, amount, currency, date: '2026-07-20', narrative: 'Crew gratuity' });
+  upsertTransactions(bank, [
+    line('1 sent', 'Azure Charters', 5000, 'USD'),
+    line('2 sent', 'Azure Charters', 1000),
+    // The bank gave a little more than the day's rate.
+    line('3 ana', 'Ana Babic', -3000),
+    line('4 tom', 'Tom Reid', -1020),
+    line('5 ana', 'Ana Babic', -1000),
+    line('6 gift', 'Tom Reid', -500),
+  ]);
+  await categorizeStored(bank);
+  const passedOn = 'Charter & revenue (structural)';
+  expect(verdicts(bank)).toMatchObject({
+    '3 ana': passedOn,
+    '4 tom': passedOn,
+    '5 ana': passedOn,
+    '6 gift': 'Payroll & crew (cache)',
+  });
 });

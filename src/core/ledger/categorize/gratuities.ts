@@ -1,4 +1,6 @@
 /** Gratuities that a charter's guests send to the company's account. The crew gets them from there, beside its pay. */
+import { exchange } from '#core/budget/network/rates';
+import { EXCHANGE_MARGIN } from '#core/documents/as-paid';
 import { scopeSql } from '#core/store/companies';
 import { sql, transaction } from '#core/store/db';
 import { APA, GRATUITY, SALARY } from '#core/vat/bank-rows/words';
@@ -40,14 +42,15 @@ export function fileGratuities(mcId: number): number {
   const toCrew = `direction = 'out' AND category IN ('Payroll & crew', 'Other', 'Charter & revenue')`;
   const passedOn = gratuitiesWhere(mcId, toCrew).filter(({ date, amount, currency }) => {
     const cents = toCents(amount);
-    const from = received.find(
-      (line) =>
-        line.currency === currency &&
-        line.date <= date &&
-        date <= addDays(line.date, PASSED_ON_WITHIN_DAYS) &&
-        line.left >= cents,
-    );
-    if (from) from.left -= cents;
+    // Guests may send dollars where the crew is paid in euros.
+    const worthIn = (other: string) => (other === currency ? cents : exchange(cents, currency, other, date));
+    const isLeftOf = (line: (typeof received)[number]) => {
+      const margin = line.currency === currency ? 0 : toCents(line.amount) * EXCHANGE_MARGIN;
+      return (worthIn(line.currency) ?? Infinity) <= line.left + margin;
+    };
+    const before = received.filter((line) => line.date <= date && date <= addDays(line.date, PASSED_ON_WITHIN_DAYS));
+    const from = before.find((line) => line.currency === currency && isLeftOf(line)) ?? before.find(isLeftOf);
+    if (from) from.left -= worthIn(from.currency) ?? 0;
     return from !== undefined;
   });
   const guessed = passedOn.filter(({ bank, source }) => bank === mcId && isOneOf(source, ['ai', 'cache']));

@@ -1,4 +1,5 @@
 /** How the export was read, for the person to check and correct before an import starts from it. */
+import { banner } from '#pages/kit/banner';
 import { button } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
 import { type Content, el, flag } from '#pages/kit/el';
@@ -19,6 +20,7 @@ import {
   FIELD_ROWS,
   fileWords,
   isMissing,
+  otherSheetsWords,
   PLATFORMS,
   recognisedWords,
   sampleOf,
@@ -70,6 +72,7 @@ function howCard(page: ImportPage, read: ImportReadAnswer): HTMLElement {
   return card(
     { title: truncated(read.fileName) },
     el('p', {}, recognisedWords(read)),
+    read.otherSheets > 0 && banner({ tone: 'warn', text: otherSheetsWords(read.otherSheets) }),
     asksOrder
       ? question(
           'How are the dates written?',

@@ -4,7 +4,7 @@ import type { ImportLine, ImportReadAnswer } from '#shared/import/lines';
 import { type ImportField, PLATFORM_LABELS, platformLabel } from '#shared/import/platforms';
 import type { ImportSummary } from '#shared/import/sessions';
 import { parseStamp } from '#shared/stamps';
-import { joinPresent, plural } from '#shared/text';
+import { joinPresent, plural, pluralWord } from '#shared/text';
 import { isKeyOf } from '#shared/values';
 import { shortMomentText } from '#shared/written-days';
 import { formatCount } from '#shared/written-money';
@@ -53,6 +53,12 @@ export function recognisedWords(
       : `This is a ${platformLabel(platform)} export.`;
   const unknown = 'Not a platform this app knows by its columns — say which column is what below.';
   return `${confident ? known : unknown}${sheet ? ` Sheet “${sheet}”.` : ''}`;
+}
+
+/** Many lists have a sheet for each month or year, and whoever imports one believes that all of it is in. */
+export function otherSheetsWords(count: number): string {
+  const [have, each] = [pluralWord(count, 'has', 'have'), pluralWord(count, 'it', 'each')];
+  return `Only this sheet is read, and ${count} more ${have} lines. Save ${each} as a file of its own, and import that, too.`;
 }
 
 const ORDER_WORDS = { dmy: 'day first', mdy: 'month first', ymd: 'year first' };
