@@ -115,7 +115,9 @@ test('other kinds and other companies stay apart, and then no backup is written'
   for (const bytes of ['mailed', 'printed']) addDocument(mcId, { bytes, invoice_number: '7' });
   // The sign of a credit note’s total is as its reader took it.
   addDocument(mcId, { ...invoice, document_type: 'credit_note', total: -100 });
-  expect(await consolidateNow()).toMatchObject({ merged: 3, byInvoice: 3 });
+  // What its reader couldn’t make out was told by whoever has filed it.
+  addDocument(mcId, { ...invoice, document_type: 'unknown' });
+  expect(await consolidateNow()).toMatchObject({ merged: 4, byInvoice: 4 });
 });
 
 test.each([

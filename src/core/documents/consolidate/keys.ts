@@ -52,9 +52,12 @@ export type InvoiceFacts = Pick<
 > &
   Partial<Pick<DocumentRow, 'parsed_json'>>;
 
-/** A till slip may be read as an invoice or a receipt. A reminder or a statement of account repeats an invoice's facts. */
+/**
+ * A till slip may be read as an invoice or a receipt, and a bad scan as neither. A reminder or a statement of account repeats an
+ * invoice's facts.
+ */
 function kindOf({ document_type: type }: InvoiceFacts): string {
-  return !type || isOneOf(type, ['invoice', 'receipt']) ? 'inv' : type;
+  return !type || isOneOf(type, ['invoice', 'receipt', 'unknown']) ? 'inv' : type;
 }
 
 /** Small suppliers begin each year with invoice 1. On a slip that may be the till or the table, and "n/a" is no number. */
