@@ -3,7 +3,7 @@
  * All of this runs inside the ledger's write, and a refresh that changed nothing queues nothing.
  */
 
-import { bankLeaseState, heldNetworkLeaseId } from '#core/bank/lease/state';
+import { holdsBank } from '#core/bank/lease/state';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { allocationOf } from '#core/ledger/allocations';
@@ -165,9 +165,7 @@ function onCardBalance(mcId: number, bank: Bank, { cardId, balance, cards }: Not
 
 function holdsLease(mcId: number): boolean {
   try {
-    const { status } = bankLeaseState(mcId);
-    // A check without an answer says nothing against the lease, and what is not shared now never will be.
-    return status === 'held' || (status === 'unknown' && heldNetworkLeaseId(mcId) !== null);
+    return holdsBank(mcId);
   } catch (error) {
     log.warn(`[sync] mc=${mcId}: bank lease not read — ${errorText(error, 120)}`);
     return false;

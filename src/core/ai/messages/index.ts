@@ -54,6 +54,8 @@ export interface RichAnswer {
   /** The pages that a web search found. */
   searched: WebPage[];
   model: string;
+  /** The text ends where it became too long. */
+  isCut: boolean;
 }
 
 export type ContentBlock = JsonRecord & { type: string };
@@ -126,6 +128,7 @@ export async function runMessageRich(options: MessageOptions): Promise<RichAnswe
     urls: pagesOf(written.flatMap((block) => records(block.citations))),
     searched: pagesOf(searches.flatMap((block) => blocksOfType(block.content, 'web_search_result'))),
     model,
+    isCut: answer.stop_reason === 'max_tokens',
   };
 }
 

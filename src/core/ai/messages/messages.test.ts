@@ -179,6 +179,7 @@ test('an answer gives its text, its sources once each, and its cost', async () =
     urls: [page],
     searched: [{ url: page.url, title: null }],
     model: SONNET,
+    isCut: false,
   });
   const { input, output, usd } = tokensUsed();
   expect(output).toBeGreaterThan(0);

@@ -1,7 +1,8 @@
 /** The document reader: one PDF or photo in, one validated reading out. It keeps nothing. */
 
 import { aiFailureWords, ClaudeError } from '#core/ai/errors';
-import { runMessage } from '#core/ai/messages';
+import { runMessageRich } from '#core/ai/messages';
+import { MINUTE_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { neededObjectIn } from '../answers';
 import { SYSTEM_PROMPT, userPrompt } from './prompt';
@@ -9,17 +10,27 @@ import type { ParsedDocument } from './record';
 import { validate } from './validate';
 
 const MAX_ANSWER_TOKENS = 8192;
+/** The longest answer takes two minutes to write. */
+const TIMEOUT_MS = 4 * MINUTE_MS;
+/** The VAT of each rate is enough for a return. */
+const WITHOUT_LINES =
+  '- This document has more lines than fit into the answer: leave lineItems empty, and give vatLines one entry per VAT rate.';
 
 export async function parseInvoiceFile(filePath: string): Promise<ParsedDocument> {
-  const answer = await runMessage({
-    system: SYSTEM_PROMPT,
-    userText: userPrompt(),
-    documents: [{ filePath }],
-    task: 'reader',
-    maxTokens: MAX_ANSWER_TOKENS,
-    temperature: 0,
-  });
-  return validate(neededObjectIn(answer, 'Parser returned no JSON object'));
+  const ask = (userText: string) =>
+    runMessageRich({
+      system: SYSTEM_PROMPT,
+      userText,
+      documents: [{ filePath }],
+      task: 'reader',
+      maxTokens: MAX_ANSWER_TOKENS,
+      temperature: 0,
+      timeoutMs: TIMEOUT_MS,
+    });
+  const whole = await ask(userPrompt());
+  // A yacht's provisions easily fill hundreds of lines.
+  const { text } = whole.isCut ? await ask(`${userPrompt()}\n${WITHOUT_LINES}`) : whole;
+  return validate(neededObjectIn(text, 'Parser returned no JSON object'));
 }
 
 /** A failed reading, with a sentence for the person as its message. */

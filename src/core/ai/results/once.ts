@@ -2,7 +2,7 @@
 
 import { isUnasked, WAITING_WORDS, type WaitReason } from '#core/ai/errors';
 import { TYPED_VERSION } from '#core/ai/reading/version';
-import { bankLeaseState } from '#core/bank/lease/state';
+import { holdsBank } from '#core/bank/lease/state';
 import { perRun } from '#core/base/lifecycle';
 import { canAct, isInactive } from '#core/identity/access';
 import { pulledOnce } from '#core/sharing/cursors';
@@ -58,7 +58,7 @@ export function mayAutoProcessDefault(mcId: number): boolean {
   try {
     if (!networkUidOf(mcId)) return true;
     if (isInactive(mcId) || !(canAct(mcId, 'bank.hold') || canAct(mcId, 'docs.add'))) return false;
-    return scopeIds(mcId).some((id) => bankLeaseState(id).status === 'held');
+    return scopeIds(mcId).some(holdsBank);
   } catch {
     return false;
   }

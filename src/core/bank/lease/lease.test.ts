@@ -16,7 +16,7 @@ import { addBank } from '#testing/fixtures/store';
 import { type SignedInCore, signIn, startSignedIn } from '#testing/sign-in';
 import { serverStopOf } from '../request-budget';
 import { guardBankConnection, onBankLeaseEvent, reclaimLeases } from '.';
-import { bankLeaseState, heldNetworkLeaseId } from './state';
+import { bankLeaseState, heldNetworkLeaseId, recordLeaseState } from './state';
 
 const { aurelia } = DEMO_COMPANIES;
 
@@ -90,6 +90,19 @@ test('whoever held the bank before a sign-in that came to nothing goes on holdin
   await core.bridge.bankLoginSavedCancel(id);
   expect(await core.bridge.bankLeaseStatus(id)).toMatchObject({ status: 'held' });
   expect(mayAutoProcessDefault(id)).toBe(true);
+});
+
+test('a computer that was opened before the line was there goes on reading the company’s papers', async () => {
+  const core = await startSignedIn();
+  const { id } = await connectBank(core);
+  core.sandbox.dropNext('bank-lease');
+  await core.clock.run(reclaimLeases());
+  expect([bankLeaseState(id).status, mayAutoProcessDefault(id)]).toEqual(['unknown', true]);
+  // Not once it has found the bank with a colleague.
+  recordLeaseState(id, { status: 'held-elsewhere', safeguard: 'network' });
+  core.sandbox.dropNext('bank-lease');
+  await core.clock.run(reclaimLeases());
+  expect([bankLeaseState(id).status, mayAutoProcessDefault(id)]).toEqual(['unknown', false]);
 });
 
 test('with an expired sign-in no bank is connected, as a colleague may hold it', async () => {

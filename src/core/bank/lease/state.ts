@@ -42,6 +42,12 @@ export function hasGivenUpBank(mcId: number): boolean {
   return givenUpAt(mcId).get() !== null;
 }
 
+/** A check without an answer, as where the app is opened before the line is there, says nothing against the lease. */
+export function holdsBank(mcId: number): boolean {
+  const { status } = bankLeaseState(mcId);
+  return status === 'held' || (status === 'unknown' && heldNetworkLeaseId(mcId) !== null && !hasGivenUpBank(mcId));
+}
+
 function takeRowsFromLog(mcId: number): void {
   background(`[sync] mc=${mcId}: the new holder's rows`, () => signals().leaseGivenUp(mcId));
 }

@@ -101,10 +101,12 @@ test('own money needs no document, and a name that normalises to nothing exempts
     setCategory(mcId, addPayment(mcId, key, 100, { partnerAccount: 'mt84malt0110' }), 'Agency & management', source);
   }
   addPayment(mcId, 'supplier');
+  addPayment(mcId, 'pocket', 100, { sameProfile: true, partnerName: 'Savings (own account)' });
   // This Mac doesn't have the company that it came from.
   setCategory(mcId, addPayment(mcId, 'funding', -75_000, { partnerName: 'Halcyon' }), 'Owner funding', 'ai');
-  expect(['funding', 'owner', 'sister', 'loan', 'advance', 'fee', 'supplier'].map(judged)).toEqual([
+  expect(['funding', 'pocket', 'owner', 'sister', 'loan', 'advance', 'fee', 'supplier'].map(judged)).toEqual([
     'exempt_own_funds Owner funding',
+    'exempt_own_funds internal',
     'exempt_own_funds shareholder',
     'exempt_own_funds intra-group',
     'exempt_own_funds intra-group',

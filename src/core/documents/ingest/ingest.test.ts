@@ -11,6 +11,7 @@ import { documentRow } from '#core/documents/rows';
 import { sql } from '#core/store/db';
 import { clientFolder } from '#core/store/managed-clients';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
+import { Blocks } from '#sandbox/model/prompt';
 import { SUPPLIERS } from '#sandbox/model/samples/parties';
 import { now } from '#shared/clock';
 import { addDocument } from '#testing/fixtures/documents';
@@ -50,6 +51,15 @@ test('a PDF becomes one row with its lines, and its reading is shared', async ()
   expect(readFileSync(doc.filePath).equals(readFileSync(path))).toBe(true);
   expect(column('SELECT supplier_country || vat_amount FROM parsed_invoices')).toEqual(['FR160.0']);
   expect(outboxRows('ai.read')).toMatchObject([{ state: { task: 'read.doc', gen: 1, out: { total: 960 } } }]);
+});
+
+test('an invoice of more lines than an answer holds is read without them', async () => {
+  const reading = { total: 1180, currency: 'EUR', vatLines: [{ rate: 18, taxable: 1000, tax: 180 }] };
+  core.sandbox.model.script('reader', ({ text }) => {
+    if (text.includes('leave lineItems empty')) return reading;
+    return new Blocks([{ type: 'text', text: '{"total": 1180, "lineItems": [{"desc' }], 'max_tokens');
+  });
+  expect(await parseAndStore(core.mcId, await sampleFile())).toMatchObject({ ...reading, lineItems: [] });
 });
 
 test('the same bytes cost one reading and one row for each bank, however they arrive', async () => {

@@ -1,5 +1,5 @@
 /** The manager's home: how each company of the fleet stands, and what it needs. */
-import { bankLeaseState } from '#core/bank/lease/state';
+import { bankLeaseState, holdsBank } from '#core/bank/lease/state';
 import { eachInSteps, promptly, type Steps } from '#core/base/steps';
 import { lastQuarter } from '#core/company/overview/needs';
 import { mayRead } from '#core/identity/access';
@@ -45,7 +45,7 @@ function holdersOf(ids: readonly number[]): Pick<FleetCompanyFacts, 'bankHolder'
   const others = leases.filter(({ status, heldBy }) => status !== 'held' && heldBy?.active);
   return {
     bankHolder: others.map(({ heldBy }) => heldBy?.userLabel).find(Boolean) ?? null,
-    holdsBank: leases.some(({ status }) => status === 'held'),
+    holdsBank: ids.some((id) => guarded('the bank’s lease', () => holdsBank(id))),
   };
 }
 

@@ -68,6 +68,19 @@ test('thousands of old rows that only the model can decide do not keep the rules
   expect(await categorizeStored(bank)).toEqual({ classified: 1 });
 });
 
+test('all that a bank brings at first is filed, however much it is', async () => {
+  const core = await startCore();
+  await core.bridge.claudeSetKey(core.sandbox.model.apiKey);
+  const bank = addLocalBank();
+  const fees = range(5000).map((id) => bankTransaction({ id, type: 'FEE', date: '2026-01-01' }));
+  const berths = range(251).map((index) => {
+    const partnerName = `Marina ${String.fromCharCode(65 + Math.floor(index / 26), 65 + (index % 26))}`;
+    return bankTransaction({ id: partnerName, partnerName });
+  });
+  upsertTransactions(bank, [...fees, ...berths]);
+  expect(await categorizeStored(bank)).toEqual({ classified: 5251 });
+});
+
 test('what a merchant is known for in one direction does not file the other', async () => {
   const core = await startCore();
   await core.bridge.claudeSetKey(core.sandbox.model.apiKey);
@@ -346,6 +359,7 @@ test('each merchant is one line, and an answer is read out of whatever surrounds
     ['LAV', 'Other'],
   ]);
   expect(readAnswer('[{"key": "LAV", "categ', [invoiced])).toEqual([]);
+  expect(readAnswer('[{"key": "LAV", "category": "FX"}, {"key": "', [invoiced])).toEqual([['LAV', 'FX']]);
 });
 
 test('what guests send for the crew is no cost once the crew has it, unlike the owner’s own gift', async () => {

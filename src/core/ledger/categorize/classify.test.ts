@@ -1,5 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
+import { merchantsAnswer } from '#sandbox/model/answers/merchants';
 import { range } from '#shared/collections';
+import { MINUTE_MS } from '#shared/days';
 import { startCore, type TestCore } from '#testing/core';
 import { bankTransaction } from '#testing/fixtures/bank-records';
 import { addLocalBank, insertRow } from '#testing/fixtures/store';
@@ -71,12 +73,31 @@ test('merchants that failed twice are not asked again, and make room for the 251
   expect([requests().length, pendingMerchantCount(bank)]).toEqual([15, 250]);
 });
 
-test('merchants about whom no model could be asked are asked about later', async () => {
-  upsertTransactions(bank, marinaPayments(41));
-  core.sandbox.setOffline(true);
-  for (const _ of [1, 2]) expect(await categorizeStored(bank)).toEqual({ classified: 0 });
+test('merchants about whom no model could be asked are asked about later, unlike one that has failed', async () => {
+  core.sandbox.model.script('merchants', () => {
+    core.sandbox.setOffline(true);
+    return '[{"key": "MARINA A", "category": "Insurance"}]';
+  });
+  upsertTransactions(bank, marinaPayments(300));
+  expect(await categorizeStored(bank)).toEqual({ classified: 1 });
+  expect(await categorizeStored(bank)).toEqual({ classified: 0 });
+
   core.sandbox.setOffline(false);
-  expect(await categorizeStored(bank)).toEqual({ classified: 41 });
+  core.sandbox.model.script('merchants', merchantsAnswer.answer);
+  await core.clock.advance(10 * MINUTE_MS);
+  expect(countStored(bank, { category: 'Berthing & port' })).toBe(260);
+  expect(await categorizeStored(bank)).toEqual({ classified: 39 });
+});
+
+test('what a bank brings while the model is asked is filed too, and no merchant is asked about twice for it', async () => {
+  core.sandbox.model.script('merchants', async () => {
+    upsertTransactions(bank, [bankTransaction({ id: 'fee', type: 'FEE' }), bankTransaction({ partnerName: 'Late' })]);
+    await categorizeStored(bank);
+    return '[{"key": "LATE", "category": "Insurance"}]';
+  });
+  upsertTransactions(bank, marinaPayments(1));
+  expect(await categorizeStored(bank)).toEqual({ classified: 2 });
+  expect([requests().length, pendingMerchantCount(bank)]).toEqual([2, 1]);
 });
 
 test('a top-up from the owner is funding, though it bears nothing but her name', async () => {

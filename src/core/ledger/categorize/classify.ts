@@ -37,11 +37,12 @@ const REQUEST_TIMEOUT_MS = 45 * SECOND_MS;
 
 /**
  * A batch that fails is skipped: the gate counts the failure for its merchants, and a later pass asks once more. Null
- * stands for a merchant about which no model could be asked, which is no failure.
+ * stands for a merchant about which no model could be asked, which is no failure. The batches after it are left alone, too.
  */
 async function classifyViaClaude(items: MerchantItem[], system: string): Promise<Map<string, Category | null>> {
   const categories = new Map<string, Category | null>();
-  for (const batch of chunk(items, BATCH)) {
+  const batches = chunk(items, BATCH);
+  for (const [index, batch] of batches.entries()) {
     try {
       const answer = await runMessage({
         task: 'reader',
@@ -53,7 +54,9 @@ async function classifyViaClaude(items: MerchantItem[], system: string): Promise
       for (const [key, category] of readAnswer(answer, batch)) categories.set(key, category);
     } catch (error) {
       log.warn(`[categorize] a batch of merchants was skipped — ${errorText(error, 160)}`);
-      if (isUnasked(error)) for (const { key } of batch) categories.set(key, null);
+      if (!isUnasked(error)) continue;
+      for (const { key } of batches.slice(index).flat()) categories.set(key, null);
+      break;
     }
   }
   return categories;
@@ -62,6 +65,11 @@ async function classifyViaClaude(items: MerchantItem[], system: string): Promise
 /** Whether the gate would skip the merchant: it has a result, or has failed for good. */
 export function isSettled(mcId: number, key: string): boolean {
   return hasResult(mcId, TASK, merchantSubject(key));
+}
+
+/** Whether a model was ever asked about the merchant, be it in vain. */
+export function wasAsked(mcId: number, key: string): boolean {
+  return storedOf(mcId, TASK, merchantSubject(key)).row !== null || isSettled(mcId, key);
 }
 
 export async function classifyMerchants(

@@ -7,6 +7,7 @@ import { APA, GRATUITY, SALARY } from '#core/vat/bank-rows/words';
 import { addDays } from '#shared/days';
 import { toCents } from '#shared/money';
 import { isOneOf } from '#shared/values';
+import { DEFAULT_CURRENCY } from '../movements';
 import { setCategory } from '../transactions';
 import { broadcast } from './notice';
 
@@ -25,7 +26,8 @@ interface Gratuity {
 function gratuitiesWhere(mcId: number, condition: string): Gratuity[] {
   const scope = scopeSql(mcId);
   const lines = sql<Gratuity>(`
-    SELECT managed_client_id AS bank, transfer_id AS key, date, abs(amount) AS amount, currency, category_source AS source,
+    SELECT managed_client_id AS bank, transfer_id AS key, date, abs(amount) AS amount, category_source AS source,
+      coalesce(nullif(currency, ''), '${DEFAULT_CURRENCY}') AS currency,
       iif(json_valid(data) AND data ->> 'cardLast4' ISNULL, concat_ws(' ', data ->> 'narrative', data ->> 'reference'), '') AS words
     FROM bank_transactions WHERE ${scope.sql} AND ${condition} ORDER BY date, transfer_id
   `).all(...scope.args);
@@ -41,16 +43,15 @@ export function fileGratuities(mcId: number): number {
   if (received.length === 0) return 0;
   const toCrew = `direction = 'out' AND category IN ('Payroll & crew', 'Other', 'Charter & revenue')`;
   const passedOn = gratuitiesWhere(mcId, toCrew).filter(({ date, amount, currency }) => {
-    const cents = toCents(amount);
-    // Guests may send dollars where the crew is paid in euros.
-    const worthIn = (other: string) => (other === currency ? cents : exchange(cents, currency, other, date));
-    const isLeftOf = (line: (typeof received)[number]) => {
+    const sources = received.flatMap((line) => {
+      if (line.date > date || date > addDays(line.date, PASSED_ON_WITHIN_DAYS)) return [];
+      // Guests may send dollars where the crew is paid in euros.
+      const worth = exchange(toCents(amount), currency, line.currency, date);
       const margin = line.currency === currency ? 0 : toCents(line.amount) * EXCHANGE_MARGIN;
-      return (worthIn(line.currency) ?? Infinity) <= line.left + margin;
-    };
-    const before = received.filter((line) => line.date <= date && date <= addDays(line.date, PASSED_ON_WITHIN_DAYS));
-    const from = before.find((line) => line.currency === currency && isLeftOf(line)) ?? before.find(isLeftOf);
-    if (from) from.left -= worthIn(from.currency) ?? 0;
+      return worth !== null && worth <= line.left + margin ? [{ line, worth }] : [];
+    });
+    const from = sources.find(({ line }) => line.currency === currency) ?? sources[0];
+    if (from) from.line.left -= from.worth;
     return from !== undefined;
   });
   const guessed = passedOn.filter(({ bank, source }) => bank === mcId && isOneOf(source, ['ai', 'cache']));

@@ -4,7 +4,7 @@
  */
 import { isConfigured } from '#core/ai/credentials';
 import type { WaitReason } from '#core/ai/errors';
-import { attempt, background } from '#core/base/background';
+import { attempt, background, backgroundAfter } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { inTurns, type Steps } from '#core/base/steps';
 import { queueCategoryChoice } from '#core/sharing/outbox/hooks';
@@ -15,9 +15,10 @@ import { holderOf } from '#core/store/own-transfers';
 import { appMeta } from '#core/store/settings';
 import { type CategorySource, STATION_SOURCE, TAXONOMY_VERSION } from '#shared/categories';
 import { uniqueBy } from '#shared/collections';
+import { MINUTE_MS } from '#shared/days';
 import { scheduleAllocation } from '../allocations';
 import { categoryOf, clearCategory, getUncategorized, type KeyedTransaction, setCategory } from '../transactions';
-import { classifyMerchants, isSettled, type PassOptions } from './classify';
+import { classifyMerchants, isSettled, type PassOptions, wasAsked } from './classify';
 import { fileGratuities } from './gratuities';
 import {
   assertCategory,
@@ -68,8 +69,14 @@ const CHARTER_BACK: Verdict = { category: 'Charter & revenue', source: 'structur
 
 const MAX_NEW_PER_RUN = 250;
 const ROWS_PER_READ = 5000;
+const ASK_LATER_MS = 10 * MINUTE_MS;
 
-const state = perRun(() => ({ running: new Set<number>() }));
+const state = perRun(() => ({
+  running: new Set<number>(),
+  askedAgain: new Set<number>(),
+  /** Those with merchants about whom no model could be asked. */
+  unfinished: new Set<number>(),
+}));
 
 interface Known {
   own: ReturnType<typeof holderOf>;
@@ -163,11 +170,12 @@ function writeCategories(mcId: number, rows: DecidedRow[]): number {
 /** Old rows that nobody can decide, as without the model, must not keep the rules from the newer ones after them. */
 function* decideByRules(mcId: number): Steps<{ classified: number; open: OpenRow[] }> {
   const open: OpenRow[] = [];
+  let classified = 0;
   for (;;) {
-    const sorted = sortUncategorized(mcId, open.length);
-    const classified = writeCategories(mcId, sorted.decided);
-    open.push(...sorted.open);
-    if (classified > 0 || sorted.open.length < ROWS_PER_READ) return { classified, open };
+    const { decided, open: stillOpen } = sortUncategorized(mcId, open.length);
+    classified += writeCategories(mcId, decided);
+    open.push(...stillOpen);
+    if (decided.length + stillOpen.length < ROWS_PER_READ) return { classified, open };
     yield;
   }
 }
@@ -190,10 +198,28 @@ async function categorizeByModel(mcId: number, open: OpenRow[], options: PassOpt
     return category && fitsDirection(category, merchant.direction) ? [{ key, category, source: 'ai' }] : [];
   });
   const classified = writeCategories(mcId, decided);
-  return waiting ? { classified, waiting } : { classified };
+  if (waiting) return { classified, waiting };
+  // A bank's first reading brings more merchants than are asked about at once. Without any answer, a later pass asks.
+  const isAsked = new Set(asked.map(({ key }) => key));
+  const left = answered.size > 0 ? open.filter(({ merchant }) => !isAsked.has(merchant.key)) : [];
+  if (left.length === 0) return { classified };
+  const rest = await categorizeByModel(mcId, left, options);
+  return { ...rest, classified: classified + rest.classified };
 }
 
-async function runPass(mcId: number, options: PassOptions): Promise<PassResult> {
+/** The model may be busy, or the Mac have slept, and the bank may not be read again for days. */
+function askLater(mcId: number, asked: Set<string>): void {
+  const { unfinished } = state();
+  if (unfinished.has(mcId)) return;
+  unfinished.add(mcId);
+  backgroundAfter(ASK_LATER_MS, `[categorize] pass mc=${mcId}`, async () => {
+    unfinished.delete(mcId);
+    if (managed.get(mcId)) await categorizeStored(mcId, {}, asked);
+  });
+}
+
+/** `asked` holds the merchants of its earlier rounds: one that has just failed would fail once more, and then for good. */
+async function runRound(mcId: number, options: PassOptions, asked: Set<string>): Promise<PassResult> {
   const taxonomy = appMeta('category_taxonomy_version');
   if (!taxonomy.get()) taxonomy.set(TAXONOMY_VERSION);
   await inTurns(sweepStructural(mcId));
@@ -202,23 +228,43 @@ async function runPass(mcId: number, options: PassOptions): Promise<PassResult> 
   sweepStations(mcId);
   const tied = fileTied(mcId);
 
-  const { classified: byRules, open } = await inTurns(decideByRules(mcId));
+  const { classified: byRules, open: undecided } = await inTurns(decideByRules(mcId));
   const classified = tied + byRules;
+  const open = undecided.filter(({ merchant }) => !asked.has(merchant.key));
   if (open.length === 0 || !isConfigured(mcId)) return { classified };
   const byModel = await categorizeByModel(mcId, open, options);
+  const merchants = merchantsOf(open);
+  for (const { key } of merchants) if (wasAsked(mcId, key)) asked.add(key);
+  const isUnfinished = merchants.some(({ key }) => !asked.has(key));
+  if (isUnfinished && byModel.waiting !== 'off-lease') askLater(mcId, asked);
   return { ...byModel, classified: classified + byModel.classified };
 }
 
-/** One pass at a time for each managed client; a second one asked for meanwhile does nothing. */
-export async function categorizeStored(mcId: number, options: PassOptions = {}): Promise<PassResult> {
-  const { running } = state();
-  if (running.has(mcId)) return { classified: 0 };
+/**
+ * One pass at a time for each managed client. A call meanwhile answers at once, and the pass then goes round again: it may have
+ * waited for the model while the bank brought new rows.
+ */
+export async function categorizeStored(
+  mcId: number,
+  options: PassOptions = {},
+  asked = new Set<string>(),
+): Promise<PassResult> {
+  const { running, askedAgain } = state();
+  if (running.has(mcId)) {
+    askedAgain.add(mcId);
+    return { classified: 0 };
+  }
   running.add(mcId);
   try {
-    const result = await runPass(mcId, options);
+    let result: PassResult = { classified: 0 };
+    do {
+      const round = await runRound(mcId, options, asked);
+      result = { ...round, classified: result.classified + round.classified };
+    } while (askedAgain.delete(mcId));
     return { ...result, classified: result.classified + fileGratuities(mcId) };
   } finally {
     running.delete(mcId);
+    askedAgain.delete(mcId);
   }
 }
 

@@ -79,7 +79,9 @@ export function question(items: readonly MerchantItem[]): string {
 
 /** The category of each item that the answer names. An answer that cannot be read names none. */
 export function readAnswer(answer: string, items: readonly MerchantItem[]): [key: string, category: Category][] {
-  const entries = records(parseJson(answer.slice(answer.indexOf('['), answer.lastIndexOf(']') + 1)));
+  const upTo = (end: string) => answer.slice(answer.indexOf('['), answer.lastIndexOf(end) + 1);
+  // An answer that became too long ends within an entry. The others count.
+  const entries = records(parseJson(upTo(']') || `${upTo('}')}]`));
   // A key that was cut to length can end in a blank, which no model repeats.
   const answered = new Map(entries.map(({ key, category }) => [collapseSpaces(text(key)), category]));
   return items

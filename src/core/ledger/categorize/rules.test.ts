@@ -19,6 +19,7 @@ test.each<[Partial<BankTransaction>, string | null]>([
   [{ cardLast4: '4417', narrative: 'ATM0042 Hvar' }, 'Cash & ATM'],
   [{ cardLast4: '4417', narrative: 'BOATMAN SERVICES' }, null],
   [{ sameProfile: true }, 'Internal transfer'],
+  [{ sameProfile: true, partnerName: 'Savings (own account)' }, 'Internal transfer'],
   [{ type: 'INTERNAL_OUTGOING', narrative: 'Between my accounts' }, 'Internal transfer'],
   [{ type: 'INTERNAL_OUTGOING', narrative: 'own funds', partnerName: 'Lav' }, null],
   [{ type: 'INTERNAL_OUTGOING', narrative: 'town funds' }, null],

@@ -145,9 +145,10 @@ function isToOwnBank(txn: Facts, holder: readonly string[]): boolean {
 }
 
 export function isOwnAccountMove(txn: Facts, { holder = [], hasSeveralBanks }: Parties = {}): boolean {
-  if (isOwnTopUp(txn, holder)) return true;
+  // Revolut and Wise also name the pocket to which it went.
+  if (txn.sameProfile || isOwnTopUp(txn, holder)) return true;
   if (txn.partnerName) return Boolean(hasSeveralBanks) && isToOwnBank(txn, holder);
-  if (txn.sameProfile || /own account/i.test(txn.typeLabel ?? '')) return true;
+  if (/own account/i.test(txn.typeLabel ?? '')) return true;
   return (
     /internal/i.test(txn.type ?? '') && OWN_FUNDS_WORDS.test([txn.narrative, txn.reference, txn.typeLabel].join(' '))
   );

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { signals } from '#core/base/signals';
 import { atOnce } from '#core/base/steps';
 import { linkDocument } from '#core/documents/links';
 import { sql } from '#core/store/db';
@@ -45,6 +46,14 @@ test('each party is asked for once, however many newer rows have none, and then 
   await core.clock.advance(2500);
   expect(atOnce(txnCounterpartyMap(other))).toEqual({ again: atOnce(txnCounterpartyMap(core.mcId))[0] });
   expect(core.events('counterpartiesChanged')).toEqual([[core.mcId], [other]]);
+});
+
+test('what a bank’s reading brings is resolved soon after, also where it is more than a pass takes', async () => {
+  const { mcId, clock } = await withoutAi();
+  upsertTransactions(mcId, payments(601));
+  signals().historySynced(mcId);
+  await clock.advance(10 * SECOND_MS);
+  expect(column('SELECT count(*) FROM bank_transactions WHERE counterparty_uid IS NULL')).toEqual([0]);
 });
 
 test('a refusal is reported, and the row can be resolved on demand afterwards', async () => {

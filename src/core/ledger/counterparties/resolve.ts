@@ -134,6 +134,8 @@ async function resolveNewest(mcId: number, result: CounterpartyPassResult): Prom
     result.created += Number(created);
     result.pending -= 1;
   }
+  // A bank's first reading brings more rows than one pass takes.
+  if (rowsIn(groups) === MAX_ROWS_PER_PASS && result.assigned > 0) kick(mcId);
 }
 
 /** Resolves the newest unresolved transactions, then has the profiles made that are due. It never rejects. */

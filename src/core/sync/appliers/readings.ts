@@ -32,6 +32,7 @@ const NO_RESULT = 'kept: an answer without its result (over 48 KB) — not count
 const CATEGORIES_DELAY_MS = 3 * SECOND_MS;
 
 const toCategorize = perRun(() => new Set<number>());
+
 /** However many merchants arrive meanwhile, each company is categorised once. */
 function scheduleCategories(primaryId: number): void {
   const waiting = toCategorize();

@@ -43,7 +43,11 @@ test('finds a company that somebody gives the person, without being asked', asyn
   const { directory } = sandbox.network;
   directory.addMember(DEMO_PEOPLE.manager, directory.addCompany({ name: 'Skerry Ltd' }), 'manager');
   await pass(HEADS_EVERY_MS);
-  expect((await bridge.accountAccessList()).map(({ companyName }) => companyName)).toContain('Skerry Ltd');
+  const skerry = (await bridge.accountAccessList()).find(({ companyName }) => companyName === 'Skerry Ltd');
+  expect(skerry).toBeDefined();
+  // Nobody has written in it yet, so its log never moves.
+  await pass(HEADS_EVERY_MS);
+  expect(pulledOnceNow(skerry?.companyUid ?? '')).toBe(true);
 });
 
 test('an administrator’s pass that has ended asks nobody else for a code', async () => {

@@ -14,6 +14,7 @@ import { companiesMoved, meNow } from '../consumers/activity/me-refresh';
 import { rememberAbsent } from '../launch/absent';
 import { retryHistories } from '../pass/companions/history';
 import { pullInBackground } from '../pull';
+import { isNewToLog } from '../pull/new-companies';
 import { broadcastSyncLog } from '../status';
 import type { CompanyHead, HeadsReply } from '../transport';
 import { deps, mayCallService } from './deps';
@@ -41,7 +42,7 @@ function saveHead(uid: string, head: CompanyHead): void {
 
 /**
  * Unchanged heads do not mean that everything is read: a pull may have failed or stopped at its last page,
- * and a company may have come to this Mac since its head was reported.
+ * and a company may have come to this Mac since its head was reported, perhaps with an empty log.
  */
 function isAnyBehind(): boolean {
   const { lastHeads, historyWaiting } = memory();
@@ -51,9 +52,8 @@ function isAnyBehind(): boolean {
     if (head && cursorOf(uid).head_hash === null) saveHead(uid, head);
   }
   return companies
-    .filter((uid) => !historyWaiting.has(uid))
-    .map(cursorOf)
-    .some((cursor) => isSound(cursor) && cursor.head_seq > cursor.seq);
+    .filter((uid) => !historyWaiting.has(uid) && isSound(cursorOf(uid)))
+    .some((uid) => isNewToLog(uid) || cursorOf(uid).head_seq > cursorOf(uid).seq);
 }
 
 function noteRefusal(reply: HeadsReply, reason: string): void {

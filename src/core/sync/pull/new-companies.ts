@@ -34,10 +34,14 @@ function historyIn(uid: string): void {
   signals().historyArrived(uid);
 }
 
+export function isNewToLog(uid: string): boolean {
+  return !memory().historyAsked.has(uid) && cursorOf(uid).seq === 0;
+}
+
 /** Waits until the history of at least one of the new companies is in. Each later one starts a pull of its own. */
 export async function bringNewCompanies(companies: readonly string[], reason: string): Promise<void> {
   const engine = memory();
-  const fresh = companies.filter((uid) => !engine.historyAsked.has(uid) && cursorOf(uid).seq === 0);
+  const fresh = companies.filter(isNewToLog);
   if (fresh.length === 0) return;
   const firstIn = Promise.withResolvers<void>();
   for (const uid of fresh) {

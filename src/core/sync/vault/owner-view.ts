@@ -5,7 +5,7 @@
 
 import { buildLanternwickSnapshot } from '#core/archive/owner-view/snapshot';
 import { fetchBankLease } from '#core/bank/lease';
-import { bankLeaseState } from '#core/bank/lease/state';
+import { bankLeaseState, holdsBank } from '#core/bank/lease/state';
 import { ownershipRefused } from '#core/bank/ownership/standing';
 import { getStaleness } from '#core/bank/read-cache';
 import { perRun } from '#core/base/lifecycle';
@@ -35,10 +35,6 @@ const KEPT_QUIET_MS = 6 * HOUR_MS;
 /** For each company: when its view was last built here, and when the service last kept another device's instead. */
 const memory = perRun(() => ({ builtAt: new Map<string, number>(), keptAt: new Map<string, number>() }));
 
-function holdsLease(mcId: number): boolean {
-  return bankLeaseState(mcId).status === 'held';
-}
-
 function hasCommittedImport(mcIds: number[]): boolean {
   try {
     const query = `SELECT 1 FROM import_sessions WHERE managed_client_id IN (${inList(mcIds)}) AND committed_at NOTNULL`;
@@ -51,7 +47,7 @@ function hasCommittedImport(mcIds: number[]): boolean {
 
 function hasOwnBank(primaryId: number): boolean {
   const mcIds = scopeIds(primaryId);
-  return mcIds.some((mcId) => holdsLease(mcId) || getStaleness(mcId).hasAnyData) || hasCommittedImport(mcIds);
+  return mcIds.some((mcId) => holdsBank(mcId) || getStaleness(mcId).hasAnyData) || hasCommittedImport(mcIds);
 }
 
 export function publishesView(primaryId: number): boolean {
@@ -80,7 +76,7 @@ function anotherDeviceWrites(uid: string, { manifest }: Latest): boolean {
 export function takeViewTurn({ uid, primaryId }: VaultContext, latest: Latest): boolean {
   if (!viewWritable(latest) || !publishesView(primaryId)) return false;
   // Any of its banks: the first may be disconnected, and the device that held it gone.
-  if (!scopeIds(primaryId).some(holdsLease) && anotherDeviceWrites(uid, latest)) return false;
+  if (!scopeIds(primaryId).some(holdsBank) && anotherDeviceWrites(uid, latest)) return false;
   if (isWithin(VIEW_MIN_GAP_MS, memory().builtAt.get(uid))) return false;
   memory().builtAt.set(uid, steadyNow());
   return true;
@@ -173,7 +169,7 @@ export async function packView(snapshot: object, { manifest }: Latest): Promise<
 /** Of a first bank that nobody has opened here. Its holder and this device would else write the view by turns. */
 async function learnFirstHolder(primaryId: number): Promise<void> {
   const isUnknown = bankLeaseState(primaryId).status === 'unknown';
-  if (isUnknown && scopeIds(primaryId).some(holdsLease)) await fetchBankLease(primaryId);
+  if (isUnknown && scopeIds(primaryId).some(holdsBank)) await fetchBankLease(primaryId);
 }
 
 /** The part to add to a push, when it is this device's to write and due. */

@@ -1,6 +1,7 @@
 /**
  * What makes a merge three-way. `vault_shadow` holds each row's hash as last agreed between this device and the vault, and
- * the row itself where people can change it. `vault_foreign` holds the rows that could not be placed here, which every version written here carries on.
+ * the row itself where people can change it. `vault_foreign` holds the rows that could not be placed here, which every version
+ * written here carries on.
  */
 import { eachInSteps, inTurns, type Steps } from '#core/base/steps';
 import { assertStillHere, type VaultContext } from '#core/network/vault/state';
