@@ -17,7 +17,7 @@ import type {
 import type { Changes, MoneyItem, ReportInput } from '#shared/budget/report/records';
 import type { StoredRules } from '#shared/budget/rules/approvals';
 import { getOrCreate } from '#shared/collections';
-import { asKind } from '#shared/company-kind';
+import { kindOfCompanyType } from '#shared/company-kind';
 import { compareText } from '#shared/text';
 import { recordOrNull } from '#shared/values';
 import { dayOf, HOME_ZONE } from '#shared/zones';
@@ -123,7 +123,7 @@ export class Budgets {
   }
 
   kindOf(companyUid: string): BudgetKind {
-    return asKind(this.network.directory.company(companyUid).type) ?? 'shore';
+    return kindOfCompanyType(this.network.directory.company(companyUid).type) ?? 'shore';
   }
 
   rulesOf(companyUid: string): StoredRules {

@@ -3,7 +3,7 @@ import { perRun } from '#core/base/lifecycle';
 import { orderOf } from '#core/provisioning/store/records';
 import { LANDED_KINDS } from '#shared/bills/vocabulary';
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
-import { paidByOwner } from '#shared/budget/plan/bodies';
+import { paidByOwner, sortLines } from '#shared/budget/plan/bodies';
 import type { LineRow } from '#shared/budget/plan/records';
 import { type Settled, settledOf } from '#shared/budget/report/counting';
 import { belongsToYear, billForDate } from '#shared/budget/report/days';
@@ -183,7 +183,8 @@ export async function billBudget(mcId: number, bill: AskedBill): Promise<BillBud
   const { input, placements } = year;
   const report = await yearInForce(mcId, year);
   const { currency } = input.plan.body;
-  const candidates = input.lines.filter(({ body }) => paidByOwner(body));
+  // Of two lines with one rule the first takes the money, so they are tried in the report's order.
+  const candidates = sortLines(input.lines).filter(({ body }) => paidByOwner(body));
   const lines = candidates.map(({ qzid, body: { name, head, bucket } }) => ({ qzid, name, head, bucket }));
   const papers = papersAmong(placements);
   const counted = papers.bills.get(billQzid(bill.id ?? ''))?.parts ?? [];
@@ -212,6 +213,7 @@ export async function overLines(mcId: number, day = localDay()) {
   return report.lines
     .filter((line) => paidByOwner(line) && line.budget_minor > 0)
     .map((line) => ({
+      qzid: line.qzid,
       name: line.name,
       state: line.state,
       budgetMinor: line.budget_minor,

@@ -101,7 +101,8 @@ export interface BudgetLineUse {
   actualCents: number;
   expectedCents: number;
   annualCents: number;
-  /** These two only in the budget by lines. */
+  /** These three only in the budget by lines. */
+  line?: string;
   state?: LineState;
   projectedCents?: number;
 }

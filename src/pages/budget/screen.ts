@@ -124,7 +124,7 @@ function newContext(s: Surface, page: HTMLElement, opening: BudgetOpening, reloa
     charters: null,
     facts: null,
     people: {},
-    ccy: () => ctx.report?.plan.currency ?? 'EUR',
+    ccy: () => (ctx.report?.plan ?? ctx.preview?.plan.body)?.currency ?? 'EUR',
     reload,
     paint: () => paint(ctx),
     go: (view) => ctx.goTo(view),

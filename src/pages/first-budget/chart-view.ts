@@ -30,6 +30,8 @@ import {
 import { categoryTable, HINTS, nameCell, onlyNamed, paceChip, progressBlock, track } from './parts';
 
 const CHART_HEIGHT = 232;
+/** As the chart fades a period that is under way. */
+const LIGHTER = `color-mix(in srgb, ${slotColor('total')} 38%, transparent)`;
 const PERIODS_TITLE = { year: 'The year', quarter: 'Quarter by quarter', month: 'Month by month' };
 
 export function chartView(panel: Panel): Child[] {
@@ -135,7 +137,7 @@ function periodCard(panel: Panel): HTMLElement {
   const budgetWords = granularity === 'month' ? 'Monthly budget' : 'Budget per period';
   const legend: (LegendItem | false | undefined)[] = [
     { label: 'Spent', color: slotColor('total'), kind: 'bar' },
-    now && { label: `${now.label} so far (lighter)`, color: slotColor('total'), kind: 'bar' },
+    now && { label: `${now.label} so far (lighter)`, color: LIGHTER, kind: 'bar' },
     hasBudget && { label: budgetWords, color: COLORS.ref, kind: 'dash' },
   ];
   chart.setLegend(legend.filter((item) => item !== false && item !== undefined));

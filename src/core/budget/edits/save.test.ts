@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { mintQzid } from '#core/sharing/program-ids';
 import type { LineBody } from '#shared/budget/plan/records';
+import { range } from '#shared/collections';
 import { logForAurelia, logPlan, startWithBudget } from '#testing/fixtures/budget';
 import { allocsOf, lineOf, pendingEntries, planOf } from '../store';
 import { placeAt } from './save';
@@ -137,6 +138,7 @@ test('a refused edit writes nothing', async () => {
     [await bridge.budget2SaveLine(mcId, 2027, ids.P09, null), 2878],
     [await bridge.budget2SaveLine(mcId, 2027, ids.P09, { annual_minor: 1 }), 2878],
     [await bridge.budget2Note(mcId, 2027, ids.P09, 'Of another year'), 2878],
+    [await bridge.budget2Match(mcId, 2026, ids.P09, { counterparties: range(21).map((port) => `Shop ${port}`) }), null],
     [await bridge.budget2SaveLine(mcId, 2027, draft.P09, { method: 'monthly', monthly_minor: [1, 2.5] }), 2880],
     [await bridge.budget2SaveLine(mcId, 2027, draft.P09, { method: 'dated', dated: APRIL_31 }), 2880],
     [await bridge.b0250AddLine(mcId, 2027, { name: 'Hull', head: 'P05', method: 'dated', dated: APRIL_31 }), 2880],

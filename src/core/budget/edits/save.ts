@@ -23,6 +23,7 @@ import { checkFigures, writeLine } from './write-line';
 
 const NOTE_LENGTH = 2000;
 const MOST_RULES = 20;
+const TOO_MANY_RULES = `A rule takes at most ${MOST_RULES} names, and as many categories and words — leave some out`;
 const RECORD_ID = /^qz:rec:[0-9a-f-]{8,64}$/;
 
 type Saved = { ok: true } | Refusal;
@@ -107,7 +108,7 @@ export function saveNote(
 }
 
 function rulesOf(sent: unknown): string[] {
-  return unique(texts(sent).flatMap((rule) => rule.trim() || [])).slice(0, MOST_RULES);
+  return unique(texts(sent).flatMap((rule) => rule.trim() || []));
 }
 
 export function saveMatch(
@@ -123,6 +124,7 @@ export function saveMatch(
     categories: rulesOf(categories),
     keywords: rulesOf(keywords),
   };
+  if (Object.values(match).some((rules) => rules.length > MOST_RULES)) return refusal(TOO_MANY_RULES);
   return changeLiveLine(mcId, fiscalYear, lineQzid, { match }, opened === undefined ? undefined : { match: opened });
 }
 

@@ -147,8 +147,7 @@ export async function inputOf(
     as_of_at: `${nowIso().slice(0, 19)}Z`,
     time_zone: timeZoneOf(primary),
     against: changesBaseOf(primary, view),
-    // The roster's year is in euros.
-    roster_year_minor: isVessel && plan.body.currency === 'EUR' ? payrollYear(primary) : null,
+    roster_year_minor: isVessel ? payrollYear(primary, plan.body.currency) : null,
     // Last, so that all of the above is of the same moment as the money's snapshot.
     money: await moneyOf(primary, { ...windowOf(plan.body), currency: plan.body.currency, reserve, lines }),
   };

@@ -634,7 +634,14 @@ test('cash moves, unpaid payroll, the roster and the maintenance jobs', async ()
     ['Refund', 1200],
     ['Count difference', -300],
   ]);
-  expect(payrollYear(mcId)).toBe((500_050 + 81_863) * 12);
+  expect(payrollYear(mcId, 'EUR')).toBe((500_050 + 81_863) * 12);
+  // A contract that is renewed ahead is one person's pay.
+  const mate = { ...own, employee_id: 7, employee_name: 'Mate' };
+  insertRow('payroll_contracts', { ...mate, id: 5, monthly_amount: 1000, end_date: '2026-12-31' });
+  insertRow('payroll_contracts', { ...mate, id: 6, monthly_amount: 1100, start_date: '2027-01-01' });
+  expect(payrollYear(mcId, 'EUR')).toBe((500_050 + 81_863 + 110_000) * 12);
+  insertRow('payroll_contracts', { ...own, id: 4, employee_name: 'Crew', monthly_amount: 900, basis: 'net' });
+  expect(payrollYear(mcId, 'EUR')).toBeNull();
   expect(maintJobs(mcId)).toEqual([
     { line: null, head: 'P09', status: 'planned', planned_on: null, est_current_minor: 700 },
   ]);
@@ -678,6 +685,18 @@ test('a bill is checked against the plan whose year holds its day', async () => 
   await core.sync();
   expect(await ask({ id: 'guests', line: ids.P03 })).toMatchObject({ line: null, why: 'apa', check: null });
   expect(await overLines(mcId)).toMatchObject([{ state: 'under' }, { state: 'over', spentMinor: 1_050_000 }]);
+});
+
+test('of two lines with one rule, a bill is checked against the one that it then counts on', async () => {
+  const match = { categories: [REPAIRS] };
+  const core = await startWithBudget({ O08: { match, annual_minor: 1 }, P09: { match, annual_minor: 1 } });
+  const { bridge, mcId, ids } = core;
+  const bill = { amountMinor: 100, currency: 'EUR', date: '2026-06-01', category: REPAIRS };
+  expect((await bridge.budget2BillBudget(mcId, bill))?.line?.qzid).toBe(ids.P09);
+  logBill(core, 'yard', 'approved', bill.date);
+  await core.sync();
+  const report = await bridge.budget2Report(mcId, 2026);
+  expect(report?.lines.find((line) => line.committed_minor > 0)?.qzid).toBe(ids.P09);
 });
 
 test('a move is decided with the payment key over its amount, and its refusal is put in the key’s words', async () => {

@@ -86,15 +86,24 @@ export function paidWages(primary: number, window: MoneyWindow, sent: readonly S
   return new Map([...paidByReference(primary, window), ...Map.groupBy(known, ({ transfer }) => transfer)]);
 }
 
-/** Twelve months of the running gross contracts in cents, at the day's rates; null without any, or without a rate. */
-export function payrollYear(primary: number): number | null {
-  const contracts = sql<{ amount: unknown; currency: string }>(`
-    SELECT monthly_amount AS amount, currency FROM payroll_contracts
-    WHERE managed_client_id = ? AND status = 'active' AND basis = 'gross'
-      AND (coalesce(end_date, '') = '' OR end_date >= ?)
+/**
+ * Twelve months of the running contracts' gross pay in hundredths, at the day's rates. One that is renewed already counts as its
+ * renewal. Null without any, and while one of them has no rate or names only its net: the others alone would pass for the whole crew.
+ */
+export function payrollYear(primary: number, planCurrency: string): number | null {
+  const contracts = sql<{ amount: unknown; currency: string; basis: string }>(`
+    SELECT monthly_amount AS amount, currency, basis FROM payroll_contracts AS contract
+    WHERE managed_client_id = ? AND status = 'active' AND (coalesce(end_date, '') = '' OR end_date >= ?)
+      AND NOT EXISTS (
+        SELECT 1 FROM payroll_contracts AS renewed
+        WHERE renewed.managed_client_id = contract.managed_client_id AND renewed.employee_id = contract.employee_id
+          AND renewed.status = 'active' AND contract.end_date <> '' AND renewed.start_date > contract.end_date
+      )
   `).all(primary, localDay());
-  const monthly = contracts.map(({ amount, currency }) =>
-    exchange(Math.max(0, rhu(q(numberOr(amount, 0)).mul(100))), currency, 'EUR', localDay()),
+  const monthly = contracts.map(({ amount, currency, basis }) =>
+    basis === 'net'
+      ? null
+      : exchange(Math.max(0, rhu(q(numberOr(amount, 0)).mul(100))), currency, planCurrency, localDay()),
   );
   return monthly.every(isPresent) ? sumBy(monthly, (cents) => cents) * 12 || null : null;
 }

@@ -27,6 +27,7 @@ function draft(fields: Partial<SeedInput>) {
     history: null,
     last_year: {},
     roster_year_minor: null,
+    fromEuros: (minor) => minor,
     lineId: (key) => key,
     today: '2026-06-15',
     previous: null,
@@ -57,6 +58,7 @@ test.for<[Partial<SeedInput>, string]>([
   [{ today: '2027-10-01', from: 'blend' }, 'Nothing to start from: 0 months of spending'],
   [{ profile: {} }, 'Give the yacht’s length'],
   [{ profile: { band: '90+' } }, 'No market figure for a 90+ m yacht on this programme'],
+  [{ currency: 'AED', fromEuros: null }, 'No rate is known for the market’s euros'],
   [{ kind: 'shore' }, 'The market figures are for yachts'],
   [{ from: 'last12', history: spent(8) }, 'Only 8 months of spending found'],
   [{ from: 'last12', history: spent(9) }, 'Nothing to start from for this profile'],
@@ -143,6 +145,13 @@ test('a roster more than a tenth under last year is flagged, and last year is ke
   const P01 = { outturn_minor: 15_000_000, seed_minor: 1, from: 'last12', fiscal_year: null, method: '' } as const;
   const ofSpending = draft({ from: 'last12', roster_year_minor: 10_000_000, history: spent(9), last_year: { P01 } });
   expect(ofSpending.of('P01')?.source).toBe('last12');
+});
+
+test('a new yacht is told when her roster is under all that the market pays', () => {
+  expect(draft({ roster_year_minor: 30_000_000 }).flag_words).toEqual([
+    'The payroll roster × 1.30 gives €390,000, and the market’s lowest figure is €400,000. Check every crew member is on Payroll before proposing.',
+  ]);
+  expect(draft({ roster_year_minor: 31_000_000 }).flags).toEqual([]);
 });
 
 test.for([

@@ -180,12 +180,12 @@ function seedTotals(lines: readonly LineBody[]): SeedTotals {
 }
 
 function draftOf(input: SeedInput, basis: DraftBasis): SeedResult {
-  const { previous, fiscal_year } = input;
+  const { previous, fiscal_year, currency } = input;
   const plan = seededPlan(input, basis);
   const { lines, rows } = seededLines(input, basis, plan);
   const bodies = lines.map((line) => line.body);
   const flags = [...basis.flags, ...offOutturnFlags(bodies, input.last_year, basis.flags)];
-  const sentences = flags.map((flag) => flagWords(flag, fiscal_year));
+  const sentences = flags.map((flag) => flagWords(flag, fiscal_year, currency));
   const reserve = input.kind === 'vessel' ? seededReserve(basis.profile, isoOf(planBounds(plan.body).start)) : null;
   return {
     plan,
@@ -200,6 +200,7 @@ function draftOf(input: SeedInput, basis: DraftBasis): SeedResult {
       outturn_minor: previous.outturn_minor,
       is_part: previous.is_part,
     },
+    unfiled_minor: input.from === 'market' ? 0 : (input.history?.unfiled_minor ?? 0),
     flags,
     flag_words: sentences,
   };

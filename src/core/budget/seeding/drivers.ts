@@ -6,7 +6,7 @@ import { ENGINE_LPH, foodTier } from '#shared/budget/report/market-rates';
 import { isKeyOf } from '#shared/values';
 import { rateMinor } from '../market/preview';
 import { type MarketSet, rate } from '../market/table';
-import type { WorkingHeads } from './records';
+import type { FromEuros, WorkingHeads } from './records';
 
 interface DriverRate {
   factor_milli: number;
@@ -19,6 +19,7 @@ export type DriverRates = Record<string, Record<string, DriverRate>>;
 interface Facts {
   profile: PlanProfile;
   market: MarketSet;
+  fromEuros: FromEuros;
   /** A use figure, when it counts. */
   figure(key: string): number | null;
   lastRate(key: string, sub?: string): DriverRate | undefined;
@@ -43,31 +44,36 @@ export function driverRates(lines: readonly LineBody[]): DriverRates {
   return rates;
 }
 
+function marketRate({ market, fromEuros }: Facts, key: string, usual: number): number {
+  return fromEuros(rateMinor(market, key, usual));
+}
+
 function counted(
   { lastRate }: Facts,
   key: string,
   qty: number,
-  marketRate: number,
+  usualRate: number,
   rule: DriverComponent['rate_rule'],
 ): DriverComponent {
-  return { key, qty, factor_milli: 1000, rate_minor: lastRate(key)?.rate_minor ?? marketRate, rate_rule: rule };
+  return { key, qty, factor_milli: 1000, rate_minor: lastRate(key)?.rate_minor ?? usualRate, rate_rule: rule };
 }
 
 function crewMess(facts: Facts): DriverComponent[] {
-  const { profile, market } = facts;
+  const { profile } = facts;
   const crew = countOrNull(profile.crew_on_paper);
   const days = facts.figure('crew_days') ?? (crew === null ? null : crew * 365);
   if (days === null) return [];
   const isRemote = profile.programme === 'caribbean' || profile.area === 'remote';
-  const perDay = isRemote ? rateMinor(market, 'crew_mess.remote', 3500) : rateMinor(market, 'crew_mess.med', 2500);
+  const perDay = isRemote ? marketRate(facts, 'crew_mess.remote', 3500) : marketRate(facts, 'crew_mess.med', 2500);
   return [counted(facts, 'crew_days', days, perDay, 'blend')];
 }
 
-function fuel({ profile, market, figure, lastRate }: Facts): DriverComponent[] {
+function fuel(facts: Facts): DriverComponent[] {
+  const { profile, market, fromEuros, figure, lastRate } = facts;
   const price =
     figure('fuel_minor_per_l') ??
     (lastRate('engine_h_owner') ?? lastRate('generator_h_owner'))?.rate_minor ??
-    rateMinor(market, 'fuel.fallback', 130);
+    marketRate(facts, 'fuel.fallback', 130);
 
   function burn(key: string, typedKey: string, marketLitres: number): DriverComponent[] {
     const qty = figure(key);
@@ -86,7 +92,7 @@ function fuel({ profile, market, figure, lastRate }: Facts): DriverComponent[] {
       key: 'lubricants_engine_h',
       qty,
       factor_milli: 1000,
-      rate_minor: lastRate('lubricants_engine_h', 'lubricants')?.rate_minor ?? LUBRICANTS_PER_HOUR_MINOR,
+      rate_minor: lastRate('lubricants_engine_h', 'lubricants')?.rate_minor ?? fromEuros(LUBRICANTS_PER_HOUR_MINOR),
       rate_rule: 'plan',
       sub: 'lubricants',
     }),
@@ -98,7 +104,7 @@ function berths(facts: Facts): DriverComponent[] {
   const nights = facts.figure('marina_nights');
   const lengthCm = countOrNull(facts.profile.loa_cm);
   if (nights === null || !lengthCm) return [];
-  const perMetre = rateMinor(facts.market, 'transient_berth.metre_night', 5000);
+  const perMetre = marketRate(facts, 'transient_berth.metre_night', 5000);
   // A rate that last year gave for a whole night is not one for each metre.
   const isPerNight = facts.lastRate('marina_nights')?.factor_milli === 1000;
   const metres = isPerNight ? 1 : Math.max(1, rhu(lengthCm, 100));
@@ -109,8 +115,8 @@ function guestProvisions(facts: Facts): DriverComponent[] {
   const days = facts.figure('owner_guest_days');
   if (days === null) return [];
   const tier = foodTier(facts.profile.band);
-  const food = rateMinor(facts.market, `guest_food.${tier}`, 25_000);
-  const bar = rateMinor(facts.market, `guest_bar.${tier}`, 15_000);
+  const food = marketRate(facts, `guest_food.${tier}`, 25_000);
+  const bar = marketRate(facts, `guest_bar.${tier}`, 15_000);
   return [counted(facts, 'owner_guest_days', days, food + bar, 'blend')];
 }
 
@@ -118,8 +124,8 @@ function interiorStores(facts: Facts): DriverComponent[] {
   const days = facts.figure('owner_guest_days');
   if (days === null) return [];
   return [
-    counted(facts, 'base', 1, rateMinor(facts.market, 'interior_stores.base', 600_000), 'plan'),
-    counted(facts, 'owner_guest_days', days, rateMinor(facts.market, 'interior_stores.per_guest_day', 6000), 'plan'),
+    counted(facts, 'base', 1, marketRate(facts, 'interior_stores.base', 600_000), 'plan'),
+    counted(facts, 'owner_guest_days', days, marketRate(facts, 'interior_stores.per_guest_day', 6000), 'plan'),
   ];
 }
 
@@ -127,9 +133,7 @@ const COMPONENTS_OF_HEAD = { P12: crewMess, O01: fuel, O02: berths, O03: guestPr
 
 export function drivers(
   heads: WorkingHeads,
-  profile: PlanProfile,
-  use: PlanUse,
-  market: MarketSet,
+  { profile, use, market, fromEuros }: Pick<Facts, 'profile' | 'market' | 'fromEuros'> & { use: PlanUse },
   lastRates: DriverRates,
 ): WorkingHeads {
   if (!Object.keys(use).length) return heads;
@@ -143,6 +147,7 @@ export function drivers(
     const components = componentsOf({
       profile,
       market,
+      fromEuros,
       figure: (key) => countOrNull(use[key]),
       lastRate: (key, sub) => lastRates[head]?.[rateKey(key, sub)],
     });

@@ -30,10 +30,13 @@ export function offOutturnFlags(
   });
 }
 
-export function flagWords(flag: SeedFlag, fiscalYear: number): string {
-  const outturn = `${outturnName(flag.outturn_from, fiscalYear - 1)} of ${money0(flag.outturn_minor)}`;
+export function flagWords(flag: SeedFlag, fiscalYear: number, currency?: string): string {
+  if (flag.kind === 'payroll_under_market') {
+    return `The payroll roster × 1.30 gives ${money0(flag.roster_minor, currency)}, and the market’s lowest figure is ${money0(flag.market_minor, currency)}. Check every crew member is on Payroll before proposing.`;
+  }
+  const outturn = `${outturnName(flag.outturn_from, fiscalYear - 1)} of ${money0(flag.outturn_minor, currency)}`;
   if (flag.kind === 'payroll_under_outturn') {
-    return `The payroll roster × 1.30 gives ${money0(flag.roster_minor)}, more than 10% under ${outturn} — that is kept. Check every crew member is on Payroll before proposing.`;
+    return `The payroll roster × 1.30 gives ${money0(flag.roster_minor, currency)}, more than 10% under ${outturn} — that is kept. Check every crew member is on Payroll before proposing.`;
   }
   const tenths = rhu(Math.abs(flag.delta_bp), 10);
   const percent = formatNumber(tenths / 10, tenths % 10 ? 1 : 0);
@@ -41,7 +44,12 @@ export function flagWords(flag: SeedFlag, fiscalYear: number): string {
 }
 
 /** The note on a payroll line that keeps last year's figure. */
-export function keptPayrollNote(rosterMinor: number, keptMinor: number, entry: LastYearEntry): string {
+export function keptPayrollNote(
+  rosterMinor: number,
+  keptMinor: number,
+  entry: LastYearEntry,
+  currency?: string,
+): string {
   const year = outturnName(entry.from, entry.fiscal_year);
-  return `The payroll roster gives ${money0(rosterMinor)} a year with on-costs, more than 10% under ${year} of ${money0(keptMinor)} — ${year} is kept; check the roster before proposing`;
+  return `The payroll roster gives ${money0(rosterMinor, currency)} a year with on-costs, more than 10% under ${year} of ${money0(keptMinor, currency)} — ${year} is kept; check the roster before proposing`;
 }

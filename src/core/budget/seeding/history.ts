@@ -34,13 +34,17 @@ export function previousPlan(mcId: number, fiscalYear: number): StoredYear | nul
 }
 
 /**
- * What was `spent` in the twelve months before `end`, the first day of one, in euros. A paid bill counts only where its payment is
- * not seen, but tells where that belongs, so it is in `money`.
+ * What was `spent` in the twelve months before `end`, the first day of one. A paid bill counts only where its payment is not seen,
+ * but tells where that belongs, so it is in `money`.
  */
-async function spendingOf(mcId: number, end: string): Promise<{ money: MoneyItem[]; spent: MoneyItem[] }> {
+async function spendingOf(
+  mcId: number,
+  end: string,
+  currency: string,
+): Promise<{ money: MoneyItem[]; spent: MoneyItem[] }> {
   const [from, to] = [addMonths(end, -12), addDays(end, -1)];
   // A bill of the last month may have been paid in this one.
-  const money = (await moneyOf(mcId, { from, to, currency: 'EUR' })).map((item) =>
+  const money = (await moneyOf(mcId, { from, to, currency })).map((item) =>
     item.date < from || item.date > to ? { ...item, date: item.for_date ?? item.date } : item,
   );
   const paid = settledOf(money);
@@ -99,6 +103,13 @@ function partsByKey(placements: readonly Placement[], lines: readonly LineRow[],
   });
 }
 
+/** A bank's first reading takes a while to be filed. */
+function unfiledIn(placements: readonly Placement[]): number {
+  const settled = settledOf(placements.map(({ m: item }) => item));
+  const unfiled = placements.filter(({ m: item }) => item.kind === 'txn' && !item.category);
+  return sumBy(unfiled, (placement) => sumBy(netParts(placement, settled), ({ line, amount }) => (line ? 0 : amount)));
+}
+
 type KeyedPart = ReturnType<typeof partsByKey>[number];
 
 function byKeyAndMonth(parts: readonly KeyedPart[], dayOf = ({ date }: MoneyItem) => date) {
@@ -149,13 +160,18 @@ export function monthsSince(day: string, start: string): number {
   return range(12).filter((month) => monthOf(addMonths(start, month)) >= monthOf(day)).length;
 }
 
-/** Null when nothing was spent before `end`. The year only chooses the plan whose lines place the money. */
+/** A draft has the currency of the plan before it, and without one is in euros, as the market's figures are. */
+export function currencyAfter(earlier: StoredYear | null): string {
+  return earlier?.plan.body.currency || 'EUR';
+}
+
+/** Null when nothing was spent before `end`. The year only chooses the plan whose currency and lines place the money. */
 export async function history(
   mcId: number,
   fiscalYear: number,
   end = startOfMonth(localDay()),
 ): Promise<(SpendingHistory & { since: string; spent_minor: number; payments: Record<string, Payments> }) | null> {
-  const { money, spent } = await spendingOf(mcId, end);
+  const { money, spent } = await spendingOf(mcId, end, currencyAfter(previousPlan(mcId, fiscalYear)));
   if (!spent.length) return null;
   const lines = linesToPlaceOn(mcId, fiscalYear);
   const placed = await inTurns(placementSteps({ lines, money, periods: periodsOf(mcId), allocs: allocsOf(mcId) }));
@@ -177,6 +193,7 @@ export async function history(
     by_head,
     by_month: Object.fromEntries(heads.map(([head, months]) => [head, minorOf(months)])),
     renewed: renewedOf(parts),
+    unfiled_minor: unfiledIn(placements),
     payments: Object.fromEntries(billed),
     spent_minor: sum(Object.values(by_head)),
   };

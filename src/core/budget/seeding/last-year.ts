@@ -34,6 +34,8 @@ export interface SpendingHistory {
   by_month: Record<string, Record<string, number>>;
   /** How much of `by_head` is of berths and policies that were paid anew since, for the next year. */
   renewed?: Record<string, number>;
+  /** What has no category yet, and so lies under none of them. */
+  unfiled_minor?: number;
 }
 
 export interface LastYearEntry {

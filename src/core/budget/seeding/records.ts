@@ -25,11 +25,17 @@ export interface Outturn {
   is_part: boolean;
 }
 
+/** Brings the market's figures into the plan's currency. */
+export type FromEuros = (minor: number) => number;
+
 export interface SeedInput {
   uid: string;
   fiscal_year: number;
   start_month?: number;
+  /** Euros unless it says otherwise. */
   currency?: string;
+  /** Null when no rate is known. */
+  fromEuros: FromEuros | null;
   kind: CompanyKind;
   profile: PlanProfile;
   use: PlanUse;
@@ -61,9 +67,14 @@ export interface WorkingHead
 
 export type WorkingHeads = Record<string, WorkingHead>;
 
-export type SeedFlag = { head: string; outturn_minor: number; outturn_from: LastYearEntry['from'] } & (
+type OutturnFlag = { outturn_minor: number; outturn_from: LastYearEntry['from'] } & (
   | { kind: 'payroll_under_outturn'; roster_minor: number }
   | { kind: 'off_outturn'; draft_minor: number; delta_bp: number }
+);
+
+export type SeedFlag = { head: string } & (
+  | OutturnFlag
+  | { kind: 'payroll_under_market'; roster_minor: number; market_minor: number }
 );
 
 export interface PreviewRow {
@@ -90,6 +101,8 @@ export interface SeedResult {
   /** The line that the market asks a sailing yacht to fill in by hand. */
   adds_line: string | null;
   previous: Outturn | null;
+  /** What was spent in the last twelve months and has no category yet, so that the draft lacks it. */
+  unfiled_minor: number;
   flags: SeedFlag[];
   flag_words: string[];
 }

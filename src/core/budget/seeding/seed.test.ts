@@ -6,13 +6,14 @@ import { MED_SINGLE_BP } from '#shared/budget/engine/phasing';
 import { rotate } from '#shared/budget/plan/patterns';
 import type { Category } from '#shared/categories';
 import { range } from '#shared/collections';
-import { addMonths } from '#shared/days';
+import { addMonths, localDay } from '#shared/days';
 import { startDevice } from '#testing/device';
 import { bankTransaction } from '#testing/fixtures/bank-records';
 import { logForAurelia, logPlan, startWithBudget } from '#testing/fixtures/budget';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
 import { moneyOf } from '../inputs';
+import { toPlan } from '../network/rates';
 import { reserveOf } from '../store';
 import { placeByHand } from '../store/writers';
 import { history } from './history';
@@ -163,17 +164,40 @@ test('a yacht’s lines can be typed into an empty draft, for which the market i
   });
 });
 
-test('a year follows the last one’s months, but not its amounts in another currency', async () => {
-  const { bridge, mcId } = await startWithBudget(
-    { P03: { annual_minor: 1_200_000 } },
-    { currency: 'GBP', start_month: 4, status: 'approved', approved_version: 1, profile: { loa_cm: 4500 } },
-  );
-  const { profile, previous } = await bridge.budget2SeedStart(mcId, 2027);
-  expect(previous).toBeNull();
-  const draft = await bridge.budget2Seed(mcId, 2027, { profile, from: 'blend', dry: true });
-  const fromApril = { currency: 'EUR', start_month: 4, phasing_bp: rotate(MED_SINGLE_BP, 4) };
-  expect(draft).toMatchObject({ result: { plan: { body: fromApril }, previous: null } });
-  expect(draft.ok && draft.result.rows.find(({ head }) => head === 'P03')?.from).toBe('market');
+test('a year follows the last one in its months, lines and currency, into which the market’s euros are converted', async () => {
+  const lines = { P01: {}, P03: { annual_minor: 1_200_000, name: 'Hull policy' }, O01: {}, O02: {} };
+  const approved = { start_month: 4, status: 'approved', approved_version: 1, profile: { loa_cm: 4500 } } as const;
+  const { bridge, mcId, sandbox, sync } = await startWithBudget(lines, approved);
+  async function nextYear() {
+    const { profile, use, currency, history: spent } = await bridge.budget2SeedStart(mcId, 2027);
+    const draft = await bridge.budget2Seed(mcId, 2027, { profile, use, from: 'blend', dry: true });
+    if (!draft.ok) throw new Error(draft.error);
+    const { plan, previous, rows } = draft.result;
+    const of = (head: string) => rows.find((row) => row.head === head);
+    return { currency, spent: spent?.spent_minor, plan, previous, of };
+  }
+  const euros = await nextYear();
+  logPlan(sandbox, {}, { ...approved, currency: 'USD' });
+  await sync();
+  upsertTransactions(mcId, [bankTransaction({ id: 'policy', date: '2026-04-12', amount: -11_500, currency: 'USD' })]);
+  setCategory(mcId, 'policy', 'Insurance', 'manual');
+  const dollars = await nextYear();
+  const fromApril = { start_month: 4, phasing_bp: rotate(MED_SINGLE_BP, 4) };
+  expect([euros, dollars]).toMatchObject([
+    { currency: 'EUR', plan: { body: { currency: 'EUR', ...fromApril } } },
+    {
+      currency: 'USD',
+      spent: 1_150_000,
+      plan: { body: { currency: 'USD', ...fromApril } },
+      previous: { budget_minor: 1_200_000 },
+    },
+  ]);
+  expect(dollars.of('P03')).toMatchObject({ name: 'Hull policy', from: 'last_year', draft_minor: 1_200_000 });
+  const [rate = 0] = toPlan(1_000_000, 'EUR', 'USD', localDay()) ?? [];
+  for (const head of ['P01', 'O01', 'O02']) {
+    const [before = 0, now = 0] = [euros, dollars].map(({ of }) => of(head)?.draft_minor);
+    expect(now / before, head).toBeCloseTo(rate / 1_000_000, 2);
+  }
 });
 
 test('the next year’s insurance is due on the days on which it was paid', async () => {
@@ -362,6 +386,16 @@ test('a month in which nothing was spent is no reason to plan for more than the 
   const draft = await bridge.budget2Seed(mcId, 2027, { from: 'last12', dry: true });
   const year = { annual_minor: 1_100_000 };
   expect(draft).toMatchObject({ result: { lines: [{ body: year }, { body: year }] } });
+});
+
+test('a draft tells what it lacks while payments have no category yet', async () => {
+  const { bridge, mcId } = await startWithBudget({}, { fiscal_year: 2024 });
+  pay(mcId, 'filed', '2026-05-01', 1000, 'Insurance');
+  const unfiled = bankTransaction({ id: 'unfiled', date: '2026-05-01', amount: -500, partnerName: 'Nautika' });
+  upsertTransactions(mcId, [unfiled, bankTransaction({ id: 'in', date: '2026-05-01', amount: 70, direction: 'in' })]);
+  const start = async (from: string) => bridge.budget2Seed(mcId, 2027, { from, profile: { loa_cm: 4500 }, dry: true });
+  expect(await start('blend')).toMatchObject({ result: { unfiled_minor: 50_000 } });
+  expect(await start('market')).toMatchObject({ result: { unfiled_minor: 0 } });
 });
 
 test('of two years’ plans, what people put on the lines of either is history', async () => {

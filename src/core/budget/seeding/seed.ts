@@ -7,6 +7,7 @@ import { budgetLineQzid } from '#core/sharing/program-ids';
 import { getSingleton } from '#core/sharing/records/local';
 import { primaryOf } from '#core/store/companies';
 import { companyUidOf } from '#core/store/managed-clients';
+import { big, rhu } from '#shared/budget/engine/exact';
 import type { PlanProfile } from '#shared/budget/plan/records';
 import { addDays, localDay, startOfMonth } from '#shared/days';
 import { integerOrNull, isPresent, type JsonRecord, numberOr, oneOf, record, textOrNull } from '#shared/values';
@@ -16,16 +17,17 @@ import { bandOf, bandWords } from '../market/bands';
 import { type MarketPreview, marketPreview, useDefaults } from '../market/preview';
 import { MARKET, marketCurrent } from '../market/table';
 import { serverReport } from '../network/client';
+import { exchange, latestDay } from '../network/rates';
 import { syncInBackground } from '../network/transport';
 import { BudgetWriteError } from '../refusal';
 import { report } from '../service';
 import { kindOf, planOf, reserveOf } from '../store';
 import { writePlan, writeReserve } from '../store/writers';
-import { seededCells } from './amounts';
+import { HUNDRED_MINOR, seededCells } from './amounts';
 import { emptyDraft, seedDraft } from './draft';
-import { history, monthsSince, previousPlan, type StoredYear } from './history';
+import { currencyAfter, history, monthsSince, previousPlan, type StoredYear } from './history';
 import { isApprovedYearBefore, lastYearOf, YEAR } from './last-year';
-import { SEED_STARTS, type SeedInput, type SeedResult } from './records';
+import { type FromEuros, SEED_STARTS, type SeedInput, type SeedResult } from './records';
 import { NOTHING_TO_START_FROM, refuseSeed } from './working-heads';
 
 export type SeedAnswer = { ok: true; result: SeedResult; preview: MarketPreview | null } | Refusal;
@@ -54,9 +56,10 @@ function loaOf(mcId: number): number | null {
   return metres > 0 ? Math.round(metres * 100) : null;
 }
 
-/** A draft is in euros, and what a plan in another currency came to says nothing about one. */
-function isComparable({ plan }: StoredYear): boolean {
-  return plan.body.currency === 'EUR';
+/** At the last known day's rate, which is near enough for an estimate. */
+function fromEurosTo(currency: string): FromEuros | null {
+  const rate = exchange(HUNDRED_MINOR, 'EUR', currency, latestDay() ?? localDay());
+  return rate === null ? null : (minor) => rhu(big(minor) * big(rate), HUNDRED_MINOR);
 }
 
 function outturnOf(mcId: number, { plan }: StoredYear) {
@@ -72,13 +75,14 @@ export async function seedStart(mcId: number, fiscalYear: number) {
   const defaults = useDefaults(MARKET, profile, fiscalYear);
   const { done: _done, ...earlierUse } = earlier?.plan.body.use ?? {};
   const spent = await history(mcId, fiscalYear);
-  const hasOutturn = earlier && isComparable(earlier) && isApprovedYearBefore(earlier.plan.body, fiscalYear);
+  const hasOutturn = earlier && isApprovedYearBefore(earlier.plan.body, fiscalYear);
   const lastYear = hasOutturn && (await outturnOf(mcId, earlier));
   return {
     profile,
     use: { ...defaults, ...earlierUse, crew_days: defaults.crew_days },
     market_use: defaults,
     history: spent && { months_with_history: spent.months, by_head: spent.by_head, spent_minor: spent.spent_minor },
+    currency: currencyAfter(earlier),
     previous: lastYear ? { fiscal_year: fiscalYear - 1, outturn_minor: lastYear.totals.projected_minor } : null,
     market: { set: MARKET.set, review_by: MARKET.review_by, current: marketCurrent(MARKET, localDay()) },
     hasPlan: planOf(mcId, fiscalYear) !== null,
@@ -126,17 +130,15 @@ async function seedInput(mcId: number, uid: string, fiscal_year: number, ask: Js
   const spent = await history(mcId, fiscal_year);
   const lastReport = earlier?.plan.body.fiscal_year === fiscal_year - 1 ? await outturnOf(mcId, earlier) : null;
   const outturn_months = earlier && spent ? monthsSince(spent.since, windowOf(earlier.plan.body).from) : 0;
-  const previous =
-    earlier && isComparable(earlier)
-      ? {
-          fiscal_year: earlier.plan.body.fiscal_year,
-          approved_version: earlier.plan.body.approved_version,
-          lines: earlier.lines.map((line) => line.body),
-          budget_minor: lastReport?.totals.budget_minor ?? 0,
-          outturn_minor: lastReport?.totals.projected_minor ?? 0,
-          is_part: lastReport !== null && outturn_months < YEAR,
-        }
-      : null;
+  const previous = earlier && {
+    fiscal_year: earlier.plan.body.fiscal_year,
+    approved_version: earlier.plan.body.approved_version,
+    lines: earlier.lines.map((line) => line.body),
+    budget_minor: lastReport?.totals.budget_minor ?? 0,
+    outturn_minor: lastReport?.totals.projected_minor ?? 0,
+    is_part: lastReport !== null && outturn_months < YEAR,
+  };
+  const currency = currencyAfter(earlier);
   const isYacht = kind === 'vessel';
   const outturn = lastReport?.lines ?? null;
   // Begun in February, a draft reads last year as it would have in January.
@@ -149,6 +151,8 @@ async function seedInput(mcId: number, uid: string, fiscal_year: number, ask: Js
     fiscal_year,
     // Years that start in other months would overlap, and their shared months' money count in both.
     start_month: earlier?.plan.body.start_month,
+    currency,
+    fromEuros: fromEurosTo(currency),
     kind,
     profile,
     use: { ...useDefaults(MARKET, profile, fiscal_year), ...record(ask.use) },
@@ -156,7 +160,7 @@ async function seedInput(mcId: number, uid: string, fiscal_year: number, ask: Js
     market: MARKET,
     history: spent,
     last_year,
-    roster_year_minor: isYacht ? payrollYear(primaryOf(mcId)) : null,
+    roster_year_minor: isYacht ? payrollYear(primaryOf(mcId), currency) : null,
     lineId: (key) => budgetLineQzid(uid, fiscal_year, key),
     today: localDay(),
     previous,

@@ -11,11 +11,12 @@ import { round100HalfUp, seededCells, seedLast12, seedMarket } from './amounts';
 import { driverRates, drivers } from './drivers';
 import { keptPayrollNote } from './flags';
 import { isSeededHead, type LastYearEntry, LEAST_MONTHS, yearsSpending } from './last-year';
-import type { SeedFlag, SeedInput, WorkingHead, WorkingHeads } from './records';
+import type { FromEuros, SeedFlag, SeedInput, WorkingHead, WorkingHeads } from './records';
 
 export interface MarketHeads {
   heads: WorkingHeads;
   adds_line: string | null;
+  fromEuros: FromEuros;
 }
 
 export interface DraftBasis {
@@ -54,7 +55,7 @@ function normalised(profile: PlanProfile): PlanProfile {
 }
 
 /** What the market has for the yacht. Where it has nothing, a blend goes on without it. */
-function marketHeads({ market, today, from }: SeedInput, profile: PlanProfile): MarketHeads | null {
+function marketHeads({ market, today, from, fromEuros }: SeedInput, profile: PlanProfile): MarketHeads | null {
   const lacking = (why: string) => (from === 'market' ? refuseSeed(why) : null);
   if (!marketCurrent(market, today)) {
     return lacking('The market figures are being reviewed — start from last year or a spreadsheet');
@@ -62,26 +63,27 @@ function marketHeads({ market, today, from }: SeedInput, profile: PlanProfile): 
   if (!profile.band) return lacking('Give the yacht’s length (The yacht › particulars) to start from the market');
   const cells = indexBy(seededCells(market.cells, profile), (cell): string => cell.head);
   if (!cells.size) return lacking(`No market figure for a ${profile.band} m yacht on this programme`);
+  if (!fromEuros) return lacking('No rate is known for the market’s euros — start from last year or a spreadsheet');
 
   const { lines, adds_line = null } = seedMarket(profile, market);
   const heads: WorkingHeads = {};
   for (const [head, cell] of cells) {
     heads[head] = {
       bucket: bucketOf(head, 'vessel'),
-      annual_minor: lines[head]?.annual_minor ?? 0,
+      annual_minor: round100HalfUp(fromEuros(lines[head]?.annual_minor ?? 0)),
       from: 'market',
       market: {
         set: market.set,
         cell: [profile.band, profile.use, profile.programme, head].join('|'),
-        min_minor: cell.min * 100,
-        typ_minor: cell.typ * 100,
-        max_minor: cell.max * 100,
+        min_minor: fromEuros(cell.min * 100),
+        typ_minor: fromEuros(cell.typ * 100),
+        max_minor: fromEuros(cell.max * 100),
         tag: cell.tag ?? 'E',
         share_based: true,
       },
     };
   }
-  return { heads, adds_line };
+  return { heads, adds_line, fromEuros };
 }
 
 function companyHeads(input: SeedInput): WorkingHeads {
@@ -149,11 +151,12 @@ function yachtHeads(input: SeedInput, profile: PlanProfile, market: MarketHeads 
   for (const [head, entry] of Object.entries(candidates)) {
     if (!carried || carried.has(head)) heads[head] = { ...carried?.get(head), ...entry };
   }
-  return market ? drivers(heads, profile, input.use, input.market, driverRates(previous?.lines ?? [])) : heads;
+  if (!market) return heads;
+  return drivers(heads, { ...input, profile, fromEuros: market.fromEuros }, driverRates(previous?.lines ?? []));
 }
 
 /** Crew pay from the roster, with on-costs. A roster far under last year probably lacks people, so last year stays. */
-function withRoster(basis: DraftBasis, rosterYear: number, { last_year }: SeedInput): DraftBasis {
+function withRoster(basis: DraftBasis, rosterYear: number, { last_year, currency }: SeedInput): DraftBasis {
   const roster = round100HalfUp(rhu(big(rosterYear) * 13n, 10));
   const market = basis.market?.heads.P01?.market ?? null;
   const P01: WorkingHead = {
@@ -165,11 +168,18 @@ function withRoster(basis: DraftBasis, rosterYear: number, { last_year }: SeedIn
     market,
   };
   const entry = last_year.P01;
-  if (!entry || roster * 10 >= entry.outturn_minor * 9) return { ...basis, heads: { ...basis.heads, P01 } };
+  if (!entry || roster * 10 >= entry.outturn_minor * 9) {
+    // In a company's first weeks perhaps only the captain is on Payroll, and no last year tells.
+    const flags: SeedFlag[] =
+      !entry && market && roster < market.min_minor
+        ? [{ head: 'P01', kind: 'payroll_under_market', roster_minor: roster, market_minor: market.min_minor }]
+        : [];
+    return { ...basis, heads: { ...basis.heads, P01 }, flags };
+  }
 
   const { outturn_minor, from: outturn_from } = entry;
   const kept = round100HalfUp(outturn_minor);
-  const note = keptPayrollNote(roster, kept, entry);
+  const note = keptPayrollNote(roster, kept, entry, currency);
   return {
     ...basis,
     heads: { ...basis.heads, P01: { ...P01, annual_minor: kept, from: sourceOf(entry), note } },

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { lineOf } from '#core/budget/store';
 import { addDocument } from '#testing/fixtures/documents';
 import { startWithLoggedOrders } from '#testing/fixtures/logged-orders';
 import { orderBody } from '#testing/fixtures/order-rows';
@@ -10,6 +11,9 @@ const MONEY = { amount: '100000', currency: 'EUR', issue_date: '2026-06-15' };
 
 test('a budget by lines counts a payment once, though its bill, order or payslip was approved before', async () => {
   const { bridge, mcId, logged, lines } = await startWithLoggedOrders();
+  // The deck's line comes first, and bears the same name.
+  const [food, deck] = [lines.O03, lines.O07].map((line) => lineOf(mcId, line)?.body);
+  await logged('rec.budget_line', { [lines.O07]: { ...deck, name: food?.name, order: 0 } });
   const ask = (beneficiary_name: string, fields: Parameters<typeof addDocument>[1]) => {
     const parsed_json = JSON.stringify({ lineItems: [FOOD] });
     const source_invoice_id = addDocument(mcId, { issue_date: '2026-06-15', parsed_json, ...fields });

@@ -150,8 +150,10 @@ async function budgetUseOf(known: Known): Promise<ApprovalFacts['budget']> {
   const { payment, budgets } = known.asked;
   const isByLines = budgets.some(({ state }) => state);
   const placed = isByLines ? await guardedAnswer('the budget’s line', () => placeInLines(known)) : null;
-  const name = isByLines ? placed?.line?.name : known.category;
-  const line = budgets.find((each) => each.category === name && each.annualCents > 0);
+  // Two lines may have one name.
+  const isIt = (each: BudgetLineUse) =>
+    isByLines ? each.line === placed?.line?.qzid : each.category === known.category;
+  const line = budgets.find((each) => isIt(each) && each.annualCents > 0);
   if (!line) return null;
   const paidInIt = payment.currency === line.currency ? toCents(payment.amount) : 0;
   const adds = isByLines ? (placed?.check?.adds_minor ?? 0) : paidInIt;

@@ -30,6 +30,7 @@ export function budgetsToApprove(mcId: number): number {
 async function linesOfPlan(mcId: number, day: string): Promise<BudgetLineUse[]> {
   const lines = await overLines(mcId, day);
   return lines.map((line) => ({
+    line: line.qzid,
     category: line.name,
     currency: line.currency,
     actualCents: line.spentMinor,

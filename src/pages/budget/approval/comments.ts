@@ -138,7 +138,11 @@ export function commentFlow(ctx: YearContext, panel: SidePanel, openOn: string |
     async function add(): Promise<void> {
       const line = chosen();
       const text = requiredWords(words, error, 'Write the comment first');
-      const answer = line && text && (await granted(error, bridge.budget2Comment(mcId, fy, line.qzid, text)));
+      if (!line || !text) return;
+      // Another line's comment that is begun while this one is on its way would be cleared with it.
+      choice.disabled = words.readOnly = true;
+      const answer = await granted(error, bridge.budget2Comment(mcId, fy, line.qzid, text));
+      choice.disabled = words.readOnly = false;
       if (!answer) return;
       words.value = '';
       keep();

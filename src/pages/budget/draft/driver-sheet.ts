@@ -26,7 +26,7 @@ import { bodyOf } from '../frame/plan-lines';
 import { openAside } from '../frame/side-panel';
 import { saved } from '../lines/saving';
 import { note } from '../parts/text';
-import { screenMoney0, screenSigned0 } from '../words/money';
+import { aLitre, screenMoney0, screenSigned0 } from '../words/money';
 import { isPlanUse, saveComponents } from './driver-save';
 import { marketFacts, sheetButtons } from './parts';
 import { typedPrice, typedQuantity } from './typed';
@@ -182,7 +182,7 @@ function bunkers(sheet: Sheet): HTMLElement | null {
       fuel.map((each) => quantityField(sheet, capitalize(countedWords(each) ?? 'use'), each)),
     ),
     note(strong('Rate'), ` ${priceRule(sheet.ctx, fuel[0])}`),
-    fieldGrid(2, rateField(sheet, '€ a litre', fuel)),
+    fieldGrid(2, rateField(sheet, aLitre(sheet.ctx.ccy()), fuel)),
   );
 }
 

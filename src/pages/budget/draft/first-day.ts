@@ -88,7 +88,13 @@ function choice(ctx: BudgetContext, key: StartKey, seed: Omit<FlowSpec<'seed'>, 
 function lastYearStart(ctx: BudgetContext, start: SeedStart): HTMLElement | null {
   const title = word('starts.last_year');
   if (start.previous) {
-    return choice(ctx, 'last', { start, from: 'blend' }, title, say('starts.last_year_sub_plan', start.previous));
+    return choice(
+      ctx,
+      'last',
+      { start, from: 'blend' },
+      title,
+      say('starts.last_year_sub_plan', start.previous, start.currency),
+    );
   }
   const months = start.history?.months_with_history ?? 0;
   if (months === 0) return null;

@@ -1,5 +1,6 @@
 import { describe, expect, test, vi } from 'vitest';
 import { newPlanBody } from '#shared/budget/plan/bodies';
+import { FLAT_BP } from '#shared/budget/plan/patterns';
 import type { LineRow, PlanUse } from '#shared/budget/plan/records';
 import { buildReport } from '#shared/budget/report/build';
 import { type LatestMovement, movementSums } from '#shared/budget/report/movements';
@@ -164,6 +165,7 @@ test('a curve says its sum, and its heavy and light months from the year’s fir
     'by the year’s month curve (laid up: heavier in October and January, lighter in September)',
   );
   expect(curveWords(plan, { phasing_bp: phasing_bp.slice(1) })).toBe('spread evenly');
+  expect(curveWords(plan, { phasing_bp: [...FLAT_BP] })).toBe('spread evenly');
 });
 
 test('the guest-days follow the owner’s days only where the guests of a day are known', () => {

@@ -71,10 +71,11 @@ export function payrollFlag(
   draft: number,
   outturn: number | null,
   previousFy: number,
+  ccy = 'EUR',
 ): string | null {
   if (source !== 'payroll' || !outturn || outturn < 0 || (outturn - draft) * 10 <= outturn) return null;
   const under = rhu((outturn - draft) * 100, outturn);
-  return `The payroll roster × 1.30 gives ${screenMoney0(draft, 'EUR')}, ${under}% under the ${previousFy} outturn of ${screenMoney0(outturn, 'EUR')}. Check that every crew member is on Payroll, or set this line by hand.`;
+  return `The payroll roster × 1.30 gives ${screenMoney0(draft, ccy)}, ${under}% under the ${previousFy} outturn of ${screenMoney0(outturn, ccy)}. Check that every crew member is on Payroll, or set this line by hand.`;
 }
 
 function changeWords(total: number, { fy, budget, outturn }: PreviousYear): string {

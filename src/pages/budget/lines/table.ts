@@ -111,7 +111,7 @@ function planningCard(ctx: YearContext, bucket: LinesBucket, lines: readonly Rep
     const isFirst = head !== null && lines.find((other) => other.head === head) === line;
     const outturn = isFirst ? (ctx.detail?.previous?.projected[head] ?? null) : null;
     const market = line.market?.typ_minor ?? null;
-    const flag = payrollFlag(source, draft, outturn, ctx.fy - 1);
+    const flag = payrollFlag(source, draft, outturn, ctx.fy - 1, ctx.ccy());
     return { qzid, name, head, how: lineHow(line, ctx.ccy()), outturn, market, draft, from: source, flag };
   });
   const open = lines.find(({ qzid }) => qzid === ctx.openLine);

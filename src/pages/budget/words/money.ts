@@ -5,7 +5,7 @@
 import { rhu } from '#shared/budget/engine/exact';
 import { pctSigned } from '#shared/budget/words/formats';
 import { currencyDecimals } from '#shared/money';
-import { inAnyCurrency, MINUS } from '#shared/written-money';
+import { inAnyCurrency, MINUS, symbol } from '#shared/written-money';
 
 function written(minor: number, size: number, ccy: string, digits: number): string {
   return `${minor < 0 ? MINUS : ''}${inAnyCurrency(size, ccy || 'EUR', digits)}`;
@@ -44,4 +44,9 @@ export function to100(minor: number): number {
 /** " +6.5%", to follow an amount. */
 export function pctBp(bp: number | null | undefined): string {
   return typeof bp === 'number' ? ` ${pctSigned(bp)}` : '';
+}
+
+/** "€ a litre", as a field asks for it. */
+export function aLitre(ccy: string): string {
+  return `${symbol(ccy).trim()} a litre`;
 }

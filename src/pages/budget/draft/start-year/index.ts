@@ -37,6 +37,7 @@ export function seedFlow(ctx: BudgetContext, panel: SidePanel, { start, from, em
     ctx,
     panel,
     market: start.market,
+    currency: start.currency,
     isYacht,
     monthsOfHistory: start.history?.months_with_history ?? 0,
     profile: { ...start.profile },

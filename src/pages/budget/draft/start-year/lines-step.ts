@@ -47,8 +47,6 @@ const nextYearGate = keptRead(async ({ mcId, fy, st }) => {
 type Gate = Awaited<ReturnType<typeof nextYearGate>>;
 type YearBefore = NonNullable<Awaited<ReturnType<typeof approvedYearToCome>>>;
 
-const euros = (minor: number) => screenMoney0(minor, 'EUR');
-
 export function linesStep(wizard: Wizard, signal: AbortSignal): Content {
   const { ctx } = wizard;
   const host = el('div', { class: 'b2-step-body' });
@@ -115,22 +113,25 @@ async function approvedYearToCome({ ctx: { mcId, fy, st }, isYacht, isEmpty, pro
 }
 
 function summary({ isYacht }: Wizard, result: SeedResult): Child[] {
-  const { totals, reserve, lines, flags, flag_words, adds_line, previous } = result;
+  const { plan, totals, reserve, lines, flags, flag_words, adds_line, previous, unfiled_minor } = result;
+  const money = (minor: number) => screenMoney0(minor, plan.body.currency);
   const buckets = joinPresent([
-    `Planned ${euros(totals.planned_minor)}`,
-    `Operational ${euros(totals.operational_minor)}`,
-    reserve && `plus ${euros(reserve.target_annual_minor)} set aside`,
+    `Planned ${money(totals.planned_minor)}`,
+    `Operational ${money(totals.operational_minor)}`,
+    reserve && `plus ${money(reserve.target_annual_minor)} set aside`,
   ]);
   const nameOf = (head: string) => lines.find(({ body }) => body.head === head)?.body.name ?? head;
   return [
     eyebrow('Step 3 · the lines'),
     stack(
       { gap: 1 },
-      lead(bigMoney(totals.total_minor, 'EUR')),
+      lead(bigMoney(totals.total_minor, plan.body.currency)),
       note(isYacht ? buckets : plural(lines.length, 'line')),
       lines.length > 0 && againstLastYear(result),
     ),
     lines.length > 0 && previous?.is_part && banner({ tone: 'warn', text: partWords(previous) }),
+    // A few small ones stay without a category for good.
+    unfiled_minor * 100 > totals.total_minor && banner({ tone: 'warn', text: unfiledWords(money(unfiled_minor)) }),
     ...flags.map(({ head }, index) => banner({ tone: 'warn', text: [strong(`${nameOf(head)}. `), flag_words[index]] })),
     lines.length > 0 &&
       note(
@@ -145,13 +146,17 @@ function partWords({ fiscal_year }: NonNullable<SeedResult['previous']>): string
   return `Only a part of what ${fiscal_year} cost is known here. Check each line: a whole year may cost more.`;
 }
 
-function againstLastYear({ previous, totals: { total_minor } }: SeedResult): HTMLElement {
+function unfiledWords(amount: string): string {
+  return `${amount} paid in the last 12 months has no category yet, so this draft lacks it. Come back once Tolvik has sorted the new payments, or set their categories under Bank.`;
+}
+
+function againstLastYear({ plan, previous, totals: { total_minor } }: SeedResult): HTMLElement {
   if (!previous || previous.budget_minor <= 0) return note('No plan last year to compare with.');
   const { fiscal_year, budget_minor, outturn_minor } = previous;
   return note(
     strong(`${pctOn(total_minor, budget_minor)} on the ${fiscal_year} plan`),
     outturn_minor > 0
-      ? `, ${pctOn(total_minor, outturn_minor)} on its outturn (${euros(outturn_minor)} projected).`
+      ? `, ${pctOn(total_minor, outturn_minor)} on its outturn (${screenMoney0(outturn_minor, plan.body.currency)} projected).`
       : '.',
   );
 }
@@ -159,7 +164,9 @@ function againstLastYear({ previous, totals: { total_minor } }: SeedResult): HTM
 function comparison(wizard: Wizard, result: SeedResult, { report, facts, market }: YearBefore, gate: Gate): Content {
   const { ctx, profile, panel } = wizard;
   const words = profileWords(profile, market?.band ?? profile.band);
-  const rows = compareRows(report, facts, market?.preview ?? null, result);
+  const ccy = report.plan.currency || 'EUR';
+  // The market’s own figures are in euros, and the draft’s in the plan’s currency.
+  const rows = compareRows(report, facts, ccy === 'EUR' ? market?.preview : null, result);
   const banded = rows.filter(({ band }) => band).map(({ name }) => name);
   const sentences = [
     `${joinPresent([`Market: benchmark set ${market?.set ?? wizard.market.set}`, words.market], ', ')}.`,
@@ -183,7 +190,7 @@ function comparison(wizard: Wizard, result: SeedResult, { report, facts, market 
     stack(
       { gap: 2, class: 'b2-narrow-table' },
       eyebrow(`Lines · step 3 of 4 · per line, the ${ctx.fy - 1} approved figure and the market`),
-      compareTable(rows, ctx.fy - 1, report.plan.currency || 'EUR'),
+      compareTable(rows, ctx.fy - 1, ccy),
       note(joinPresent(sentences, ' ')),
     ),
     row({}, button('Cancel', { onClick: cancel }), button('Back: Use', { onClick: () => wizard.go(2) })),

@@ -23,7 +23,7 @@ type MarketHead = { name: string; bucket: Bucket; euros: number; cell?: Preview[
 
 const short = (euros: number) => shortMinor(euros * 100, 'EUR');
 
-export function marketFigures(preview: Preview | null, { set, review_by }: Wizard['market']): Content {
+export function marketFigures(preview: Preview | null, { market, currency }: Wizard): Content {
   if (!preview) return note('Type her length to see the market for her size and use.');
   const { total, checkpoints } = preview;
   const planned = Math.round(preview.planned_bp / 100);
@@ -48,8 +48,10 @@ export function marketFigures(preview: Preview | null, { set, review_by }: Wizar
     ),
     note(`Planned ${planned}% · Operational ${100 - planned}% for this use.`),
     headRows(preview),
+    currency !== 'EUR' &&
+      note(`These figures are in euros. The draft has them in ${currency}, at the last known rate.`),
     note(
-      `[E] Tolvik’s market set ${set} · head ranges are shares of the owner-paid budget, marked “share-based” · review by ${dayWord(review_by)}.`,
+      `[E] Tolvik’s market set ${market.set} · head ranges are shares of the owner-paid budget, marked “share-based” · review by ${dayWord(market.review_by)}.`,
     ),
   ];
 }

@@ -21,6 +21,8 @@ export interface Wizard extends UseFigures {
   readonly ctx: BudgetContext;
   readonly panel: SidePanel;
   readonly market: FlowSpec<'seed'>['start']['market'];
+  /** The draft's. The market's figures are in euros. */
+  readonly currency: string;
   readonly isYacht: boolean;
   readonly monthsOfHistory: number;
   readonly profile: PlanProfile;

@@ -15,7 +15,7 @@ export function previewView(ctx: BudgetContext): Content {
   const isYacht = ctx.st.kind === 'vessel';
   const tab = ctx.view === 'operational' ? 'operational' : 'planned';
   const bucket = isYacht ? tab : 'single';
-  const { totals, previous } = preview;
+  const { plan, totals, previous } = preview;
   const lastYear = previous && {
     fy: previous.fiscal_year,
     budget: previous.budget_minor,
@@ -29,7 +29,7 @@ export function previewView(ctx: BudgetContext): Content {
     asOfLine(ctx),
     banner({ tone: 'busy', text }),
     planningHeader({
-      ccy: 'EUR',
+      ccy: plan.body.currency,
       fy,
       status: 'draft',
       isVessel: isYacht,
@@ -53,7 +53,7 @@ function rowsOf({ plan, lines, rows }: SeedResult, bucket: string): PlanningRow[
         qzid,
         name: body.name,
         head: body.head,
-        how: how(howFacts(body, plan.body, plan.body.fiscal_year, {}, names)),
+        how: how(howFacts(body, plan.body, plan.body.fiscal_year, {}, names), plan.body.currency),
         // What the spending comes to in a year is the draft’s own figure, and what was budgeted is no outturn either.
         outturn: row?.outturn?.from === 'plan' ? row.outturn.minor : null,
         market: row?.market_minor ?? null,

@@ -7,6 +7,7 @@ import { eyebrow } from '#pages/kit/text';
 import { numberOr } from '#shared/values';
 import { formatCount, plainHundredths } from '#shared/written-money';
 import { note } from '../../parts/text';
+import { aLitre } from '../../words/money';
 import { typedDecimal, typedQuantity } from '../typed';
 import type { Wizard } from './model';
 
@@ -72,11 +73,11 @@ export function useStep(wizard: Wizard): Content {
 }
 
 function fuelPrice(wizard: Wizard): HTMLElement {
-  const { use } = wizard;
+  const { use, currency } = wizard;
   const written = () => (use.fuel_minor_per_l ? plainHundredths(numberOr(use.fuel_minor_per_l, 0)) : '');
   const input = amountInput({
     value: written(),
-    placeholder: '1.30 (the market’s fallback)',
+    placeholder: currency === 'EUR' ? '1.30 (the market’s fallback)' : 'The market’s fallback',
     onInput(text) {
       const price = typedDecimal(text) || null;
       Object.assign(use, { fuel_minor_per_l: price, fuel_from: price ? { kind: 'typed' } : null });
@@ -86,5 +87,5 @@ function fuelPrice(wizard: Wizard): HTMLElement {
   input.addEventListener('change', () => {
     input.value = written();
   });
-  return field('Fuel price · € a litre, the last bunker', input, { wide: true });
+  return field(`Fuel price · ${aLitre(currency)}, the last bunker`, input, { wide: true });
 }

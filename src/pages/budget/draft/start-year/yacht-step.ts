@@ -65,7 +65,7 @@ export function yachtStep(wizard: Wizard, signal: AbortSignal): Content {
       if (!isWanted()) return;
       profile.band = answer.band;
       fill(band, chip(answer.band ? `${answer.band.replace('-', '–')} m` : 'set the length'));
-      whenLanded(market, () => fill(market, marketFigures(answer.preview, wizard.market)));
+      whenLanded(market, () => fill(market, marketFigures(answer.preview, wizard)));
     } catch (error) {
       if (isWanted()) fill(market, failedState(error, { onRetry: readMarket }));
     }

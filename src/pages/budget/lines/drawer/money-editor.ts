@@ -16,7 +16,7 @@ import { typedMoney, typedPrice, typedQuantity } from '../../draft/typed';
 import type { YearContext } from '../../frame/context';
 import { bodyOf } from '../../frame/plan-lines';
 import { note } from '../../parts/text';
-import { screenMoney0, screenMoney2 } from '../../words/money';
+import { aLitre, screenMoney0, screenMoney2 } from '../../words/money';
 import { driverKeyWords } from '../../words/projection';
 import { editable } from '../edit-rules';
 import { NOT_SET, saved, sayAndReload, typedIn } from '../saving';
@@ -83,7 +83,7 @@ function componentRow(
   }
   const fields = [
     field(joinPresent([counted || 'quantity', sub && `(${sub})`], ' '), quantity),
-    field(unit === 'L' ? `€ a litre · ${factor_milli / 1000} L/h` : 'rate', rate),
+    field(unit === 'L' ? `${aLitre(ccy)} · ${factor_milli / 1000} L/h` : 'rate', rate),
   ];
   return fieldsRow(fields, button('Set', { onClick: set }));
 }

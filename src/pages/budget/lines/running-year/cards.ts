@@ -47,7 +47,7 @@ function latestRateOf({ method, components = [] }: ReportLine): number | undefin
 function latestBunker(ctx: YearContext): HTMLElement | null {
   const line = ctx.report.lines.find((each) => latestRateOf(each) !== undefined);
   if (!line) return null;
-  const rate = `${screenMoney2(latestRateOf(line) ?? 0, 'EUR')}/L`;
+  const rate = `${screenMoney2(latestRateOf(line) ?? 0, ctx.ccy())}/L`;
   const value = el('span');
   const show = (day: string | null) => value.replaceChildren(joinPresent([rate, day && dayIn(day)]));
   whenRead(ctx, value, bunkerDayOf(ctx, line.qzid), show, el('span', {}, rate));

@@ -27,7 +27,8 @@ export function curveWords(
 ): string {
   const shares = stored?.phasing_bp ?? [];
   const [highest, lowest] = [Math.max(...shares), Math.min(...shares)];
-  if (shares.length !== 12 || highest === lowest) return 'spread evenly';
+  // Twelve equal shares of 100% differ by a hundredth.
+  if (shares.length !== 12 || highest - lowest <= 1) return 'spread evenly';
   const monthsAt = (wanted: number) =>
     joinWords(shares.flatMap((share, index) => (share === wanted ? fiscalMonthName(start_month, index) : [])));
   const programme = profile?.programme ?? stored?.phasing_from;
