@@ -30,6 +30,10 @@ test('the VAT tab confirms a profile, explains a document, keeps a signed run an
   await expect(page.getByText('The VAT profile is not confirmed')).toBeHidden();
 
   await press('Edit');
+  await side.getByLabel('A taxable business').uncheck();
+  await side.getByLabel('Right to deduct').selectOption('none');
+  await side.getByLabel('Right to deduct').selectOption('full');
+  await expect(side.getByLabel('A taxable business')).toBeChecked();
   await side.getByLabel('Notes').fill('Ask the accountant');
   await page.keyboard.press('Escape');
   await press('Profile confirmed');

@@ -18,7 +18,10 @@ export function preparedFor(ids: readonly number[], { from, to }: DaySpan): bool
   return bundles.some((name) => name.startsWith(`${from}_${to}_`));
 }
 
-/** Null when the company makes no returns. With `glance`, the filings of a quarter without a kept run are worked out now. Their amounts go with the transactions. */
+/**
+ * Null when the company makes no returns. With `glance`, the filings of a quarter without a kept run are worked out now. Their
+ * amounts go with the transactions.
+ */
 export function* vatOf({ mcId, ids }: HomeCompany, quarter: Quarter, { glance = false } = {}): Steps<VatGlance | null> {
   if (!vatRunOf(mcId)) return null;
   const { label: period, from, to } = quarter;

@@ -4,6 +4,8 @@ import { putAside, type Repetition, repeatedPapers, settledByPeople } from '#cor
 import { papersOfRejected } from '#core/payments/bills/filing/papers';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
+import { untilWritten } from '#core/store/until-written';
+import { getOrCreate } from '#shared/collections';
 import { isOneOf } from '#shared/values';
 import { parseDetermination, type VatDetermination } from '../determinations';
 import type { PaperNames, Period, RunDocument } from './record';
@@ -30,6 +32,13 @@ type Judged = Pick<RunDocument, 'invoiceId' | 'status' | 'review' | 'mayRepeat'>
   Partial<Pick<VatDetermination, 'direction' | 'lines' | 'totals' | 'summary'>>;
 
 type Repeated = ReturnType<typeof repeatedPapers>;
+
+/** By the papers' ids. The tab's badge, the Overview and the homes ask for those of one quarter. */
+const repetitions = untilWritten(() => new Map<string, Repeated>());
+
+function repeatedAmong(primary: number, ids: readonly number[]): Repeated {
+  return getOrCreate(repetitions(primary), ids.join(), () => repeatedPapers(ids));
+}
 
 /** The papers that repeat another, by its id, but for those of which people say otherwise. An earlier return may have one of them. */
 function copiesOf(
@@ -102,12 +111,13 @@ const isListed = ({ isPutAside, isSettled }: RunDocument) => !isPutAside || isSe
 
 /** The answers are long, so only those that are needed are held. */
 export function* loadDeterminations(
+  primary: number,
   invoiceIds: readonly number[],
   isNeeded: (document: RunDocument) => boolean = isListed,
 ): Steps<RunDocument[]> {
   yield;
   const settled = settledByPeople();
-  const repeated = repeatedPapers(invoiceIds);
+  const repeated = repeatedAmong(primary, invoiceIds);
   yield;
   const copies = copiesOf(repeated, settled);
   const once = onceEach(repeated, papersOfRejected(invoiceIds), settled);
@@ -143,13 +153,13 @@ export function datedAnswers(
   period: Period,
   isNeeded?: (document: RunDocument) => boolean,
 ): Steps<RunDocument[]> {
-  return loadDeterminations(idsOf(judgedIn(primary, period)), isNeeded);
+  return loadDeterminations(primary, idsOf(judgedIn(primary, period)), isNeeded);
 }
 
 /** Without the answers themselves. */
 export function datedStatuses(primary: number, period: Period): Judged[] {
   const judged = judgedIn(primary, period);
   const ids = idsOf(judged);
-  const once = onceEach(repeatedPapers(ids), papersOfRejected(ids));
+  const once = onceEach(repeatedAmong(primary, ids), papersOfRejected(ids));
   return judged.flatMap((document) => once(document) ?? []);
 }

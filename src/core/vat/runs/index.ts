@@ -39,7 +39,7 @@ function* storedInput(
     to,
     profile,
     profileConfirmed: profileConfirmed(profile),
-    documents: yield* placeDocuments(primary, { from, to }, yield* loadDeterminations(invoiceIds)),
+    documents: yield* placeDocuments(primary, { from, to }, yield* loadDeterminations(primary, invoiceIds)),
     transactions: yield* classifyCompanyTxns(primary, from, to),
     extraGaps: [],
   };
@@ -67,7 +67,7 @@ export function* glanceFilings(mcId: number, from: string, to: string): Steps<Fi
 
 /** The VIES pass knows only suppliers, while a run also wants the numbers of its customers checked. */
 async function checkCustomers(primary: number, invoiceIds: number[], period: Period): Promise<void> {
-  const documents = await promptly(fromSnapshot(loadDeterminations(invoiceIds)));
+  const documents = await promptly(fromSnapshot(loadDeterminations(primary, invoiceIds)));
   const sales = countedIn(documents, period).filter(({ direction }) => direction === 'sale');
   const requester = requesterFor(primary);
   for (const vatId of [...uncheckedNumbers(sales)].slice(0, VIES_NUMBERS_PER_RUN)) {

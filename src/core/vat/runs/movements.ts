@@ -38,8 +38,10 @@ function tally(rows: [Row, ...Row[]]) {
   return { currency: currencyOf(rows[0]), count: rows.length, amount: amountOf(rows) };
 }
 
-function lacksDocument({ scope, documented, type, amount }: Row): boolean {
-  return scope === 'supply' && !documented && type !== 'payroll_settlement' && Math.abs(amount) >= HALF_CENT;
+/** The run names the company's own sales without an invoice apart. */
+function lacksDocument({ scope, documented, type, direction, amount }: Row): boolean {
+  if (type === 'payroll_settlement' || (type === 'sale' && direction === 'in')) return false;
+  return scope === 'supply' && !documented && Math.abs(amount) >= HALF_CENT;
 }
 
 function outsideFlows(rows: Row[]): OutsideFlow[] {

@@ -10,17 +10,15 @@ import { datedAnswers, datedStatuses } from './answers';
 import {
   isOwed,
   type KeptDocument,
-  type KeptRun,
   keptIn,
-  keptRuns,
   lacksRegistration,
-  otherReturns,
   type ReplacedDocument,
   removedFrom,
   replacedBy,
   saidOf,
 } from './kept';
 import { countedIn, isWithin, type Period, type RunDocument, UNDECIDED } from './record';
+import { type KeptRun, keptRuns, otherReturns } from './returns';
 
 /** The days that a reading names. Written as in their index, which spares the query every reading. */
 const ISSUED = `CASE WHEN json_valid(parsed_json) THEN

@@ -4,6 +4,7 @@ import { brokenOffBank, oldestBankAnswered } from '#core/bank/entity/answered';
 import { atOnce } from '#core/base/steps';
 import { apaOf, periodsOf } from '#core/budget/store';
 import { namesNumber } from '#core/documents/invoice-numbers';
+import { FISCAL_TYPES } from '#core/documents/rows';
 import { companyOf } from '#core/invoicing/kept';
 import { lastRead } from '#core/invoicing/read';
 import { proformasWithoutInvoice } from '#core/payments/bills/filing/proformas';
@@ -13,6 +14,7 @@ import { addDays, addMonths, localDay } from '#shared/days';
 import { bankDay } from '#shared/stamps';
 import { normVendor } from '#shared/supplier-names';
 import { joinPresent, joinWords } from '#shared/text';
+import { txnKey } from '#shared/txn-key';
 import { isOneOf, text } from '#shared/values';
 import { longDayText } from '#shared/written-days';
 import { APA } from '../bank-rows/words';
@@ -20,14 +22,16 @@ import { registrationsOnCard } from '../company-identity';
 import { REFUND_ROUTES } from '../determinations';
 import { EU, lookupVatCountry } from '../law/countries';
 import { vatCountryOf } from '../law/territories';
+import { linkedDocuments } from '../linked-documents';
 import { baseDeduction } from '../recovery';
 import { checkTaxId } from '../tax-numbers';
 import { freshlyCheckedNumbers } from '../vies/answers';
 import { datedAnswers } from './answers';
 import type { RunInput } from './build';
 import { counted, namesOf } from './gaps';
-import { keptRuns, lacksRegistration } from './kept';
-import { countedIn, type Period, type RunDocument } from './record';
+import { lacksRegistration } from './kept';
+import { countedIn, type Period, type RunDocument, UNDECIDED } from './record';
+import { areAlike, keptRuns, otherReturns } from './returns';
 
 /** The advance itself may have come before these days, together with the fee, or to the captain’s card. */
 function hasCharterWithAdvance({ mcId, from, to }: RunInput): boolean {
@@ -128,6 +132,49 @@ function firstReturnGap({ mcId, profile, from, to }: RunInput): string[] {
   );
 }
 
+/**
+ * A run looks back at the days of kept ones alone. Where none was kept before, returns were filed without Tolvik, and to a company that
+ * files once a year a quarter is a look.
+ */
+function leftOutGap({ mcId, from, to }: RunInput): string[] {
+  const returns = keptRuns(mcId).filter(({ isNoReturn }) => !isNoReturn);
+  const last = otherReturns({ from, to }, returns).find((run) => run.to < from);
+  if (!last || !areAlike(last, { from, to })) return [];
+  const between = { from: addDays(last.to, 1), to: addDays(from, -1) };
+  const hasVat = ({ status }: RunDocument) => isOneOf(status, ['claimable', 'refund', 'output', ...UNDECIDED]);
+  return counted(
+    between.from > between.to ? 0 : atOnce(datedAnswers(mcId, between, hasVat)).length,
+    'document is',
+    'documents are',
+    `of days that were left out (${longDayText(between.from)} to ${longDayText(between.to)}), as no run of them was kept — if no return has that VAT, prepare those days and keep the run.`,
+  );
+}
+
+/** A sale is in the return of its invoice's day. Who was paid before that owes the VAT sooner in most states. */
+function billedLaterGap({ mcId, from, to, transactions }: RunInput): string[] {
+  const day = `CASE WHEN NOT json_valid(d.parsed_json) THEN NULL WHEN d.parsed_json ->> 'vatAmount' > 0
+    THEN min(d.issue_date, coalesce(d.parsed_json ->> 'supplyDate', d.issue_date)) END AS day`;
+  const linked = linkedDocuments<{ day: string | null; type: string | null }>(
+    mcId,
+    `${day}, d.document_type AS type`,
+    '',
+    from,
+    to,
+  );
+  const billed = transactions.filter(({ mcId: bank, transferId, direction, type, documented }) => {
+    // Many pay on a pro forma or a contract, which stays beside the invoice.
+    const invoices = linked.get(txnKey(bank, transferId))?.filter((document) => isOneOf(document.type, FISCAL_TYPES));
+    const isSale = direction === 'in' && type === 'sale' && documented;
+    return isSale && invoices?.every((invoice) => (invoice.day ?? '') > to);
+  });
+  return counted(
+    billed.length,
+    'payment received for a sale has',
+    'payments received for sales have',
+    'an invoice of a later period, whose return has its VAT — most states want that in the period in which the money came: add it to this return by hand, and make a note to leave it out of the later one, whose run counts it, too.',
+  );
+}
+
 /** Once a pro forma is paid, nobody waits for its invoice any more. */
 function proformaGap({ mcId, profile, from, to }: RunInput): string[] {
   const paid = baseDeduction(profile).pct ? proformasWithoutInvoice(mcId, from, to) : [];
@@ -164,6 +211,8 @@ export function preconditions(input: RunInput): string[] {
     ...advanceGap(inRun, input),
     ...passedOnGap(inRun, input),
     ...firstReturnGap(input),
+    ...leftOutGap(input),
+    ...billedLaterGap(input),
     ...proformaGap(input),
     ...counted(
       keptRuns(mcId).filter(sharesDays).length,

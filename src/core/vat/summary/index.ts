@@ -137,7 +137,8 @@ export function cashVatSummary(mcId: number, receipts: readonly CashReceipt[]): 
   const documents = uniqueBy(found, (document) => document.id);
   const directions = Object.fromEntries(firsts.map(({ move }) => [move, 'out']));
   const primary = primaryOf(mcId);
-  const judged = atOnce(loadDeterminations(documents.map(({ id }) => id)));
+  const ids = documents.map(({ id }) => id);
+  const judged = atOnce(loadDeterminations(primary, ids));
   return computeVatSummary(
     documents,
     { from: EARLIEST_DAY, to: LATEST_DAY },

@@ -8,7 +8,7 @@ import { row, stack } from '#pages/kit/layout';
 import { sinceOpened } from '#pages/kit/opened';
 import { bullets, muted } from '#pages/kit/text';
 import { toast, toastError } from '#pages/kit/toast';
-import { isKeyOf, trimmedOrNull } from '#shared/values';
+import { isKeyOf, isOneOf, trimmedOrNull } from '#shared/values';
 import { countryInput, subhead, typedCountry } from '../parts';
 import { choicesOf } from '../words';
 import { registrationsEditor } from './registrations';
@@ -24,7 +24,7 @@ function companyFields(profile: VatProfile) {
   const seat = countryInput({ value: profile.establishment ?? '', placeholder: 'MT' });
   const taxable = checkbox('', { checked: profile.taxable }).input;
   const activity = select(choicesOf({ '': 'Not set', ...ACTIVITY }), { value: profile.activity ?? '' });
-  const deduction = select(choicesOf(DEDUCTION), { value: profile.deduction });
+  const deduction = select(choicesOf(DEDUCTION), { value: profile.deduction, onChange: tickIfDeducting });
   const share = textInput({
     type: 'number',
     label: 'Pro-rata percentage',
@@ -33,8 +33,13 @@ function companyFields(profile: VatProfile) {
     onInput(typed) {
       // Beside "Full" it would count for nothing.
       if (typed) deduction.value = 'pro_rata';
+      tickIfDeducting();
     },
   });
+  /** Only a taxable business deducts. Before its VAT number is known, Tolvik takes a company for none. */
+  function tickIfDeducting(): void {
+    if (isOneOf(deduction.value, ['full', 'pro_rata'])) taxable.checked = true;
+  }
   const vessel = select(choicesOf(ARTICLE_148), { value: qualifies === null ? '' : qualifies ? 'yes' : 'no' });
   const element = el(
     'div',
