@@ -10,7 +10,7 @@ import { gapFillSoon } from '#core/company/card/edits/gap-fill';
 import { flushInBackground } from '#core/company/card/edits/sending';
 import { scheduleComplianceRecompute } from '#core/documents/compliance';
 import { takeWaitingLinks } from '#core/documents/links';
-import { bookInvoiceReceipts } from '#core/invoicing/documents';
+import { bookInvoiceReceipts } from '#core/invoicing/receipts';
 import { scheduleLinked } from '#core/ledger/allocations';
 import { categorizeStored } from '#core/ledger/categorize';
 import { kick as kickCounterparties } from '#core/ledger/counterparties/resolve';
@@ -111,6 +111,7 @@ function afterHistorySync(mcId: number): void {
   background('[payments] asking about those that wait at the bank', () => followWaiting(mcId));
   defer('[bank] follow-up of the sync', async () => {
     await attempt('[categorize] pass', () => categorizeStored(mcId));
+    kickCounterparties(mcId);
     await attempt('[invoices] receipts', async () => bookInvoiceReceipts(mcId));
     schedulePublishDebounced(mcId);
     scheduleComplianceRecompute(mcId);

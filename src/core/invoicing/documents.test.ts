@@ -23,7 +23,7 @@ import { addBank } from '#testing/fixtures/store';
 import { addReadInvoice, MALTESE_CHARTER } from '#testing/fixtures/vat';
 import { signIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
-import { bookInvoiceReceipts } from './documents';
+import { bookInvoiceReceipts } from './receipts';
 
 const JUNE = ['2026-04-01', '2026-06-30'] as const;
 const HOURS = { name: 'Deck hours', amount_minor: 70_100, tax_id: 1 };

@@ -28,11 +28,6 @@ import { fail, NO_UID } from './refusals';
 
 type Offer = Pick<InvoiceFormData, 'next' | 'clients' | 'taxes' | 'currencies'>;
 
-async function servedForm(uid: string): Promise<ServedForm | null> {
-  const answer = isOnline() ? await form(uid) : null;
-  return answer?.ok ? answer.form : null;
-}
-
 function offerOf({ list, details }: InvoicesAnswer, served: ServedForm | null): Offer {
   const rows = list?.items ?? [];
   const usedClients = new Map(rows.flatMap(({ client }) => (client ? [[client.id, client]] : [])));
@@ -161,7 +156,8 @@ export async function newData(
   const answer = await read(mcId);
   if (!answer.ok) return answer;
   const { primary, uid } = company;
-  const offer = offerOf(answer, await servedForm(uid));
+  const served = isOnline() ? await form(uid) : null;
+  const offer = offerOf(answer, served?.ok ? served.form : null);
   const isOwners = type === 'owner_charter';
   const { bills, error } = type === 'bills' ? await billsToInvoice(primary) : { bills: [], error: null };
   const data: InvoiceFormData = {
@@ -170,7 +166,8 @@ export async function newData(
     bills,
     periods: isOwners ? await ownerPeriods(primary, dayParts(answer.facts.today).year) : [],
     owner: isOwners ? ownerAmong(offer.clients, nameOfFirst(primary, 'owner')) : null,
-    error: answer.error ?? error,
+    // Without the form, clients and rates that no invoice bears yet are missing.
+    error: answer.error ?? (served?.ok === false ? served.error : error),
   };
   return { ok: true, data, facts: answer.facts };
 }

@@ -310,8 +310,10 @@ test('the forms offer clients, rates, bills and the owner’s weeks, also withou
   expect(data.owner).toEqual({ name: 'Helena Voss', tolvik_uid: uid });
   expect(data.periods).toMatchObject([{ name: 'Hvar', nights: 7 }]);
 
-  sandbox.failNext(/^GET .*\/bills$/, { status: 503 });
-  expect(succeeded(await bridge.invNewData(mcId, 'bills')).data).toMatchObject({ error: expect.any(String) });
+  for (const unread of [/^GET .*\/bills$/, /^GET .*\/invoices\/form$/]) {
+    sandbox.failNext(unread, { status: 503 });
+    expect(succeeded(await bridge.invNewData(mcId, 'bills')).data).toMatchObject({ error: expect.any(String) });
+  }
 
   const reinvoice = { source: { type: 'bills', bills: [dollars] } };
   const passedOn = await drafted({ ...reinvoice, currency: 'USD' });

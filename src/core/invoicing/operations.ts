@@ -17,10 +17,11 @@ import {
   texts,
 } from '#shared/values';
 import { cancel, create, payment, type ReceivedPayment, send } from './acts';
-import { fileInvoices, leftToRecord } from './documents';
+import { fileInvoices } from './documents';
 import { newData } from './form-data';
 import { openEdit, openPdf } from './open';
 import { read, readLast, showOne } from './read';
+import { leftToRecord } from './receipts';
 import { CODES, fail } from './refusals';
 import { topup, topupData } from './top-up';
 

@@ -29,7 +29,7 @@ import {
   payingBankName,
   paymentRow,
 } from './intents';
-import { linkDocumentOnce } from './link-document';
+import { linkDocumentOnce, unlinkCancelled } from './link-document';
 import { type ListedPayment, type PaymentRow, type Refused, refused, toOutgoing } from './records';
 import { settleFromLedger } from './settle';
 
@@ -72,6 +72,7 @@ export async function cancelPayment(mcId: number, paymentId: number): Promise<Li
   }
   settleFromLedger(mcId);
   const payments = cancelOutgoing(mcId, paymentId);
+  if (paymentRow(paymentId)?.status === 'cancelled') unlinkCancelled(toOutgoing(row));
   markDirtyLazy(mcId, 'payments');
   return payments;
 }

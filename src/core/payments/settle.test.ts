@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { recordLeaseState } from '#core/bank/lease/state';
 import { backgroundIdle } from '#core/base/background';
+import { listLinksForInvoice } from '#core/documents/links/lists';
 import { upsertTransactions } from '#core/ledger/transactions';
 import { getPayslip } from '#core/payroll/payslips/store';
 import { moveOrderRow } from '#core/sharing/outbox/hooks/payments';
@@ -12,10 +13,11 @@ import type { RequestMatch } from '#sandbox/frame/traffic';
 import type { BankTransaction } from '#shared/bank-records';
 import { MINUTE_MS } from '#shared/days';
 import { connectBank } from '#testing/fixtures/bank';
+import { addDocument } from '#testing/fixtures/documents';
 import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
 import { MATE } from '#testing/fixtures/payroll';
 import { addCompanyBusiness, connectRevolut, REVOLUT_IBAN } from '#testing/fixtures/revolut';
-import { addBank } from '#testing/fixtures/store';
+import { addBank, column } from '#testing/fixtures/store';
 import { startWithWise, WISE_IBAN } from '#testing/fixtures/wise';
 import { type SignedInCore, startSignedIn } from '#testing/sign-in';
 import { startVaultDevices } from '#testing/vault';
@@ -54,16 +56,25 @@ async function readHistory({ bridge, clock }: SignedInCore, id: number): Promise
 }
 
 test.each(['portal', 'Revolut', 'Wise'] as const)(
-  'a payment that %s made unseen is executed once the history is read, although it was cancelled',
+  'a payment that %s made unseen is executed and matched once the history is read, although it was cancelled',
   async (bank) => {
     const { core, id, fromAccount, paysOn } = await BANKS[bank]();
+    const sourceInvoiceId = addDocument(id);
+    const draft = { ...FUEL_PAYMENT, fromAccount, sourceInvoiceId };
     core.sandbox.dropNext(paysOn);
-    expect(await pay(core, core, id, { ...FUEL_PAYMENT, fromAccount })).toMatchObject({ status: 'indeterminate' });
+    expect(await pay(core, core, id, draft)).toMatchObject({ status: 'indeterminate' });
+    await backgroundIdle();
     expect(await core.bridge.paymentCancel(id, 1)).toMatchObject([
       { status: 'cancelled', error: expect.stringContaining('the bank may have paid it') },
     ]);
+    // Until its bank has told otherwise, the invoice is to be paid.
+    expect(listLinksForInvoice(sourceInvoiceId)).toEqual([]);
     await readHistory(core, id);
+    await backgroundIdle();
     expect(getOutgoing(1)).toMatchObject({ status: 'executed', error: null, bankTransferId: expect.any(String) });
+    const matched =
+      'SELECT invoice_id FROM document_links JOIN bank_transactions USING (managed_client_id, transfer_id)';
+    expect(column(matched)).toEqual([sourceInvoiceId]);
   },
 );
 

@@ -92,10 +92,10 @@ function isPaidAtBank({ bank_state }: PaymentRow, standing: string | null): bool
   return !isHeldUp && isSettledState(standing);
 }
 
-/** A payment whose transfer was known before has its document already. */
+/** A payment whose transfer was known before has its document already, unless it was cancelled. */
 function linkSourceDocument(row: Traceable, paid: BankTransaction): void {
   const { source_invoice_id: documentId, managed_client_id: txnMc } = row;
-  if (!documentId || row.bank_transfer_id) return;
+  if (!documentId || (row.bank_transfer_id && row.status !== 'cancelled')) return;
   background('[payments] linking the document', () =>
     linkDocument(documentId, text(paid.id), { by: 'auto', txnMc, isSentFor: true }),
   );

@@ -186,8 +186,9 @@ function toItem(row: PaymentRow, paymentRecordId: string, decisions: ApprovalDec
 /** With the decisions that the service holds or, when it cannot be read, those last read from it. */
 export async function listApprovals(mcId: number): Promise<ApprovalItem[]> {
   const fetched = personModeFor(mcId) && askedRows(mcId).length > 0 ? await fetchDecisions(mcId) : null;
-  // The rows are read after the wait, so that a payment that changed meanwhile is judged as it is now.
-  const rows = askedRows(mcId).slice(0, MAX_LISTED);
+  // The rows are read after the wait, so that a payment that changed meanwhile is judged as it is now. What waits is always listed.
+  const isListed = ({ status }: PaymentRow, place: number) => place < MAX_LISTED || status === 'awaiting_owner';
+  const rows = askedRows(mcId).filter(isListed);
   return transaction(() =>
     rows.flatMap((row) => {
       const recordId = paymentRecordIdOf(row);

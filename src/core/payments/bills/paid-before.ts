@@ -3,7 +3,7 @@ import { signals } from '#core/base/signals';
 import { documentRow } from '#core/documents/rows';
 import { serverNow } from '#core/identity/session-store';
 import { issuedPaper } from '#core/payroll/payslips/issued-paper';
-import { type BillPaymentDraft, billPaymentDraft, paperTypeOf } from '#shared/bills/conversions';
+import { type BillPaymentDraft, billPaymentDraft, majorOf, paperTypeOf } from '#shared/bills/conversions';
 import type { BillDetail } from '#shared/bills/detail';
 import { DROPPED_BILLS, UNDECIDED_BILLS } from '#shared/bills/vocabulary';
 import { billCodeSentence, DECIDED_MEANWHILE, payableFromWords } from '#shared/bills/words';
@@ -15,6 +15,7 @@ import { cancelledBefore, paidBefore, paidSoFar } from '../earlier';
 import { wholeSum } from '../earlier/billed';
 import { declinedRefusal } from '../earlier/declined';
 import type { Owed } from '../earlier/owed';
+import { isKeptCommission } from '../earlier/sources/kept-back';
 import { moneyWords } from '../earlier/words';
 import type { PaidBefore } from '../records';
 import { restsOf } from '../to-pay/facts/rests';
@@ -26,18 +27,18 @@ import { billsGivenBack, moneyBackReader } from './money-back';
 import { sumOfBill } from './told';
 
 const IF_PAID =
-  'If that covers all of this bill, mark it as paid instead once none of it waits, or reject it if it is a copy or in another bill.';
+  'If that covers all of this bill, mark it as paid instead once that has gone through, or reject it if it is a copy or in another bill.';
 const IF_PAID_BEFORE_APPROVAL =
   'If that covers all of this bill, approve it only to mark it as paid, or reject it if it is a copy or in another bill.';
 const PAY_REST = 'pay only the rest, and then mark the bill as paid.';
 const IF_WHOLE =
-  'If all of that was for this bill, only mark it as paid once none of it waits. If not, pay the rest first.';
+  'If all of that was for this bill, only mark it as paid once that has gone through. If not, pay the rest first.';
 const IF_PART = `If that was a part of this bill, ${PAY_REST}`;
 
 /** Whoever asked for the money may have taken off what has come already. */
 function ifPaidOf({ payreq }: BillDetail, { amount, currency }: Owed): string {
   if (!payreq) return IF_PAID;
-  return `If ${moneyWords(amount, currency)} is what that has left of what was asked for, pay it. If not, mark this bill as paid instead once none of it waits.`;
+  return `If ${moneyWords(amount, currency)} is what that has left of what was asked for, pay it. If not, mark this bill as paid instead once that has gone through.`;
 }
 
 function ifPartOf({ payreq }: BillDetail, { amount, currency }: Owed): string {
@@ -111,6 +112,12 @@ function owedOf(primary: number, bill: BillDetail, draft: BillPaymentDraft) {
   const own = { billId: bill.bill, ordered: bill.payment?.pay, sourceInvoiceId };
   const owed: Owed = { ...draft, ...own, ...papers, mcId: primary };
   return { owed, fileId };
+}
+
+/** Whether it is the commission on a charter, which the broker has kept back from the fee. */
+export function isForKeptCommission(primary: number, bill: BillDetail): boolean {
+  const draft = billPaymentDraft(bill);
+  return draft !== null && isKeptCommission(owedOf(primary, bill, draft).owed, majorOf(bill.vat?.total ?? null) ?? 0);
 }
 
 /**

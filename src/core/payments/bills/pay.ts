@@ -1,5 +1,6 @@
 /** Paying a bill. The service makes the payment's record and its key; this Mac keeps the row that goes to the bank. */
 import { background } from '#core/base/background';
+import { log } from '#core/base/log';
 import { documentRow } from '#core/documents/rows';
 import { denyReason } from '#core/identity/access';
 import type { Confirmation } from '#core/identity/payment-key';
@@ -24,6 +25,7 @@ import {
   ONLY_IBANS,
   PICK_ACCOUNT,
 } from '#shared/bills/words';
+import type { Category } from '#shared/categories';
 import { nowIso } from '#shared/clock';
 import { errorText } from '#shared/errors';
 import { maxIso } from '#shared/stamps';
@@ -33,12 +35,12 @@ import { movePayment } from '../from-log';
 import { getOutgoing, insertIntent, markInDoubt, nameBill, noteBegunAt, paymentRowOfKey } from '../intents';
 import { type OutgoingPayment, toOutgoing } from '../records';
 import { type OrderedFrom, orderedFrom, rememberOrdering } from '../to-pay/kept';
-import { getBill, payBill } from './client';
+import { actOnBill, getBill, payBill } from './client';
 import { type Failure, failed, type Result } from './client/transport';
 import { fileForBill, putInVault } from './file-rules';
 import { tryFilingBillDocument } from './filing/documents';
 import { matchMarkedNow } from './filing/marked';
-import { paidBeforeRefusal } from './paid-before';
+import { isForKeptCommission, paidBeforeRefusal } from './paid-before';
 
 const FROM_AN_ACCOUNT = ['bank', 'own_money'];
 const ALREADY_PAID = ['card', 'outside'];
@@ -181,6 +183,20 @@ async function refusalToPay(primary: number, bill: BillDetail, { method, told }:
   return paidBeforeRefusal(primary, bill, told);
 }
 
+const CHARTER: Category = 'Charter & revenue';
+
+/**
+ * The service takes a charter's commission off its fee, so what a broker has kept of that is no cost beside it. Once the bill is paid,
+ * nothing could say so any more.
+ */
+async function fileKeptCommission(primary: number, bill: BillDetail): Promise<void> {
+  const { bill: billId, rev, budget } = bill;
+  if (budget?.line || budget?.category === CHARTER || !isForKeptCommission(primary, bill)) return;
+  const fields = { budget: { line: null, category: CHARTER } };
+  const filed = await actOnBill(primary, billId, 'edit', { rev, fields });
+  if (!filed.ok) log.warn(`[bills] a commission that was kept counts as a cost — ${filed.error}`);
+}
+
 /** Tells the service. For the time that its answer may be lost, this Mac remembers from where the bill is paid. */
 async function orderAtService(
   primary: number,
@@ -218,6 +234,7 @@ export async function payFromMac(
   if (refusal) return refusal;
   const particulars = await particularsOf(primary, bill, input);
   if (!particulars.ok) return particulars;
+  if (ALREADY_PAID.includes(input.method)) await fileKeptCommission(primary, bill);
   const paid = await orderAtService(primary, bill, input, { ...(confirm && { confirm }), ...particulars.body });
   if (!paid.ok) return paid;
   const { state } = paid.moved;

@@ -2,10 +2,12 @@ import { expect, test } from 'vitest';
 import { emptyParsed } from '#core/ai/reading/validate';
 import { backgroundIdle } from '#core/base/background';
 import { linkDocument } from '#core/documents/links';
-import { bookInvoiceReceipts } from '#core/invoicing/documents';
+import { bookInvoiceReceipts } from '#core/invoicing/receipts';
 import { SUPPLIERS } from '#sandbox/model/samples/parties';
+import { setUpPaymentKey } from '#testing/addon';
 import { startOfflineCore } from '#testing/core';
 import { connectBank } from '#testing/fixtures/bank';
+import { logForAurelia, startWithBudget } from '#testing/fixtures/budget';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { startInvoicing } from '#testing/fixtures/invoicing';
 import { approvedBill, FROM_BANK } from '#testing/fixtures/paying';
@@ -94,6 +96,44 @@ test('so it is if another program has written our invoice, which is only filed h
     null,
     null,
   ]);
+});
+
+test('so it is if nobody has invoiced the charter here, by the fee in the calendar', async () => {
+  const broker = 'Azure Coast Charters';
+  // Who also manages the yacht.
+  const core = await startWithBudget({ P04: { match: { counterparties: [broker] } } });
+  const { bridge, mcId, clock, sandbox, sync } = core;
+  const week = { kind: 'charter', starts_on: '2026-07-04', ends_on: '2026-07-11' };
+  const charter = (id: string, fee_minor: number, status = 'confirmed') =>
+    logForAurelia(sandbox, 'rec.period', `qz:rec:${id}`, { ...week, status, charter: { fee_minor } });
+  charter('paid at once', 5_000_000);
+  charter('less it in the first half', 8_000_000);
+  charter('less it in both halves', 3_000_000);
+  charter('called off', 900_000, 'cancelled');
+  charter('paid whole', 2_400_000);
+  charter('paid with VAT', 6_000_000);
+  await sync();
+  for (const amount of [42_500, 28_000, 12_750, 7650, 24_000, 61_800])
+    addPayment(mcId, `${amount}`, -amount, { date: '2026-06-10', direction: 'in', partnerName: broker });
+
+  const asked = (amount: number, beneficiaryName = broker) =>
+    bridge.paymentEarlier(mcId, { ...FUEL_PAYMENT, beneficiaryName, reference: 'Commission', amount });
+  expect(await asked(7500)).toMatch(
+    /^€7,500.00 may have been kept back from what Azure .* paid for a charter on 10 Jun/,
+  );
+  expect([await asked(12_000), await asked(4500)]).toEqual([expect.any(String), expect.any(String)]);
+  // The last is the commission on what was paid whole, though another charter’s fee less it is of that sum.
+  expect([await asked(1350), await asked(7500, 'Riviera Bunkers'), await asked(6000)]).toEqual([null, null, null]);
+
+  // The fee comes without it already, so it is no cost of the year.
+  await setUpPaymentKey(core);
+  for (const total of [7500, 9000, 8000]) {
+    const { id } = await approvedBill(core, { vendor: { ...SUPPLIERS.chandler, name: broker }, total });
+    expect(await clock.run(bridge.billPay(mcId, id, { method: 'outside' }))).toMatchObject({ state: 'paid' });
+  }
+  await sync();
+  const report = await bridge.budget2Report(mcId, 2026);
+  expect(report?.totals).toMatchObject({ committed_minor: 800_000, unbudgeted_minor: 0 });
 });
 
 test('an invoice is asked about if an agent’s own lists it', async () => {

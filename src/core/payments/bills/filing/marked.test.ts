@@ -90,6 +90,37 @@ test('each month’s bill of one sum is matched to the payment, with the bank’
   expect(['KM-1', 'KM-2'].map(paidBy)).toEqual([['KM-1'], ['KM-2']]);
 });
 
+test.each([
+  [
+    'that names its short number',
+    [
+      ['G-771', '2026-04-12', '2026-04-15', 'Fra. G-771'],
+      ['G-802', '2026-05-12', '2026-05-15', 'Fra. G-802'],
+      ['G-833', '2026-06-05', '2026-06-08', 'Fra. G-833'],
+    ],
+  ],
+  [
+    'of its month, which looks like the number of another',
+    [
+      ['5/26', '2026-04-05', '2026-04-09', 'Berth 4/26'],
+      ['6/26', '2026-05-05', '2026-05-09', 'Berth 5/26'],
+      ['7/26', '2026-06-05', '2026-06-09', 'Berth 6/26'],
+    ],
+  ],
+] as const)(
+  'of bills of one sum that are marked together, months later, each finds the payment %s',
+  async (_which, months) => {
+    const { mcId, approve, mark, paidBy } = await start();
+    const bills = [];
+    for (const [number, date, paidOn, narrative] of months) {
+      addPayment(mcId, number, 363, { ...TO, date: paidOn, narrative });
+      bills.unshift(await approve({ number, date, total: 363 }));
+    }
+    for (const bill of bills) await mark(bill);
+    expect(months.map(([number]) => paidBy(number))).toEqual(months.map(([number]) => [number]));
+  },
+);
+
 test('a bill that was paid in cash leaves the payment before it to the last month’s bill, which was marked with it', async () => {
   const { mcId, approve, mark, paidBy } = await start();
   const bills = [

@@ -5,7 +5,7 @@
 import { perRun } from '#core/base/lifecycle';
 import { signals } from '#core/base/signals';
 import { promptly, type Steps } from '#core/base/steps';
-import { tellsInvoice } from '#core/documents/invoice-numbers';
+import { namesNumber, normInvoiceNo, tellsInvoice } from '#core/documents/invoice-numbers';
 import { linkDocument, unlinkDocument } from '#core/documents/links';
 import { isWagesPaper } from '#core/documents/rights';
 import type { LinkRow } from '#core/documents/rows';
@@ -19,7 +19,7 @@ import { quotesAnother } from '#core/reconcile/timing';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import type { CompanyTransaction } from '#shared/bank-records';
-import { addDays, utcDay } from '#shared/days';
+import { addDays, dayParts, utcDay } from '#shared/days';
 import { joinPresent } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { text } from '#shared/values';
@@ -37,6 +37,9 @@ const LOOKED_FOR = 90;
 
 /** Days. Less than half a month, as the next one's payment may be of the same sum. */
 const MARKED_WITHIN = 10;
+
+/** Letters and digits. Two may be a day or a month. */
+const SHORTEST_NUMBER = 3;
 
 /** By company, what there was when its bills were last looked at. */
 const lookedAt = perRun(() => new Map<number, string>());
@@ -99,10 +102,24 @@ function paymentTest(primary: number) {
     };
 }
 
+/** What is paid in May for "Berth 5/26" is hardly for the year's fifth invoice. */
+function isMonthOf({ date }: CompanyTransaction, invoiceNumber: string): boolean {
+  const { year, month } = dayParts(text(date));
+  return new RegExp(`^0?${month}\\D(?:20)?${year % 100}$`).test(invoiceNumber);
+}
+
+/** Beside the payee and the sum, a number tells which payment is whose even if it is as short as "G-802". */
+function isNamedBy(txn: CompanyTransaction, bill: MarkedBill): boolean {
+  const number = text(bill.invoiceNumber);
+  const isTelling = normInvoiceNo(number).length >= SHORTEST_NUMBER && !isMonthOf(txn, number);
+  return isTelling && namesNumber(joinPresent([txn.narrative, txn.reference]), number);
+}
+
 /** People mark most bills within days of paying them. */
-function madeWhenMarked({ markedOn, invoiceNumber }: MarkedBill) {
+function madeWhenMarked(bill: MarkedBill) {
+  const { markedOn, invoiceNumber } = bill;
   return (txn: CompanyTransaction): boolean =>
-    text(txn.date) >= addDays(markedOn, -MARKED_WITHIN) && !quotesAnother(txn, invoiceNumber);
+    isNamedBy(txn, bill) || (text(txn.date) >= addDays(markedOn, -MARKED_WITHIN) && !quotesAnother(txn, invoiceNumber));
 }
 
 /** Grows with each payment that the banks show. */
@@ -159,7 +176,14 @@ export async function matchMarkedBills(primary: number): Promise<void> {
   lookedAt().set(primary, found);
   const mayHavePaid = paymentTest(primary);
   const only = new Map(
-    [...marked].map(([id, bill]) => [id, { mayBePaidBy: mayHavePaid(bill), isOfThen: madeWhenMarked(bill) }]),
+    [...marked].map(([id, bill]) => {
+      const isPossible = mayHavePaid(bill);
+      const rivals = [...marked.values()].filter((other) => other !== bill && isLike(bill, other));
+      const isRivals = (txn: CompanyTransaction) =>
+        !isNamedBy(txn, bill) && rivals.some((other) => isNamedBy(txn, other));
+      const mayBePaidBy = (txn: CompanyTransaction) => isPossible(txn) && !isRivals(txn);
+      return [id, { mayBePaidBy, isOfThen: madeWhenMarked(bill) }];
+    }),
   );
   await autoReconcile(primary, { only });
   await promptly(matchBoughtByCard(primary, marked));

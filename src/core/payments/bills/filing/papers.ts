@@ -160,7 +160,7 @@ export function papersOfRejected(invoiceIds: readonly number[]): ReadonlySet<num
   const unpaid = sql<{ id: number; mcId: number }>(`
     SELECT id, managed_client_id AS mcId FROM parsed_invoices
     WHERE id IN (SELECT value FROM json_each(?)) AND id IN (SELECT source_invoice_id FROM outgoing_payments)
-      AND id NOT IN (SELECT invoice_id FROM document_links WHERE status = 'active')
+      AND NOT EXISTS (SELECT 1 FROM document_links WHERE invoice_id = parsed_invoices.id AND status = 'active')
   `).all(JSON.stringify(invoiceIds));
   const rejected = unpaid.filter(({ id, mcId }) => {
     const primary = primaryOf(mcId);

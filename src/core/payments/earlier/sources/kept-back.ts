@@ -1,11 +1,14 @@
-/** What the payee may have kept back from an invoice of ours, as a charter's broker does with the commission, and now bills. */
+/** What the payee may have kept back from our invoice or a charter's fee, as a broker does with the commission, and now bills. */
+import { periodsOf } from '#core/budget/store';
 import { documentRow } from '#core/documents/rows';
-import { receivedFor } from '#core/invoicing/documents';
 import { companyOf } from '#core/invoicing/kept';
 import { lastRead } from '#core/invoicing/read';
+import { receivedFor } from '#core/invoicing/receipts';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { ownSaleFinder } from '#core/vat/company-identity';
+import { bpOf } from '#shared/budget/engine/exact';
+import { USUAL_COMMISSION_BP } from '#shared/budget/rules/advance-and-stock';
 import { sumBy, unique } from '#shared/collections';
 import type { SalesInvoice } from '#shared/invoicing/records';
 import { toCents } from '#shared/money';
@@ -27,9 +30,10 @@ function missingOf({ total_minor, due_minor, payments = [] }: SalesInvoice, rece
 }
 
 interface Kept {
-  /** Of the invoice. */
+  /** Of the invoice, or of what a charter's payer has sent. */
   id: string | number;
-  number: string | null;
+  /** Such as "invoice 12/1/1". */
+  paidFor: string;
   amount: number;
   day: string;
   payer: string;
@@ -52,7 +56,7 @@ function keptOfIssued(owed: Owed, sums: readonly number[]): Kept[] {
     if (!kept || !day || day < toldSince()) return [];
     const names = [client?.name, ...receipts.map(({ payer }) => payer)].filter(isPresent);
     const payer = names.find((beneficiaryName) => isLikelyPayee(owed, { amount, currency, beneficiaryName }));
-    return payer ? [{ id, number, amount: kept / 100, day, payer }] : [];
+    return payer ? [{ id, paidFor: `invoice ${number}`, amount: kept / 100, day, payer }] : [];
   });
 }
 
@@ -64,7 +68,7 @@ function keptOfFiled(owed: Owed, sums: readonly number[]): Kept[] {
   const { mcId, currency } = owed;
   const [scope, ledger] = [scopeSql(mcId, 'document.managed_client_id'), scopeSql(mcId, 'txn.managed_client_id')];
   const short = sql<Omit<Kept, 'id'> & { id: number; payment: number }>(
-    `SELECT document.id, invoice_number AS number, kept.value / 100.0 AS amount, txn.date AS day,
+    `SELECT document.id, concat('invoice ', invoice_number) AS paidFor, kept.value / 100.0 AS amount, txn.date AS day,
        coalesce(txn.data ->> 'partnerName', '') AS payer, txn.rowid AS payment
      FROM json_each(?) AS kept CROSS JOIN parsed_invoices AS document CROSS JOIN bank_transactions AS txn
      WHERE ${scope.sql} AND document_type = 'invoice' AND source IS NOT 'network_invoice' AND document.currency = ?
@@ -89,15 +93,68 @@ function keptOfFiled(owed: Owed, sums: readonly number[]): Kept[] {
   });
 }
 
+/** What comes of a charter's fee. Most are paid in two halves: the commission goes off the first of them, or off both. */
+function lessCommission(fee: number, kept: number): number[] {
+  return kept < fee * MOST_KEPT ? [fee - kept, fee / 2 - kept, (fee - kept) / 2] : [];
+}
+
+/** What the calendar’s charters cost, and their brokers’ part of that, in hundredths. */
+function chartersIn({ mcId, currency }: Owed): Record<'fee' | 'commission', number>[] {
+  return periodsOf(mcId).flatMap(({ body: { kind, status, charter, ...period } }) => {
+    const agreedIn = charter?.currency ?? period.currency ?? currency;
+    const fee = charter?.fee_minor ?? period.fee_minor;
+    if (kind !== 'charter' || status === 'cancelled' || agreedIn !== currency || !fee) return [];
+    return { fee, commission: bpOf(fee, charter?.commission_bp || USUAL_COMMISSION_BP) };
+  });
+}
+
+function receivedFrom(owed: Owed): { cents: number; day: string; payer: string }[] {
+  const { mcId, amount, currency } = owed;
+  const scope = scopeSql(mcId);
+  const received = sql<{ cents: number; day: string; payer: string }>(`
+    SELECT round(amount * 100) AS cents, date AS day, coalesce(data ->> 'partnerName', '') AS payer FROM bank_transactions
+    WHERE ${scope.sql} AND direction = 'in' AND currency = ? AND date >= ? AND json_valid(data)
+  `).all(...scope.args, currency, toldSince());
+  return received.filter(({ payer }) => isLikelyPayee(owed, { amount, currency, beneficiaryName: payer }));
+}
+
+/** The broker may have written the charterer’s invoice, but the calendar has the fee. Many weeks cost the same, so none is named. */
+function keptOfCharters(owed: Owed, sums: readonly number[]): Kept[] {
+  const fees = chartersIn(owed).map(({ fee }) => fee);
+  const expected = new Map(
+    sums.flatMap((kept) => fees.flatMap((fee) => lessCommission(fee, kept).map((cents) => [cents, kept] as const))),
+  );
+  // Fees are round, so one less a commission may be just what another week costs.
+  for (const fee of fees) for (const whole of [fee, fee / 2]) expected.delete(whole);
+  const paid = expected.size > 0 && receivedFrom(owed).find(({ cents }) => expected.has(cents));
+  const kept = paid && expected.get(paid.cents);
+  return kept ? [{ ...paid, id: `charter ${paid.day}`, paidFor: 'a charter', amount: kept / 100 }] : [];
+}
+
+const sumsOf = (owed: Owed) => [owed.amount, wholeOf(owed)].map(toCents);
+
+/**
+ * Whether it is a charter's commission, which its payee has kept. The fee may have come with VAT or an advance, so what the calendar
+ * tells of the commission counts as well, also where `vat` is charged on it.
+ */
+export function isKeptCommission(owed: Owed, vat: number): boolean {
+  const sums = sumsOf(owed);
+  if (keptOfCharters(owed, sums).length > 0) return true;
+  const billed = [...sums, toCents(owed.amount - vat)];
+  return chartersIn(owed).some(({ commission }) => billed.includes(commission)) && receivedFrom(owed).length > 0;
+}
+
 export function keptBackBy(owed: Owed): EarlierPayment[] {
-  const sums = [owed.amount, wholeOf(owed)].map(toCents);
-  return [...keptOfIssued(owed, sums), ...keptOfFiled(owed, sums)].map(({ id, number, amount, day, payer }) => ({
+  const sums = sumsOf(owed);
+  const ofInvoices = [...keptOfIssued(owed, sums), ...keptOfFiled(owed, sums)];
+  const kept = ofInvoices.length > 0 ? ofInvoices : keptOfCharters(owed, sums);
+  return kept.map(({ id, paidFor, amount, day, payer }) => ({
     id: `kept ${id} ${toCents(amount)}`,
     standing: 'kept',
     amount,
     currency: owed.currency,
     day,
-    how: `from what ${payer} paid for invoice ${number}`,
+    how: `from what ${payer} paid for ${paidFor}`,
     isMerelyAlike: true,
   }));
 }
