@@ -8,8 +8,17 @@ import { roundMoney } from '#shared/money';
 import { CARD_SETTLEMENT } from '#shared/spending';
 import { text } from '#shared/values';
 import { lackedDays, unsettledSince } from './history-state';
-import { accountMovements, DEFAULT_CURRENCY, historyFrom, movementsOf, signedSize } from './movements';
+import {
+  accountMovements,
+  currencyCode,
+  DEFAULT_CURRENCY,
+  historyFrom,
+  type Movement,
+  movementsOf,
+  signedSize,
+} from './movements';
 import { buildFilter } from './transaction-filter';
+import { labelCcy, labelIsAccount, leadingNum } from './wallet-identity';
 import { loadWalletAccounts } from './wallets';
 
 type AccountName = Pick<WalletAccount, 'number' | 'currency'>;
@@ -68,11 +77,17 @@ function scopeOf(mcId: number, { number, currency }: AccountName): string {
   return alike.length > 1 ? `${number} - ${currency}` : number;
 }
 
+/** A pocket that shared the account's number may have been closed, so the number alone doesn't tell whose movement it is. */
+function changeIn(currency: string, movements: readonly Movement[]): number {
+  const own = movements.filter((movement) => (currencyCode(movement.currency) || currency) === currency);
+  return sumBy(own, signedSize);
+}
+
 /** By how much its movements have changed an account after a day. */
 export function changeAfter(mcId: number, account: AccountName, day: string): number {
   const scope = scopeOf(mcId, account);
   const later = { dateFrom: addDays(day, 1) };
-  const change = sumBy(accountMovements(mcId, scope, later), signedSize);
+  const change = changeIn(currencyCode(account.currency), accountMovements(mcId, scope, later));
   return change - feesBeside(mcId, { accountNumber: scope, ...later });
 }
 
@@ -80,7 +95,8 @@ export function changeAfter(mcId: number, account: AccountName, day: string): nu
 function changeOnHold(mcId: number, account: AccountName, day: string): number {
   if (!isRevolut(mcId)) return 0;
   const held = { accountNumber: scopeOf(mcId, account), dateFrom: unsettledSince(), dateTo: day };
-  return sumBy(movementsOf(mcId, held, IS_ON_HOLD), signedSize) - feesBeside(mcId, held, IS_ON_HOLD);
+  const change = changeIn(currencyCode(account.currency), movementsOf(mcId, held, IS_ON_HOLD));
+  return change - feesBeside(mcId, held, IS_ON_HOLD);
 }
 
 /** What an account holds by its movements. Its newest balance may be older or newer than they are. */
@@ -132,4 +148,55 @@ export function balanceAtEndOf(mcId: number, account: HeldAccount, day: string):
   if (since !== null && since > day) return null;
   const later = changeAfter(mcId, account, day) + changeOnHold(mcId, account, day);
   return roundMoney(heldByMovements(mcId, account) - later);
+}
+
+/** An account that its bank lists no more. */
+type ClosedAccount = AccountName & { name: string; balance: number | null };
+
+/** What the bank said that an account held after its last movements until a day, which may stand in any order. */
+function balancesTold(mcId: number, label: string, day: string): number[] {
+  return sql<number>(`
+    SELECT balance FROM (
+      SELECT data ->> '$.balanceAfter.amount' AS balance, rank() OVER (ORDER BY date DESC) AS place FROM bank_transactions
+      WHERE managed_client_id = ? AND wallet_kind = 'account' AND wallet_label = ? AND date <= ?
+        AND iif(json_valid(data), data ->> '$.balanceAfter.amount', NULL) IS NOT NULL
+    ) WHERE place = 1
+  `)
+    .pluck()
+    .all(mcId, label, day);
+}
+
+/**
+ * The accounts that held money at the end of a day, and were emptied and closed since. A label whose last payment left some is of an
+ * account that may go on under another. If debit cards drew on a closed one, its movements lack that, and its balance isn't known.
+ */
+export function accountsClosedSince(mcId: number, day: string): ClosedAccount[] {
+  const listed = loadWalletAccounts(mcId);
+  if (!listed) return [];
+  const emptied = sql<{ label: string; currency: string }>(`
+    SELECT DISTINCT wallet_label AS label, data ->> '$.balanceAfter.currency' AS currency FROM bank_transactions AS txn
+    WHERE managed_client_id = ? AND date > ? AND wallet_kind = 'account'
+      AND json_valid(data) AND data ->> '$.balanceAfter.amount' = 0
+      AND NOT EXISTS (
+        SELECT 1 FROM bank_transactions AS later
+        WHERE later.managed_client_id = txn.managed_client_id AND later.wallet_label = txn.wallet_label AND later.date > txn.date
+      )
+  `).all(mcId, day);
+  const isListed = (label: string, currency: string) =>
+    listed.some(
+      (account) => labelIsAccount(label, account) && currencyCode(account.currency) === currencyCode(currency),
+    );
+  return emptied
+    .filter(({ label, currency }) => !isListed(label, currency))
+    .map(({ label, currency }) => {
+      const [number = label] = label.split(' ');
+      const name = label.slice(number.length).replace(/^[ -]+/, '');
+      // After its number, a portal's label has a name, which may have changed.
+      const scope = leadingNum(label) && !labelCcy(label) ? number : label;
+      const held = balanceAtEndOf(mcId, { number: scope, currency, amount: 0 }, day);
+      const told = balancesTold(mcId, label, day);
+      const isKnown = held !== null && (told.length === 0 || told.includes(held));
+      return { number, currency, name, balance: isKnown ? held : null };
+    })
+    .filter(({ balance }) => balance !== 0);
 }

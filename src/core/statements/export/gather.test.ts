@@ -107,3 +107,51 @@ test('a bank that was left before a company statement’s period dates its own b
   const april = 'as at the end of 30 Apr 2026, from bank data up to 20 Apr 2026';
   expect(balancesOf('2026-04-01', '2026-04-30')).toBe(april);
 });
+
+test.each([
+  ['an account', '40067890 Charter', ['40067890', 'Charter']],
+  ['a pocket that shares its number', '40012345 - USD', ['40012345', 'USD']],
+])('%s that was closed after a period is in its statement, with what it held', async (_which, walletLabel, named) => {
+  await startOfflineCore({ now: '2026-08-15T10:00:00Z' });
+  const mcId = addBank();
+  const open = walletAccount({ amount: 900 });
+  const balancesOf = (to: string) => {
+    const accounts = [{ number: open.number, name: open.name, currency: 'EUR', balance: 900 }];
+    const asked = statementRequest({
+      managedClientId: mcId,
+      docType: 'company_statement',
+      from: '2026-05-01',
+      to,
+      accounts,
+    });
+    return asBooked(asked).accounts?.map(({ number, name, balance }) => [number, name, balance]);
+  };
+  const move = (id: string, date: string, amount: number, left: number) =>
+    addPayment(mcId, id, amount, {
+      date,
+      walletLabel,
+      currency: 'USD',
+      balanceAfter: { amount: left, currency: 'USD' },
+    });
+  addPayment(mcId, 'first', 100, { date: '2026-05-01' });
+  move('fee', '2026-05-10', -5000, 5000);
+  move('paint', '2026-07-02', 1000, 4000);
+  saveWalletAccounts(mcId, [open]);
+  const main = ['40012345', 'Main', 900];
+  expect(balancesOf('2026-06-30'), 'it may go on under another name').toEqual([main]);
+
+  move('closed', '2026-07-09', 4000, 0);
+  expect(balancesOf('2026-06-30')).toEqual([main, [...named, 5000]]);
+  expect(balancesOf('2026-07-31')).toEqual([main]);
+  const [number = ''] = named;
+  saveWalletAccounts(mcId, [open, walletAccount({ id: 2, number, name: 'Renamed', currency: 'USD', amount: 0 })]);
+  expect(balancesOf('2026-06-30'), 'the bank still lists it').toEqual([main]);
+
+  saveWalletAccounts(mcId, [open]);
+  const byCard = { walletKind: 'card', walletLabel: 'Captain 4417', cardLast4: '4417', currency: 'USD' } as const;
+  addPayment(mcId, 'card', 20, { date: '2026-07-05', ...byCard });
+  expect(balancesOf('2026-06-30'), 'the card draws on another account').toEqual([main, [...named, 5000]]);
+  expect(balancesOf('2026-05-09'), 'opened later').toEqual([main]);
+  move('closed', '2026-07-09', 3980, 0);
+  expect(balancesOf('2026-06-30'), 'the card drew on it').toEqual([main, [...named, null]]);
+});

@@ -11,7 +11,7 @@ import type { TransactionLinkRow } from '#core/documents/transaction-links';
 import { certifiedSigner, type StatementSigner } from '#core/identity/statement-keys';
 import { getStatementKeyId, signStatementMessage } from '#core/identity/statement-keys/install-key';
 import { getIssuer } from '#core/identity/statement-keys/issuer';
-import { balanceAtEndOf, isOnHold } from '#core/ledger/past-balances';
+import { accountsClosedSince, balanceAtEndOf, isOnHold } from '#core/ledger/past-balances';
 import { loadWalletAccounts } from '#core/ledger/wallets';
 import { keptOfReturned } from '#core/payments/returned';
 import { entityMcIds } from '#core/store/companies';
@@ -204,6 +204,15 @@ function accountsAt(day: string, mcId: number, accounts: Accounts, banks: readon
   });
 }
 
+/** With those that held money then and were closed since, each beside its bank's others. */
+function withClosed(day: string, accounts: Accounts, banks: readonly number[], ofCompany: boolean): Accounts {
+  const closed = banks.flatMap((mcId) => {
+    const bank = ofCompany ? bankName(reportedKind(getOrThrow(mcId))) : undefined;
+    return accountsClosedSince(mcId, day).map((account) => ({ ...account, bank }));
+  });
+  return [...Map.groupBy([...accounts, ...closed], ({ bank }) => bank).values()].flat();
+}
+
 /**
  * What the banks have booked, with the accounts as they stood at the end of a past period: what a bank holds now would
  * contradict the rows. Where a bank has not answered since, the document says how far its data reach.
@@ -225,7 +234,8 @@ export function asBooked(asked: StatementRequest): StatementRequest {
     !isUnfunded(txn.state) && !(pastDay && isOnHold(bankOf(asked, txn), txn));
   const transactions = asked.transactions.filter(isBooked);
   if (!accounts?.length || !pastDay) return { ...request, transactions };
-  return { ...request, transactions, accounts: accountsAt(pastDay, mcId, accounts, banks), balancesAt: pastDay };
+  const held = withClosed(pastDay, accountsAt(pastDay, mcId, accounts, banks), banks, isCompany(asked));
+  return { ...request, transactions, accounts: held, balancesAt: pastDay };
 }
 
 function loadVat(request: StatementRequest): StatementData['vat'] {
