@@ -3,8 +3,11 @@ import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import type { Bridge } from '#bridge/page-bridge';
 import { backgroundIdle } from '#core/base/background';
+import { upsertApa, upsertPeriod, upsertReserve } from '#core/budget/store/tables';
 import { linkDocument } from '#core/documents/links';
 import { listLinks } from '#core/documents/transaction-links';
+import { walletQzids } from '#core/ledger/bank-ids';
+import { saveWalletAccounts, walletAccounts } from '#core/ledger/wallets';
 import { syncRecordsUnderLog } from '#core/sharing/records/sync';
 import { sql } from '#core/store/db';
 import { ACCOUNTS } from '#sandbox/demo/books/accounts';
@@ -132,6 +135,26 @@ describe('the forecast', () => {
     const abroad = await approvedBill(core, { number: 'LDN-7', total: 1000, currency: 'GBP' });
     linkDocument(abroad.invoiceId, addPayment(mcId, 'pounds', 1000, inPounds));
     expect(await leftOut()).toMatch(/^€1,\d{3}\.\d\d to .* was paid already/);
+  });
+
+  test('a charterer’s advance on the company’s only account is told, as the service counts it as the company’s', async () => {
+    const core = await startWithCash();
+    const { bridge, clock, mcId } = core;
+    const leftOut = async () => (await clock.run(bridge.cash(mcId))).leftOut;
+    const charter = { kind: 'charter', name: 'Sloane', starts_on: '2026-07-04', ends_on: '2026-07-11' };
+    upsertPeriod(mcId, 'qz:period:july', 1, charter);
+    expect(await leftOut()).toBeNull();
+    const received = [{ minor: 3_000_000, on: '2026-06-12' }];
+    upsertApa(mcId, 'qz:apa:july', 1, { period: 'qz:period:july', currency: 'EUR', received });
+    expect(await leftOut()).toMatch(/^Up to €30,000.00 of the operating account/);
+    const [main] = walletAccounts(mcId);
+    if (!main) throw new Error('No account');
+    saveWalletAccounts(mcId, [main, { ...main, number: 'MT00APA', master: false }]);
+    expect(await leftOut()).toBeNull();
+    // The other one may be the reserve's.
+    const account = walletQzids(mcId)?.accounts.MT00APA;
+    upsertReserve(mcId, 'qz:rec:reserve', 1, { target_annual_minor: 1, account });
+    expect(await leftOut()).toMatch(/^Up to/);
   });
 
   test('what was paid ahead of a bill in krónur is told in krónur', async () => {

@@ -1,12 +1,17 @@
 /** What the forecast has wrong, as the service that makes it doesn't know of it. */
+import { apaOf, periodsOf, reserveOf } from '#core/budget/store';
+import { walletQzids } from '#core/ledger/bank-ids';
+import { walletAccounts } from '#core/ledger/wallets';
 import { leftOutOfCash } from '#core/payments/bills/money-back';
 import { keptBills, termsOf } from '#core/payments/bills/told';
 import { restsOf } from '#core/payments/to-pay/facts/rests';
+import { scopeIds } from '#core/store/companies';
 import { payeeOf } from '#shared/bills/blocks';
 import type { CashAnswer } from '#shared/cash/forecast';
+import { sumBy } from '#shared/collections';
 import { bareBill } from '#shared/provisioning/ids';
 import { joinPresent, joinWords } from '#shared/text';
-import { record, text } from '#shared/values';
+import { isOneOf, record, text } from '#shared/values';
 import { inAnyCurrency } from '#shared/written-money';
 
 /** The service ties no payment to a bill but the one that it has ordered. So it counts a bill whole that was paid in part from Banking. */
@@ -31,6 +36,36 @@ function paidInPart(primary: number, { periods, currency }: CashAnswer): string 
   return `${joinWords(paid)} ${was} paid already. This forecast counts ${it} as owed until ${bill} paid in full and marked as paid.`;
 }
 
+/** Once a charterer's rest has gone back. */
+const GIVEN_BACK = ['settling', 'settled', 'closed'];
+
+/** Whether the charterers' money has no account of its own. */
+function isInOperating(primary: number, { currency, rules }: CashAnswer): boolean {
+  const reserve = reserveOf(primary)?.body.account ?? null;
+  const accounts = scopeIds(primary).flatMap((mcId) => {
+    const ids = walletQzids(mcId)?.accounts;
+    return walletAccounts(mcId).filter((account) => account.currency === currency && ids?.[account.number] !== reserve);
+  });
+  return accounts.length === 1 && rules.apa_accounts.length === 0;
+}
+
+/** The service keeps apart what charterers pay ahead, with its costs, and can't where both pass through the operating account. */
+function advancesWithin(primary: number, answer: CashAnswer): string | null {
+  const { currency, rules, as_of } = answer;
+  if (rules.apa_in_operating || !isInOperating(primary, answer)) return null;
+  const toCome = new Set(periodsOf(primary).flatMap(({ qzid, body }) => (body.ends_on >= as_of ? qzid : [])));
+  const advances = apaOf(primary).filter(
+    ({ body: { period, state, currency: paidIn } }) =>
+      toCome.has(period) && !isOneOf(state, GIVEN_BACK) && (paidIn || currency) === currency,
+  );
+  const held = sumBy(advances, ({ body: { received, topups } }) =>
+    sumBy([...(received ?? []), ...(topups ?? [])], ({ minor }) => minor),
+  );
+  if (held <= 0) return null;
+  return `Up to ${inAnyCurrency(held / 100, currency)} of the operating account is charterers’ money (APA). This forecast counts it as the company’s own, and leaves out the costs that it will pay.`;
+}
+
 export function leftOutOf(primary: number, answer: CashAnswer | null): string | null {
-  return joinPresent([leftOutOfCash(primary), answer && paidInPart(primary, answer)], ' ') || null;
+  const ofAnswer = answer ? [paidInPart(primary, answer), advancesWithin(primary, answer)] : [];
+  return joinPresent([leftOutOfCash(primary), ...ofAnswer], ' ') || null;
 }
