@@ -29,3 +29,9 @@ test.each<[string, unknown]>([
   expect(decodeCoreMessage(encode(answer))).toStrictEqual(answer);
   expect(decodeCoreMessage(encode(answer, atOnce(packAhead(value))))).toStrictEqual(answer);
 });
+
+test('a record of a long list brings the page no prototype', () => {
+  const named = JSON.parse('{ "id": 1, "__proto__": { "isOwner": true } }');
+  const text = encode({ kind: 'answer', id: 1, value: [...plain, named] });
+  expect(decodeCoreMessage(text)).toStrictEqual({ kind: 'answer', id: 1, value: [...plain, { id: 1 }] });
+});

@@ -88,7 +88,7 @@ function closeTable(rows: readonly CloseRow[], month: CloseMonth): HTMLElement {
     columns: [
       {
         title: 'COMPANY',
-        width: 220,
+        width: 260,
         cell: ({ company, mcId }) => linkButton(truncated(company), () => navigate({ mcId, module: 'tax' })),
       },
       cell('BANK', ({ bank }) => bank),

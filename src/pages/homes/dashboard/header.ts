@@ -54,7 +54,7 @@ function dayChip(): HTMLElement {
 
 /** Answers what paints the head. Its buttons are made anew only when they change. */
 export function dashboardHeader(surface: Surface, { editor, done }: HeaderActions): (view: DashboardView) => void {
-  const pill = el('span');
+  const pill = el('span', { class: 'db-sync' });
   let shown = '';
 
   function paintPill({ mcId, sync }: DashboardView): void {

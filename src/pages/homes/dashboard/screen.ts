@@ -2,6 +2,7 @@
 import './dashboard.css';
 import { Plus } from 'lucide';
 import type { DashboardSummary } from '#core/homes/dashboard/records';
+import { sizedTogether } from '#pages/charts/sizing';
 import { accessFor, effectiveAbilities } from '#pages/companies/access';
 import { followMoney } from '#pages/companies/money-news';
 import { bridge } from '#pages/kit/bridge';
@@ -72,14 +73,14 @@ export async function mountOverview(surface: Surface, { mcId, label, signal }: M
   async function readOwed(): Promise<void> {
     const answer = await ask('owedToMe', owedModel);
     more.owed = answer.ok ? { model: answer.v, words: null } : { model: null, words: answer.words };
-    paint();
+    paintWidget('owed');
   }
 
   async function readOrders(): Promise<void> {
     const orders = (await bridge.provWaiting(mcId).catch(() => null))?.decide ?? 0;
     if (orders === more.orders) return;
     more.orders = orders;
-    paint();
+    paintWidget('needs');
   }
 
   /** What is under the pointer stays in place while a widget is dragged. */
@@ -95,20 +96,31 @@ export async function mountOverview(surface: Surface, { mcId, label, signal }: M
     const view = viewOf(mcId, summary, more);
     paintHeader(view);
     repaint(prompts, kindPrompts(view, reload));
-    keepingFocus(grid, () => fill(grid, tiles(view, editor)));
-    if (!surface.root.contains(grid)) fill(surface.root, page({}, strip.el, prompts, grid));
+    const place = () => {
+      fill(grid, tiles(view, editor));
+      if (!surface.root.contains(grid)) fill(surface.root, page({}, strip.el, prompts, grid));
+    };
+    keepingFocus(grid, () => sizedTogether(place));
     grid.toggleAttribute('data-unsaved', editor.isEditing);
     if (editor.isEditing) shelf.paint();
     else shelf.close();
   }
 
+  /** For news of one widget alone. To draw the others' charts anew takes as long as to open the screen. */
+  function paintWidget(id: string): void {
+    if (!summary || signal.aborted) return;
+    const shown = grid.querySelector(`[data-widget="${id}"]`);
+    const [tile] = editor.isEditing ? [] : widgetsOf(editor).filter(({ widget }) => widget.id === id);
+    if (!shown || !tile) return;
+    const drawn = widgetFrame(viewOf(mcId, summary, more), tile.widget, tile.placed.size);
+    drawn.toggleAttribute('data-lone', shown.hasAttribute('data-lone'));
+    keepingFocus(grid, () => shown.replaceWith(drawn));
+  }
+
   function paintSync(): void {
     if (!summary || signal.aborted) return;
-    const view = viewOf(mcId, summary, more);
-    paintHeader(view);
-    const shown = grid.querySelector('[data-widget="network"]');
-    const [tile] = editor.isEditing ? [] : widgetsOf(editor).filter(({ widget }) => widget.id === 'network');
-    if (shown && tile) keepingFocus(grid, () => shown.replaceWith(widgetFrame(view, tile.widget, tile.placed.size)));
+    paintHeader(viewOf(mcId, summary, more));
+    paintWidget('network');
   }
 
   async function done(): Promise<void> {
