@@ -2,6 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect } from '@playwright/test';
 import { todaysExports } from '#sandbox/demo/exports';
+import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import { invoicePdf } from '#sandbox/model/samples';
 import { SUPPLIERS } from '#sandbox/model/samples/parties';
 import { localDay } from '#shared/days';
@@ -199,4 +200,10 @@ test('a paper that was taken for a copy becomes a document of its own again', as
   await expect(picker.getByText('Taken for copies of it')).toBeHidden();
   await picker.getByRole('button', { name: 'Done' }).click();
   await expect(rows).toHaveCount(2);
+
+  // Its own company pays it, also where the person has gone to another one while it was opening.
+  await rows.first().getByRole('button').click();
+  await page.getByRole('button', { name: DEMO_COMPANIES.boreas.name, exact: true }).dispatchEvent('click');
+  await picker.getByRole('button', { name: 'Pay…' }).click();
+  await expect(page.getByRole('dialog', { name: 'Pay invoice' })).toContainText(DEMO_COMPANIES.aurelia.name);
 });

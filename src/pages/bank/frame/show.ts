@@ -64,13 +64,19 @@ interface ShowOptions extends TileLink {
   filter?: LedgerFilter | null;
 }
 
+/** Whom the tab was last asked to show. An answer about another company comes too late. */
+let wanted: number | null = null;
+
 /** Resolves once the first paint is decided; what a bank has to add follows in the background. */
 export async function showForClient(managedClientId: number | null, options: ShowOptions = {}): Promise<void> {
+  wanted = managedClientId;
   if (options.filter) takeFilter(options.filter);
   if (managedClientId === null) return showNoCompany();
   // While this company's banks are read, another's money must not stand under its name.
   if (!bankState.scope.ids.includes(managedClientId)) clearPanel(EMPTY_SCOPE);
   const ids = await bridge.companyScope(managedClientId);
+  const isOtherWanted = wanted !== managedClientId && (wanted === null || !ids.includes(wanted));
+  if (isOtherWanted) return;
   const implied = managedClientId === ids[0] ? null : managedClientId;
   const next = scopeOf(ids, options.bank === undefined ? implied : options.bank);
   if (ids.join() !== bankState.scope.ids.join()) return openCompany(next, options);

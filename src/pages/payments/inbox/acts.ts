@@ -5,7 +5,7 @@ import { orRefusal, refusalWords, wasCanceled } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { promptText } from '#pages/kit/sheets/prompt';
 import { toast } from '#pages/kit/toast';
-import { navigate, type RouteParams } from '#pages/navigation/routes';
+import { getRoute, navigate, type RouteParams } from '#pages/navigation/routes';
 import { approveUnlessPaid } from '#pages/payments/to-pay/bill-payments';
 import { nowIso } from '#shared/clock';
 import { isOneOf } from '#shared/values';
@@ -63,7 +63,9 @@ async function approve(card: InboxCard, deciding: Deciding): Promise<void> {
   try {
     const answer = await approveUnlessPaid((told) => decide(card, 'approve', approvalOf(card), told));
     if (!answer.ok) {
-      if (card.kind === 'order' && isOneOf(answer.code, NEEDS_ITS_PAGE)) {
+      // Whoever has gone elsewhere meanwhile is told, and not taken away from there.
+      const isHere = getRoute().module === 'approvals';
+      if (isHere && card.kind === 'order' && isOneOf(answer.code, NEEDS_ITS_PAGE)) {
         return visit(card);
       }
       const words = refusalWords(answer);

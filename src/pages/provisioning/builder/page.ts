@@ -117,7 +117,8 @@ function setHead(ctx: ProvContext, { cur }: BuilderFacts, chips: HTMLElement[]):
 }
 
 export async function builderView(ctx: ProvContext): Promise<Content> {
-  const { cur, seed } = startOfOrder();
+  const opened = startOfOrder();
+  const { cur, seed } = opened;
   const facts = await readFacts(ctx, cur);
   const { items, budget } = facts;
   const table = lineTable(() => currencyOfOrder(fields.read(), cur), show);
@@ -165,7 +166,7 @@ export async function builderView(ctx: ProvContext): Promise<Content> {
   const controls = [fields.element, check.element].flatMap((part) => [
     ...part.querySelectorAll<HTMLInputElement>('input, select'),
   ]);
-  const entered = takeUp(controls, table.lines);
+  const entered = takeUp(opened, controls, table.lines);
   fields.follow();
   table.add(entered ?? seed.lines ?? (cur ? savedLines(cur, items, headOf) : []));
   const sources = addPanel(ctx, {

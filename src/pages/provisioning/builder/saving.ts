@@ -8,7 +8,7 @@ import { confirmSheet } from '#pages/kit/sheets/ask';
 import type { ProvContext } from '../frame/context';
 import { done, failed } from '../kit/answers';
 import { guestAllergyNotes, unreadAllergiesNote } from '../order/line-words';
-import { forgetEntered, openNewOrder } from './start';
+import { forgetEntered, openNewOrder, watchOrder } from './start';
 
 /** `opened` is the order that is edited; null for a new one. `read` puts the draft together. */
 export function orderSaver(ctx: ProvContext, opened: OrderDetail | null, read: () => Draft) {
@@ -16,6 +16,7 @@ export function orderSaver(ctx: ProvContext, opened: OrderDetail | null, read: (
   let draft = opened?.answer.order.qzid ?? null;
   let seen = opened?.answer.fingerprint ?? null;
   let isSaving = false;
+  const isOpen = watchOrder(ctx);
 
   /** Saved twice at once, a new order would become two. */
   async function alone(work: () => Promise<void>): Promise<void> {
@@ -56,11 +57,11 @@ export function orderSaver(ctx: ProvContext, opened: OrderDetail | null, read: (
   /** It is a draft by now, so what is changed next is changed in that, and kept like any other. */
   async function goOnWith(order: string): Promise<void> {
     const saved = await orNull(bridge.provOrder(mcId, order));
-    if (saved && ctx.view === 'new') openNewOrder(ctx, saved);
+    if (saved && isOpen()) openNewOrder(ctx, saved);
   }
 
   async function leaveTo(order: string, said: string): Promise<void> {
-    ctx.go('order', { order });
+    if (isOpen()) ctx.go('order', { order });
     await done(ctx, said);
   }
 

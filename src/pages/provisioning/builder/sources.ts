@@ -23,7 +23,7 @@ import { packWords } from '../words/amounts';
 import { deptWord } from '../words/tables';
 import type { Trip } from './draft';
 import { type BuilderLine, freeLine, lineFromItem, suggestedLines } from './lines';
-import { openBuiltOrder } from './start';
+import { openBuiltOrder, watchOrder } from './start';
 import { NOTHING_SHORT } from './suggest';
 
 const SHORTEST_SEARCH = 2;
@@ -126,10 +126,13 @@ function sheetsPanel(ctx: ProvContext, { charter, lines }: Order): Content {
   const trip = charter();
   const build = async () => {
     if (!trip || (lines().length > 0 && !(await leavesLines())) || !(await isWantedAgain(ctx, trip))) return;
+    const isOpen = watchOrder(ctx);
     const answer = await bridge.provFromPrefs(ctx.mcId, trip.qzid);
     if (failed(answer, 'Not built')) return;
     toast(answer.words ?? 'Built from the preference sheets');
     const order = await bridge.provOrder(ctx.mcId, answer.qzid).catch(() => null);
+    // It is found among the drafts, and takes no other order's place that was begun meanwhile.
+    if (!isOpen()) return;
     if (order) openBuiltOrder(ctx, order);
     else ctx.go('order', { order: answer.qzid });
   };

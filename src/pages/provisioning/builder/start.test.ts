@@ -18,14 +18,14 @@ async function launch() {
   vi.resetModules();
   const start = await import('./start');
   /** Draws the builder with a supplier and a berth, and answers what then stands in it. */
-  function draw(typed?: { berth: string; lines: BuilderLine[] }) {
+  function draw(typed?: { berth: string; lines: BuilderLine[] }, opened = start.startOfOrder()) {
     const listening = { checked: false, type: 'text', addEventListener() {} };
     const [supplier, berth] = [
       { ...listening, value: 'market' },
       { ...listening, value: '' },
     ];
     let lines: readonly BuilderLine[] = [];
-    lines = start.takeUp([supplier, berth] as unknown as HTMLInputElement[], () => lines) ?? [];
+    lines = start.takeUp(opened, [supplier, berth] as unknown as HTMLInputElement[], () => lines) ?? [];
     if (typed) [berth.value, lines] = [typed.berth, typed.lines];
     start.keepEntered();
     return [berth.value, ...lines.map(({ text }) => text)];
@@ -61,11 +61,20 @@ test('what was changed in a draft is forgotten once somebody else has changed it
   expect(after.draw()).toEqual(['']);
 });
 
+test('an order that is drawn after the person has opened another one leaves that one alone', async () => {
+  const { openNewOrder, startOfOrder, draw } = await launch();
+  openNewOrder(chef, { answer: { order: { qzid: 'draft' }, fingerprint: 'first' } } as OrderDetail);
+  const left = startOfOrder();
+  openNewOrder(chef);
+  draw({ berth: 'Berth 12', lines: [freeLine('Ice')] }, left);
+  expect(draw()).toEqual(['']);
+});
+
 test('an order that was to be sent once approved still is after the service has built it', async () => {
-  const { openNewOrder, openBuiltOrder, takeUp, keepEntered } = await launch();
+  const { openNewOrder, openBuiltOrder, startOfOrder, takeUp, keepEntered } = await launch();
   const draw = (checked: boolean) => {
     const sends = { type: 'checkbox', value: 'on', checked, addEventListener() {} };
-    takeUp([sends] as unknown as HTMLInputElement[], () => []);
+    takeUp(startOfOrder(), [sends] as unknown as HTMLInputElement[], () => []);
     keepEntered();
     return sends.checked;
   };
@@ -76,7 +85,7 @@ test('an order that was to be sent once approved still is after the service has 
 });
 
 test('a supplier stays chosen while the suppliers cannot be read', async () => {
-  const { openNewOrder, takeUp, keepEntered } = await launch();
+  const { openNewOrder, startOfOrder, takeUp, keepEntered } = await launch();
   openNewOrder(chef);
   /** As a browser's list of choices, it holds none that it doesn't offer. */
   const draw = (offered: string[]) => {
@@ -91,7 +100,7 @@ test('a supplier stays chosen while the suppliers cannot be read', async () => {
         held = offered.includes(chosen) ? chosen : '';
       },
     };
-    takeUp([supplier as unknown as HTMLInputElement], () => []);
+    takeUp(startOfOrder(), [supplier as unknown as HTMLInputElement], () => []);
     keepEntered();
     return supplier;
   };

@@ -50,6 +50,12 @@ function keyOf({ mcId, st }: Omit<Opening, 'go'>, cur: OrderDetail | null): stri
   return `tc.order.v1 ${st.me} ${cur?.answer.order.qzid ?? mcId}`;
 }
 
+/** Answers a test of whether the order that is on the screen now still is. The service may take a while. */
+export function watchOrder(ctx: Pick<ProvContext, 'view'>): () => boolean {
+  const opened = building;
+  return () => ctx.view === 'new' && opened === building;
+}
+
 /** Only this file writes them. */
 function keptAt(place: string): Kept | null {
   return readStoredJson(place) as Kept | null;
@@ -97,8 +103,16 @@ export function openBuiltOrder(ctx: Opening, built: OrderDetail): void {
   building.entered = entered && { ...entered, lines: null };
 }
 
-/** Puts what was chosen before into the controls, and answers its lines. From now on, what they hold is kept. */
-export function takeUp(controls: readonly HTMLInputElement[], lines: () => readonly BuilderLine[]) {
+/**
+ * Puts what was chosen before into the controls, and answers its lines. From now on, what they hold is kept. `opened` is what the
+ * builder opened on: where the person has opened another order since, nothing of this one may be kept as that one's.
+ */
+export function takeUp(
+  opened: Building,
+  controls: readonly HTMLInputElement[],
+  lines: () => readonly BuilderLine[],
+): readonly BuilderLine[] | null {
+  if (opened !== building) return null;
   const { entered } = building;
   const offered = controls.map(held);
   /** What was chosen before, and can't be while its list could not be read. */

@@ -93,6 +93,11 @@ export function openAttachSheet(ctx: ChainContext, suggestedRole: LinkRole): voi
   });
   const hint = 'Reads the document and verifies amounts against this payment.';
   const reading = checkbox('Read with AI', { checked: true, hint });
+  const roleField = stack({ gap: 1, align: 'start' }, muted('Role'), roles);
+  // A file that is attached as it is has none.
+  reading.input.addEventListener('change', () => {
+    roleField.hidden = !isOutbox && !reading.input.checked;
+  });
   const error = errorLine();
 
   function add(): Promise<Added> {
@@ -122,7 +127,7 @@ export function openAttachSheet(ctx: ChainContext, suggestedRole: LinkRole): voi
   const card = sheetCard({
     title: 'Add document',
     note: paymentWords(ctx),
-    body: [stack({ gap: 1, align: 'start' }, muted('Role'), roles), reading, error],
+    body: [roleField, reading, error],
     footer: [button('Cancel', { onClick: () => sheet.close() }), confirm],
     width: 520,
   });

@@ -19,6 +19,9 @@ function signalDot(letter: string, value: number, label: string): HTMLElement {
 export function candidateRow(doc: StoredDocument, candidate: Candidate, refresh: () => Promise<void>): HTMLElement {
   const { txn, score, reasons } = candidate;
   const dots = SIGNALS.map(({ letter, label, reason }) => signalDot(letter, reasons[reason], label));
+  const party = partyName(txn);
+  // Of equal payments only the words tell which is whose.
+  const facts = [txn.date && dayWord(txn.date), txn.bankReference, txn.bankName, party && txn.narrative];
   return listRow({
     start: el(
       'div',
@@ -26,8 +29,8 @@ export function candidateRow(doc: StoredDocument, candidate: Candidate, refresh:
       el('strong', { 'data-tier': scoreTier(score) }, `${percent(score)}%`),
       el('div', { class: 'match-signals' }, dots),
     ),
-    title: partyName(txn) || txn.narrative || '(no description)',
-    subtitle: joinPresent([txn.date && dayWord(txn.date), txn.bankReference, txn.bankName], WIDE_DOT),
+    title: party || txn.narrative || '(no description)',
+    subtitle: joinPresent(facts, WIDE_DOT),
     end: amount(txn.amount, txn.currency, { flow: true }),
     async onOpen() {
       if (await linkTo(doc, txn)) await refresh();

@@ -14,7 +14,7 @@ import { type Surface, sheetSurface } from '#pages/kit/surfaces';
 import { table } from '#pages/kit/table';
 import { eyebrow, muted, truncated } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
-import { getSelectedManagedClient } from '#pages/navigation/selection';
+import { companyOf } from '#pages/navigation/routes';
 import type { StoredTransaction } from '#shared/bank-records';
 import { moneyDirectionOf } from '#shared/document-kinds';
 import { docWriteMode } from '../chain/context';
@@ -81,9 +81,8 @@ function mayCorrect({ managedClientId }: StoredDocument): boolean {
   return mayChange() && can(managedClientId, 'docs.add');
 }
 
-function mayPay(): boolean {
-  const mcId = getSelectedManagedClient();
-  return can(mcId, 'payments.execute') || can(mcId, 'payments.draft');
+function mayPay({ managedClientId }: StoredDocument): boolean {
+  return can(managedClientId, 'payments.execute') || can(managedClientId, 'payments.draft');
 }
 
 function headActions(doc: StoredDocument, refresh: Refresh): Content {
@@ -235,7 +234,7 @@ function footer(surface: Surface, doc: StoredDocument, onDeleted: () => void): C
   return [
     mayChange() && button('Delete', { kind: 'caution', attributes: { id: 'inv-delete' }, onClick: onDelete }),
     spacer(),
-    isOwed && mayChange() && mayPay() && payButton(doc.id),
+    isOwed && mayChange() && mayPay(doc) && payButton(doc),
     button('Preview', { onClick: () => openDocumentFile(doc.id) }),
     button('Done', { kind: 'primary', onClick: surface.close }),
   ];
@@ -251,13 +250,14 @@ async function deleteDocument(invoiceId: number, onDeleted: () => void): Promise
   onDeleted();
 }
 
-/** Keeps its place while unseen, so that the buttons beside it do not jump when the settings answer. */
-function payButton(invoiceId: number): HTMLElement {
+/**
+ * Its own company pays: the person may have gone to another one before the document was read and shown. The button keeps its
+ * place while unseen, so that those beside it do not jump when the settings answer.
+ */
+function payButton({ id: invoiceId, managedClientId }: StoredDocument): HTMLElement {
   const pay = button('Pay…', {
     async onClick() {
-      const mcId = getSelectedManagedClient();
-      if (mcId === null) return toast('Select an account first');
-      await (await import('#pages/payments/sheet/form')).openPaymentModal(mcId, { invoiceId });
+      (await import('#pages/payments/sheet/form')).openPaymentModal(companyOf(managedClientId), { invoiceId });
     },
   });
   pay.style.visibility = 'hidden';
