@@ -23,6 +23,13 @@ interface BannerOptions {
   onDismiss?: () => void;
 }
 
+/** A line may end between a sign and its currency, and "€3,150" at the next one's start would look like no loss. */
+function withWholeAmounts(words: Content): Content {
+  if (typeof words !== 'string') return words;
+  const parts = words.split(/([−+-][A-Z]*\p{Sc}[\d,.]+)/u);
+  return parts.map((part, place) => (place % 2 === 1 ? el('span', { class: 'k-banner-amount' }, part) : part));
+}
+
 /** Something the person should know before going on. */
 export function banner(options: BannerOptions): HTMLElement {
   const { tone = 'neutral', title, text, actions, onDismiss } = options;
@@ -34,7 +41,12 @@ export function banner(options: BannerOptions): HTMLElement {
     'div',
     { class: 'k-banner', 'data-tone': tone, role: tone === 'bad' ? 'alert' : 'status' },
     icon(options.icon ?? ICONS[tone]),
-    el('div', { class: 'k-banner-words' }, title && el('strong', {}, title), text && el('div', {}, text)),
+    el(
+      'div',
+      { class: 'k-banner-words' },
+      title && el('strong', {}, withWholeAmounts(title)),
+      text && el('div', {}, withWholeAmounts(text)),
+    ),
     actions && el('div', { class: 'k-row' }, actions),
     onDismiss && iconButton(X, 'Dismiss', { size: 'small', onClick: dismiss }),
   );

@@ -34,7 +34,8 @@ function wordsOf({ book, box }: BoxDesk, kind: BankLineKind) {
 
 /** Newest first. */
 async function waitingLines({ mcId, box }: BoxDesk, kind: BankLineKind): Promise<StoredTransaction[]> {
-  const filter = { direction: kind === 'top_up' ? 'out' : 'in' } as const;
+  // Among all that is paid in a season, a withdrawal of last month would be too far down.
+  const filter = kind === 'top_up' ? { direction: 'out', category: 'Cash & ATM' } : { direction: 'in' };
   const [stored, linked] = await Promise.all([
     bridge.bankStoredTransactions(mcId, { page: 1, limit: LINES_READ, scope: 'company', filter }).catch(() => null),
     bridge.cashLinkedLines(mcId).catch((): LinkedLines => ({})),
