@@ -22,8 +22,11 @@ test('a person leaves their home for the overview and comes back, and learns wha
   await refresh.click();
   await expect(page.locator('.rh-meta')).toContainText('did not answer in full');
   app.sandbox.setOffline(false);
-  await page.keyboard.press('ControlOrMeta+r');
-  await expect(page.locator('.rh-meta')).toContainText('updated just now');
+  // A file that was on its way meanwhile has failed, and comes when one tries again.
+  await expect(async () => {
+    await page.keyboard.press('ControlOrMeta+r');
+    await expect(page.locator('.rh-meta')).toContainText('updated just now', { timeout: 15_000 });
+  }).toPass();
 
   const overview = page.getByRole('button', { name: 'Every company at a glance' });
   await overview.evaluate((link) => link.scrollIntoView());
