@@ -124,6 +124,43 @@ test('a form keeps what was typed, and cannot be left while it submits', async (
   await expect(page.locator('.toast')).toHaveText('Payment sent');
 });
 
+test('a day is the one that was typed, whatever the browser makes of it', async ({ app }) => {
+  const page = await gallery(app, 'controls');
+  const due = page.getByLabel('Due');
+  const type = async (keys: string[]) => {
+    await due.fill('2030-10-19');
+    await page.getByLabel('Amount').first().focus();
+    for (const key of ['Tab', ...keys]) await page.keyboard.press(key);
+  };
+  const days = {
+    '1/2/2027': '2027-02-01',
+    '3.4.27': '2027-04-03',
+    '4/15/2027': '2027-04-15',
+    '2027-11-05': '2027-11-05',
+    '311226': '2026-12-31',
+    '1/2': '2030-02-01',
+  };
+  for (const leaving of ['Enter', 'Tab']) {
+    for (const [typed, day] of Object.entries(days)) {
+      await type([...typed, leaving]);
+      await expect(due).toHaveValue(day);
+    }
+  }
+  // Within a date, Tab goes to its next part.
+  await type([...'1/2', 'Tab', ...'2031']);
+  await expect(due).toHaveValue('2031-02-01');
+
+  await due.evaluate((input: HTMLInputElement) => {
+    document.documentElement.lang = 'en-US';
+    input.lang = 'en-US';
+    for (const kind of ['text', 'date']) input.type = kind;
+  });
+  for (const typed of ['1/2/2027', '01/02/2027']) {
+    await type([...typed, 'Tab']);
+    await expect(due).toHaveValue('2027-01-02');
+  }
+});
+
 test('a text is asked for until it is accepted', async ({ app }) => {
   const page = await gallery(app, 'layers');
   const sheet = page.getByRole('dialog', { name: 'Rename the company' });

@@ -33,6 +33,12 @@ export function isDay(value: unknown): value is string {
   return date <= 28 || date <= daysInMonth(year, month);
 }
 
+/** "24" is 2024, and "85" is 1985. */
+export function fullYear(typed: string): number {
+  if (typed.length > 2) return Number(typed);
+  return Number(typed) + (Number(typed) >= 50 ? 1900 : 2000);
+}
+
 /** Midnight UTC of the day in milliseconds since the epoch; NaN for a text that is no day. */
 export function dayStart(day: string): number {
   return Date.parse(`${day.slice(0, 10)}T00:00:00Z`);

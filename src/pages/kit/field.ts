@@ -1,4 +1,5 @@
 import { Search } from 'lucide';
+import { takeTypedDay } from './date-field';
 import { type Attributes, type Content, el, flag, uniqueId } from './el';
 import { icon } from './icon';
 import { swallow } from './keys';
@@ -79,6 +80,8 @@ export function textInput(options: InputOptions = {}): HTMLInputElement {
     'data-mono': flag(mono),
     ...textAttributes(options),
   });
+  // Before what else Enter does.
+  if (type === 'date' || type === 'month') takeTypedDay(input);
   if (onEnter) onEnterKey(input, () => onEnter(input.value));
   if (type === 'number') takeDecimalComma(input);
   return withText(input, options);

@@ -10,7 +10,7 @@ import type { Employee } from '#shared/payroll/records';
 import { openContractForm } from './contracts/form';
 import { crewListInto } from './crew/list';
 import { crewProfileInto } from './crew/profile';
-import { group, openForm, plainInput, saveButton, textFields } from './panel/forms';
+import { group, hasUnreadField, openForm, plainInput, saveButton, textFields } from './panel/forms';
 import type { Panel } from './panel/parts';
 
 const STATUSES = [
@@ -25,6 +25,7 @@ function openEmployeeForm(panel: Panel, employee: Employee | null): void {
 
   async function save(): Promise<void> {
     if (!fullName.value.trim()) return fullName.focus();
+    if (hasUnreadField(form)) return;
     await bridge.payrollEmployeeSave(panel.mcId, { id: employee?.id, ...values() });
     form.close();
     await panel.reread();

@@ -15,7 +15,7 @@ import type { Provider } from '#shared/payroll/records';
 import { joinPresent } from '#shared/text';
 import {
   group,
-  hasUnreadAmount,
+  hasUnreadField,
   numberIn,
   numberInput,
   openForm,
@@ -47,7 +47,7 @@ function openProviderForm(panel: Panel, provider: Provider | null): void {
 
   async function save(): Promise<void> {
     if (!name.value.trim()) return name.focus();
-    if (hasUnreadAmount(form)) return;
+    if (hasUnreadField(form)) return;
     await bridge.payrollProviderSave(panel.mcId, { id: provider?.id, ...values() });
     form.close();
     await panel.reread();

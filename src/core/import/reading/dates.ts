@@ -1,6 +1,6 @@
 /** Days as people write them: in figures, with the month's name, or as a spreadsheet's serial number. */
 
-import { addDays, isDay, pad2 } from '#shared/days';
+import { addDays, fullYear, isDay, pad2 } from '#shared/days';
 import type { DateDetection } from '#shared/import/lines';
 import type { DateOrder } from '#shared/import/platforms';
 import { collapseSpaces, stripAccents } from '#shared/text';
@@ -42,12 +42,6 @@ function valid(year: number, month: number, date: number): string | null {
   if (year < FIRST_YEAR || year > LAST_YEAR) return null;
   const day = `${year}-${pad2(month)}-${pad2(date)}`;
   return isDay(day) ? day : null;
-}
-
-/** "24" is 2024, and "85" is 1985. */
-function fullYear(text: string): number {
-  if (text.length > 2) return Number(text);
-  return Number(text) + (Number(text) >= 70 ? 1900 : 2000);
 }
 
 /** The figures of a date such as "05/03/24" or "5. 3. 2024.", whose order it does not tell. */

@@ -45,6 +45,9 @@ type Grounds = Pick<Approval, 'reason' | 'move' | 'quote_reason'>;
 /** The service may know of more money on the line than this Mac. */
 const MOVE_FALLS_SHORT = `By ${SERVICE_NAME}’s figures the line is over by more than this move — approve it with a reason`;
 
+/** Only its author can change the day, or say that the goods have come and nothing is to be sent. */
+const TO_ITS_AUTHOR = 'send the order back, as approving it would send it to the supplier';
+
 /** A second person must still approve it. */
 const NEEDS_ANOTHER = { waits: true } as const;
 
@@ -119,7 +122,7 @@ function orderToApprove(mcId: number, qzid: string, edits: readonly LineEdit[]):
   const { body } = storedOrder(mcId, qzid);
   demand(!whoOf(mcId).elevated, 'Tolvik never approves an order', CODES.notYours);
   assertStep(body, 'approve');
-  if (body.state === 'submitted' && body.submitted?.send_when_approved) demandComingDelivery(mcId, body);
+  if (body.state === 'submitted' && body.submitted?.send_when_approved) demandComingDelivery(mcId, body, TO_ITS_AUTHOR);
   const changed = withEdits(body, edits, quotesOf(mcId, qzid));
   demand(changed.lines.length > 0, 'An order keeps at least one line — reject it instead');
   validateOrder(changed);

@@ -128,7 +128,8 @@ async function submitHere(mcId: number, qzid: string, send_when_approved: boolea
 export function submit(mcId: number, qzid: string, send_when_approved: boolean) {
   return whileOn(mcId, async () => {
     const draft = submittable(mcId, qzid);
-    if (send_when_approved) demandComingDelivery(mcId, draft);
+    if (send_when_approved)
+      demandComingDelivery(mcId, draft, 'change it, or don’t have the order sent once it is approved');
     if (isOnline()) await synced(mcId);
     // A change that was refused, or that came after somebody else's, counts no more. Nobody submits what is left unseen.
     const { body: standing } = storedOrder(mcId, qzid);

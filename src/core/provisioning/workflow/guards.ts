@@ -52,10 +52,13 @@ export function storedOrder(mcId: number, qzid: string): OrderRow {
   return order;
 }
 
-/** For an order that its approval sends. One that is only written down afterwards may name a day gone by. */
-export function demandComingDelivery(mcId: number, order: OrderBody): void {
+/**
+ * For an order that its approval sends. One that is only written down afterwards may name a day gone by. `way` is what the person can
+ * do about it.
+ */
+export function demandComingDelivery(mcId: number, order: OrderBody, way: string): void {
   const isLate = isDeliveryPast(order, { today: todayOf(mcId), tz: zoneOf(mcId) });
-  demand(!isLate, 'The delivery day has passed — change it, or don’t have the order sent once it is approved');
+  demand(!isLate, `The delivery day has passed — ${way}`);
 }
 
 /** With minutes, and a zone. */

@@ -588,7 +588,7 @@ test('no order is sent for a delivery day that has passed, though one may be wri
   const captain = await secondDevice('captain');
   const { answer } = (await captain.bridge.provOrder(captain.mcId, waited)) ?? {};
   const approval = captain.bridge.provApprove(captain.mcId, waited, { seen: answer?.fingerprint ?? '' });
-  expect(await approval).toMatchObject({ ok: false, error: expect.stringContaining('has passed') });
+  expect(await approval).toMatchObject({ ok: false, error: expect.stringMatching(/has passed — send the order back/) });
 });
 
 test('sharing gives a message, and opens a readable PDF and an e-mail that holds it', async () => {

@@ -1,5 +1,6 @@
 import { refusalOfAmount } from '#shared/typed-amount';
 import { button, markBusy } from '../button';
+import { UNREAD_DAY, unreadDay } from '../date-field';
 import { type Content, el } from '../el';
 import { markInvalid } from '../field';
 import { ipcErrorText } from '../format';
@@ -90,7 +91,8 @@ export function formSheet(options: FormOptions): FormSheet {
     check();
     if (sheet.isBusy() || sheet.signal.aborted || confirm.disabled) return;
     error.show(null);
-    const objection = await ask();
+    const day = unreadDay(card);
+    const objection = day ? { error: UNREAD_DAY, field: day } : await ask();
     if (!objection) {
       resolve(true);
       sheet.close();

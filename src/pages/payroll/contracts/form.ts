@@ -12,7 +12,7 @@ import { toast } from '#pages/kit/toast';
 import { localDay } from '#shared/days';
 import type { Contract, PayRun } from '#shared/payroll/records';
 import { joinPresent } from '#shared/text';
-import { hasUnreadAmount, NARROW_FORM, openForm, plainInput, saveButton } from '../panel/forms';
+import { hasUnreadField, NARROW_FORM, openForm, plainInput, saveButton } from '../panel/forms';
 import type { TabId } from '../panel/model';
 import type { Panel } from '../panel/parts';
 import { ContractFields, type Reading } from './fields';
@@ -64,7 +64,7 @@ export function openContractForm(panel: Panel, existing: Contract | null, extrac
 
   async function doSave(status: 'draft' | 'active', thenTab?: TabId): Promise<void> {
     // Three buttons save, and a new contract must not be saved by two of them.
-    if (form.isBusy() || hasUnreadAmount(form)) return;
+    if (form.isBusy() || hasUnreadField(form)) return;
     form.setBusy(true);
     const { runs } = panel.state;
     const saving = bridge.payrollContractSave(panel.mcId, fields.collect(status));

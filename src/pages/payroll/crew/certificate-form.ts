@@ -3,7 +3,7 @@ import { field, fieldGrid, select } from '#pages/kit/field';
 import { sinceOpened } from '#pages/kit/opened';
 import { toast } from '#pages/kit/toast';
 import { CERT_TYPE_CODES, type CertificateView, type CertType, certLabel, type ScanAnswer } from '#shared/crew';
-import { openForm, plainInput, saveButton } from '../panel/forms';
+import { hasUnreadField, openForm, plainInput, saveButton } from '../panel/forms';
 
 interface Subject {
   mcId: number;
@@ -37,6 +37,7 @@ export function certificateForm(subject: Subject): Promise<boolean> {
   }
 
   async function save(): Promise<void> {
+    if (hasUnreadField(form)) return;
     await bridge.crewCertificateSave(mcId, {
       id: editing?.id,
       employeeId,

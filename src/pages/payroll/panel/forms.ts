@@ -1,5 +1,6 @@
 /** The payroll's forms. A refusal is shown as a toast, and the form stays as it was typed. */
 import { type Action, button } from '#pages/kit/button';
+import { UNREAD_DAY, unreadDay } from '#pages/kit/date-field';
 import { type Content, el } from '#pages/kit/el';
 import { amountInput, field, type InputOptions, textInput } from '#pages/kit/field';
 import { openSheet, type SheetHandle } from '#pages/kit/sheets';
@@ -78,8 +79,14 @@ export function numberIn({ value, dataset }: NumberField): number | null {
   return cents === null ? null : (size === value ? cents : 0 - cents) / 100;
 }
 
-/** Points out an amount that cannot be read. It would be saved as none, or as the usual one. */
-export function hasUnreadAmount({ card }: SheetHandle): boolean {
+/** Points out an amount or a date that cannot be read. It would be saved as none, or as the usual one. */
+export function hasUnreadField({ card }: SheetHandle): boolean {
+  const day = unreadDay(card);
+  if (day) {
+    toastError(UNREAD_DAY);
+    day.focus();
+    return true;
+  }
   const inputs = [...card.querySelectorAll<HTMLInputElement>('[data-amount]')];
   const unread = inputs.find((input) => input.value.trim() && numberIn(input) === null);
   if (!unread) return false;

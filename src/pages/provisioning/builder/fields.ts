@@ -6,12 +6,12 @@ import { DEPARTMENTS, type Department } from '#shared/budget/heads';
 import { docLanguageChoice, docLanguagesOn, firstDocLang } from '#shared/provisioning/document-languages';
 import { bareUid } from '#shared/provisioning/ids';
 import { capitalize, joinPresent, plural } from '#shared/text';
+import { parseComingDay } from '#shared/typed-day';
 import { isKeyOf, oneOf } from '#shared/values';
 import { shortDayText } from '#shared/written-days';
 import type { ProvContext } from '../frame/context';
 import { DEPT_WORDS, LANGUAGE_WORDS } from '../words/tables';
 import { localParts } from '../words/time';
-import { parseComingDay } from '../words/typed-day';
 import {
   advanceOption,
   type Choices,

@@ -4,6 +4,7 @@ import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import type { Content } from '#pages/kit/el';
 import { type MenuItem, moreButton } from '#pages/kit/menu';
+import { confirmSheet } from '#pages/kit/sheets/ask';
 import { promptText } from '#pages/kit/sheets/prompt';
 import { RECEIVED, UNDELIVERED } from '#shared/provisioning/order/states';
 import { joinPresent } from '#shared/text';
@@ -23,6 +24,9 @@ import { STILL_TO_PAY } from './words/lead';
 /** Throws a draft away, and cancels any other order. */
 async function cancelOrder(ctx: ProvContext, { answer: { order, bills } }: OrderDetail): Promise<void> {
   if (order.state === 'draft') {
+    const message = 'What was written in it can’t be brought back.';
+    const question = { title: 'Throw the draft away?', message, confirmLabel: 'Throw it away', danger: true };
+    if (!(await confirmSheet(question))) return;
     const answer = await bridge.provDiscardDraft(ctx.mcId, order.qzid);
     if (failed(answer, 'Not thrown away')) return;
     ctx.go('orders');

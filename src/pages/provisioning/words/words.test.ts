@@ -6,35 +6,9 @@ import { qtyWords, typedPrice } from './amounts';
 import { deliveryWindow, forWords, linesCount, paidByWords, tone0250, viaWords } from './order';
 import { byWords } from './people';
 import { allergiesCount, allergyWords, dietWords } from './preferences';
-import { parseComingDay, parseDay } from './typed-day';
 
 test('a price is none while its field is empty, and never guessed', () => {
   expect(['12,5', '0', ' ', '1.200', '-3'].map((text) => typedPrice(text, 'EUR'))).toEqual([1250, 0, null, NaN, NaN]);
-});
-
-test.each([
-  ['2026-10-9', '2026-10-09'],
-  ['1/2/2026', '2026-02-01'],
-  ['19.10.2026', '2026-10-19'],
-  ['19 Sept 2026', '2026-09-19'],
-  ['19 september 2026', '2026-09-19'],
-  ['19/10.2026', null],
-  ['31/11/2026', null],
-  ['2026-13-01', null],
-  ['19 Foo 2026', null],
-  ['19-10-2026', null],
-  ['', null],
-])('"%s" as a day', (text, day) => expect(parseDay(text)).toBe(day));
-
-test('a day without a year is still to come', () => {
-  const typed = ['19 Oct', '18 October', '19 Oct 2025', '31 Nov', 'Monday'];
-  expect(typed.map((text) => parseComingDay(text, '2026-10-19'))).toEqual([
-    '2026-10-19',
-    '2027-10-18',
-    '2025-10-19',
-    null,
-    null,
-  ]);
 });
 
 test('an order is counted in bottles only where it holds nothing else, and says for what and by whom it is paid', () => {

@@ -2,6 +2,7 @@ import type { VatProfile, VatProfileInput } from '#core/vat/profile/record';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { checkbox } from '#pages/kit/choice';
+import { UNREAD_DAY, unreadDay } from '#pages/kit/date-field';
 import { type Child, type Content, el, uniqueId } from '#pages/kit/el';
 import { select, textArea, textInput } from '#pages/kit/field';
 import { row, stack } from '#pages/kit/layout';
@@ -84,6 +85,7 @@ export function profileForm(
 
   async function save(): Promise<void> {
     if (!company.isShare()) return toastError('A pro-rata percentage lies between 0 and 100');
+    if (unreadDay(registrations.element)) return toastError(UNREAD_DAY);
     const { establishment } = company.read();
     if (establishment && establishment.length !== 2)
       return toastError('Give the seat’s country in two letters, for example MT');
