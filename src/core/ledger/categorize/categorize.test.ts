@@ -125,8 +125,10 @@ test('what a merchant is known for in one direction does not file the other', as
   ]);
   linkDocument(addDocument(bank, { vendor_name: charter.partnerName }), 'invoiced');
   await categorizeStored(bank);
-  const cost = 'Agency & management (cache)';
-  expect(verdicts(bank)).toMatchObject({ expenses: cost, invoiced: cost });
+  expect(verdicts(bank)).toMatchObject({
+    expenses: 'Agency & management (ai)',
+    invoiced: 'Agency & management (cache)',
+  });
 
   // All of a merchant's lines are new together when a bank is first read.
   const first = { partnerName: 'Pelican Charters LLC' };
@@ -277,6 +279,41 @@ test("the sweeps mend older guesses once, and never a person's choice", async ()
   expect(verdicts(bank)).toMatchObject({ station: 'Other (ai)', moved: 'Internal transfer (structural)' });
 });
 
+test('wages are pay, and others are known for their largest payment, whatever came first', async () => {
+  const core = await startCore();
+  await core.bridge.claudeSetKey(core.sandbox.model.apiKey);
+  const bank = addLocalBank();
+  const paid = (partnerName: string, narrative: string, amount = -3000) =>
+    bankTransaction({ id: narrative, partnerName, narrative, amount, date: '2027-01-31' });
+  upsertTransactions(bank, [
+    { ...paid('Callum Reid', 'Flight to Antibes', -200), date: '2027-01-05' },
+    paid('Callum Reid', 'Salary January'),
+    paid('Sofia Marin', 'Wages January'),
+    paid('Porezna uprava', 'VAT and tax on wages'),
+    paid('Jean Martin', 'Place de port'),
+    { ...paid('Astilleros del Sur', 'Berth January', -900), date: '2027-01-05' },
+    paid('Astilleros del Sur', 'Refit', -90_000),
+  ]);
+  await categorizeStored(bank);
+  // All that is known of him yet is a flight, which tells nothing of what he is paid for.
+  learnFromCounterparty('Callum Reid', 'Travel & transport');
+  upsertTransactions(bank, [
+    ...['Salary February', 'Crew, March', 'Flight home'].map((words) => paid('Callum Reid', words)),
+    paid('Sofia Marin', 'Uniform shop', -90),
+  ]);
+  await categorizeStored(bank);
+  const [pay, yard] = ['Payroll & crew (rule)', 'Maintenance & repairs (ai)'];
+  expect(verdicts(bank)).toEqual({
+    'Flight to Antibes': 'Travel & transport (ai)',
+    'Flight home': 'Travel & transport (cache)',
+    ...{ 'Salary January': pay, 'Salary February': pay, 'Wages January': pay, 'Crew, March': 'Payroll & crew (ai)' },
+    'Uniform shop': 'Shopping & retail (ai)',
+    'VAT and tax on wages': 'Payroll & crew (ai)',
+    'Place de port': 'Berthing & port (ai)',
+    ...{ 'Berth January': yard, Refit: yard },
+  });
+});
+
 test('what is tied to a payslip is pay, until a person takes it off', async () => {
   await startOfflineCore();
   const bank = addLocalBank();
@@ -381,7 +418,13 @@ test('what guests send for the crew is no cost once the crew has it, unlike the 
   ]);
   await categorizeStored(bank);
   const [pay, passedOn] = ['Payroll & crew (cache)', 'Charter & revenue (structural)'];
-  expect(verdicts(bank)).toMatchObject({ before: pay, wages: pay, ana: passedOn, tom: passedOn, more: pay });
+  expect(verdicts(bank)).toMatchObject({
+    before: pay,
+    wages: 'Payroll & crew (rule)',
+    ana: passedOn,
+    tom: passedOn,
+    more: pay,
+  });
   // A later pass doesn't give the same money away again.
   expect(await categorizeStored(bank)).toEqual({ classified: 0 });
   linkDocument(addDocument(bank, { document_type: 'payslip' }), 'ana');

@@ -1,11 +1,13 @@
 import { beforeEach, expect, test } from 'vitest';
+import { linkDocument } from '#core/documents/links';
 import { merchantsAnswer } from '#sandbox/model/answers/merchants';
 import { range } from '#shared/collections';
-import { MINUTE_MS } from '#shared/days';
+import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { startCore, type TestCore } from '#testing/core';
 import { bankTransaction } from '#testing/fixtures/bank-records';
+import { addDocument } from '#testing/fixtures/documents';
 import { addLocalBank, insertRow } from '#testing/fixtures/store';
-import { countStored, getStoredOne } from '../transaction-lists';
+import { countStored, getStored, getStoredOne } from '../transaction-lists';
 import { setCategory, upsertTransactions } from '../transactions';
 import { categorizeStored, pendingMerchantCount } from './index';
 import { recheckCategories } from './recheck';
@@ -16,7 +18,7 @@ let bank: number;
 beforeEach(async () => {
   core = await startCore();
   await core.bridge.claudeSetKey(core.sandbox.model.apiKey);
-  bank = addLocalBank('Sea Holly Ltd', { legal_name: 'Sea Holly Ltd' });
+  bank = addLocalBank('Sea Holly Ltd');
 });
 
 const requests = () => core.sandbox.model.calls.filter(({ name }) => name === 'merchants');
@@ -62,6 +64,18 @@ test("a person's choice survives a pass and a re-check, even when made while the
   ]);
 });
 
+test('what an invoice says of a payment stands, also after its merchant was filed anew', async () => {
+  upsertTransactions(bank, marinaPayments(1));
+  const berth = JSON.stringify({ lineItems: [{ description: 'Berth', total: 100 }] });
+  linkDocument(addDocument(bank, { vendor_name: 'Marina A', total: 100, parsed_json: berth }), '0');
+  await categorizeStored(bank);
+  await core.clock.advance(2 * SECOND_MS);
+  core.sandbox.model.script('merchants', () => JSON.stringify([{ key: 'MARINA A', category: 'Insurance' }]));
+  await recheckCategories(bank);
+  await core.clock.advance(2 * SECOND_MS);
+  expect(getStoredOne(bank, '0')).toMatchObject({ category: 'Berthing & port', categorySource: 'invoice' });
+});
+
 test('merchants that failed twice are not asked again, and make room for the 251st', async () => {
   upsertTransactions(bank, marinaPayments(250));
   upsertTransactions(bank, [bankTransaction({ id: 'late', date: '2026-06-11', partnerName: 'Late' })]);
@@ -100,16 +114,26 @@ test('what a bank brings while the model is asked is filed too, and no merchant 
   expect([requests().length, pendingMerchantCount(bank)]).toEqual([2, 1]);
 });
 
-test('a top-up from the owner is funding, though it bears nothing but her name', async () => {
+test('a top-up from the owner is funding, also one that was read before she had first signed in', async () => {
+  const from = (partnerName: string, narrative = 'QZ-905082') =>
+    bankTransaction({ id: `${partnerName} ${narrative}`, partnerName, narrative, amount: 20_000 });
+  upsertTransactions(bank, [from('VOSS HELENA'), from('MR PETER OR MRS HELENA VOSS')]);
+  await categorizeStored(bank);
   const member = { body: { person: 'qz:person:owner', role: 'owner', name: 'Helena Voss' } };
   const ids = { record_id: 'member', managed_client_id: bank, client_created_at: '2026-01-01' };
   insertRow('records', { ...ids, kind: 'membership', body: JSON.stringify(member) });
-  const named = (partnerName: string) =>
-    bankTransaction({ id: partnerName, partnerName, narrative: 'QZ-905082', amount: 20_000 });
-  upsertTransactions(bank, [named('Helena Voss'), named('Hugo Weiss')]);
+  const others = ['Charter in July', 'Week 30', 'Loan 2'].map((words) => from('VOSS HELENA', words));
+  upsertTransactions(bank, [from('Helena Voss'), from('Hugo Weiss'), ...others]);
+  linkDocument(addDocument(bank, { vendor_name: 'Sea Holly Ltd', total: 20_000 }), 'VOSS HELENA Week 30');
   await categorizeStored(bank);
-  expect(['Helena Voss', 'Hugo Weiss'].map((id) => getStoredOne(bank, id)?.category)).toEqual([
-    'Owner funding',
-    'Other',
-  ]);
+  expect(requests().at(-1)?.prompt.system).toContain('"Helena Voss"');
+  expect(Object.fromEntries(getStored(bank).transfers.map(({ id, category }) => [id, category]))).toEqual({
+    'VOSS HELENA QZ-905082': 'Owner funding',
+    'MR PETER OR MRS HELENA VOSS QZ-905082': 'Owner funding',
+    'Helena Voss QZ-905082': 'Owner funding',
+    'VOSS HELENA Charter in July': 'Other',
+    'VOSS HELENA Week 30': 'Other',
+    'VOSS HELENA Loan 2': 'Shareholder loan',
+    'Hugo Weiss QZ-905082': 'Other',
+  });
 });

@@ -8,12 +8,13 @@ import { merchantSubject } from '#core/ai/results/jobs';
 import { type Origin, onceBatch } from '#core/ai/results/once';
 import { log } from '#core/base/log';
 import { withCompany } from '#core/identity/company-context';
-import { peopleOf } from '#core/provisioning/members';
+import { companyNameOf } from '#core/store/companies';
 import * as managed from '#core/store/managed-clients';
 import { type Category, isCategory } from '#shared/categories';
 import { chunk } from '#shared/collections';
 import { SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
+import { ownersOf } from './owners';
 import { instructions, type MerchantItem, question, readAnswer } from './prompt';
 
 export interface PassOptions {
@@ -77,8 +78,8 @@ export async function classifyMerchants(
   items: MerchantItem[],
   { origin = 'auto', force = false }: PassOptions,
 ): Promise<Classification> {
-  const owners = [...peopleOf(mcId).values()].flatMap(({ role, name }) => (role === 'owner' && name) || []);
-  const system = instructions(managed.get(mcId)?.legal_name?.trim() ?? '', owners);
+  // A new company has no legal name here before somebody looks at its card, and its first bank is mostly read before that.
+  const system = instructions(managed.get(mcId)?.legal_name?.trim() || companyNameOf(mcId), ownersOf(mcId));
   const outcome = await onceBatch(
     { mcId, task: TASK, origin, force },
     items.map(({ key }) => ({ subject: merchantSubject(key), fp: key })),

@@ -29,13 +29,15 @@ import {
   type MerchantRow,
 } from './merchants';
 import { broadcast } from './notice';
-import { type MerchantItem, merchantItem } from './prompt';
+import { fileOwnersFunding } from './owners';
+import { largestFirst, type MerchantItem, merchantItem } from './prompt';
 import {
+  categoryKeyOf,
   chartererTest,
-  directedKey,
   fitsDirection,
   goesBack,
   isDepositLeft,
+  isWages,
   merchantKeyOf,
   plainKey,
   stationOf,
@@ -66,6 +68,8 @@ interface OpenRow {
 
 /** What a charterer gets back, such as the rest of an advance, was never earned and is no cost. */
 const CHARTER_BACK: Verdict = { category: 'Charter & revenue', source: 'structural' };
+
+const WAGES: Verdict = { category: 'Payroll & crew', source: 'rule' };
 
 const MAX_NEW_PER_RUN = 250;
 const ROWS_PER_READ = 5000;
@@ -115,11 +119,13 @@ function decide(
   const name = merchantKeyOf(txn, vendor);
   if (!name) return { category: 'Other', source: 'structural' };
   if (goesBack(txn, vendor) && isCharterer(txn.merchant || txn.partnerName || name)) return CHARTER_BACK;
-  const key = directedKey(name, txn.direction, merchants);
+  const key = categoryKeyOf(txn, vendor, merchants);
   const known = merchants.get(key);
-  const mayBeStation = known?.source !== 'manual' && !vendor && txn.direction === 'out';
-  const station = mayBeStation ? stationOf(txn) : null;
-  if (station) return { category: station.category, source: STATION_SOURCE };
+  if (known?.source !== 'manual') {
+    if (isWages(txn, vendor)) return WAGES;
+    const station = !vendor && txn.direction === 'out' ? stationOf(txn) : null;
+    if (station) return { category: station.category, source: STATION_SOURCE };
+  }
   return known ? { category: known.category, source: 'cache' } : merchantItem(key, txn, vendor);
 }
 
@@ -141,7 +147,8 @@ function sortUncategorized(mcId: number, offset = 0): { decided: DecidedRow[]; o
 }
 
 function merchantsOf(open: OpenRow[]): MerchantItem[] {
-  return uniqueBy(open, ({ merchant }) => merchant.key).map(({ merchant }) => merchant);
+  const merchants = open.map(({ merchant }) => merchant).sort(largestFirst);
+  return uniqueBy(merchants, ({ key }) => key);
 }
 
 /** A settled merchant costs no request and so takes no place. Otherwise old failures would keep new merchants out for good. */
@@ -261,7 +268,7 @@ export async function categorizeStored(
       const round = await runRound(mcId, options, asked);
       result = { ...round, classified: result.classified + round.classified };
     } while (askedAgain.delete(mcId));
-    return { ...result, classified: result.classified + fileGratuities(mcId) };
+    return { ...result, classified: result.classified + fileOwnersFunding(mcId) + fileGratuities(mcId) };
   } finally {
     running.delete(mcId);
     askedAgain.delete(mcId);

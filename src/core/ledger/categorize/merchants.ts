@@ -53,7 +53,7 @@ export function storedMerchants(mcId: number): Map<string, MerchantRow> {
 }
 
 /**
- * For a pass over many transactions, by `directedKey`. An income under a plain key was learnt from money in, unless it is what the
+ * For a pass over many transactions, by `categoryKeyOf`. An income under a plain key was learnt from money in, unless it is what the
  * counterparty's profile says that it lives on: a yacht's company also lends money.
  */
 export function knownMerchants(mcId: number): Map<string, MerchantRow> {
@@ -122,11 +122,17 @@ export function forgetMerchantsOnceEmpty(): void {
   }
 }
 
-/** What a counterparty's profile suggests counts only for a merchant that has no category yet. */
+/**
+ * What a counterparty's profile suggests counts only for a merchant that has no category yet. Of somebody who was paid back, the
+ * profile may tell only what for.
+ */
 export function learnFromCounterparty(name: string | null, category: Category): void {
   const key = normString(name);
-  const insert = "INSERT OR IGNORE INTO merchant_categories (norm_key, category, source) VALUES (?, ?, 'counterparty')";
-  if (key && !isOfOneCompany(key, category)) sql(insert).run(key, category);
+  if (!key || isOfOneCompany(key, category)) return;
+  sql(`
+    INSERT OR IGNORE INTO merchant_categories (norm_key, category, source) SELECT @key, @category, 'counterparty'
+    WHERE NOT EXISTS (SELECT 1 FROM merchant_categories WHERE norm_key = @key || ' back')
+  `).run({ key, category });
 }
 
 /** A person's choice for the merchant's transactions to come. Those that have a category keep it. */

@@ -6,7 +6,7 @@ import { parseJson, records, text } from '#shared/values';
 import { fitsDirection } from './rules';
 
 /** A merchant as the model sees it, from one of its transactions. */
-export interface MerchantItem {
+export interface MerchantItem extends Pick<BankTransaction, 'amount'> {
   key: string;
   label: string;
   direction: Direction;
@@ -45,7 +45,13 @@ export function merchantItem(key: string, txn: BankTransaction, vendor: string |
     direction: txn.direction,
     sample: paymentWords(txn).slice(0, SAMPLE_LENGTH),
     invoiced: Boolean(vendor),
+    amount: txn.amount,
   };
+}
+
+/** A merchant may be paid for several things over the years, and the model sees one payment: the one that matters most. */
+export function largestFirst(one: Pick<BankTransaction, 'amount'>, other: Pick<BankTransaction, 'amount'>): number {
+  return Math.abs(other.amount ?? 0) - Math.abs(one.amount ?? 0);
 }
 
 /** `people` are those to whom the company belongs: their own names are all that their top-ups bear. */

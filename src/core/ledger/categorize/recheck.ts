@@ -3,12 +3,13 @@ import { scopeIds } from '#core/store/companies';
 import { transaction } from '#core/store/db';
 import type { Category } from '#shared/categories';
 import { chunk, getOrCreate } from '#shared/collections';
+import { scheduleLinked } from '../allocations';
 import { categoryOf, setCategory } from '../transactions';
 import { BATCH, classifyMerchants } from './classify';
 import { getManualMerchant, invoiceVendors, knownMerchants, learnMerchant } from './merchants';
 import { broadcast } from './notice';
-import { type MerchantItem, merchantItem } from './prompt';
-import { directedKey, merchantKeyOf } from './rules';
+import { largestFirst, type MerchantItem, merchantItem } from './prompt';
+import { categoryKeyOf, merchantKeyOf } from './rules';
 import { transactionsWhere } from './sweeps';
 
 export interface AiMerchant {
@@ -22,11 +23,11 @@ export function aiMerchantsOf(mcId: number): Map<string, AiMerchant> {
   const merchants = new Map<string, AiMerchant>();
   for (const mc of scopeIds(mcId)) {
     const vendors = invoiceVendors(mc);
-    for (const { key, txn } of transactionsWhere(mc, "category_source IN ('ai', 'cache')")) {
+    const guessed = transactionsWhere(mc, "category_source IN ('ai', 'cache')");
+    for (const { key, txn } of guessed.sort((one, other) => largestFirst(one.txn, other.txn))) {
       const vendor = vendors.get(key);
-      const name = merchantKeyOf(txn, vendor);
-      const merchant = directedKey(name, txn.direction, known);
-      if (!name || known.get(merchant)?.source === 'manual') continue;
+      const merchant = categoryKeyOf(txn, vendor, known);
+      if (!merchantKeyOf(txn, vendor) || known.get(merchant)?.source === 'manual') continue;
       const item = merchantItem(merchant, txn, vendor);
       getOrCreate(merchants, merchant, () => ({ item, rows: [] })).rows.push({ mc, key });
     }
@@ -38,7 +39,11 @@ export function aiMerchantsOf(mcId: number): Map<string, AiMerchant> {
 function applyAnswer(mcId: number, { item, rows }: AiMerchant, category: Category): number {
   learnMerchant(mcId, item.key, category);
   const stillGuessed = rows.filter(({ mc, key }) => ['ai', 'cache'].includes(categoryOf(mc, key)?.source ?? ''));
-  for (const { mc, key } of stillGuessed) setCategory(mc, key, category, 'ai');
+  for (const { mc, key } of stillGuessed) {
+    setCategory(mc, key, category, 'ai');
+    // Where an invoice tells what was bought, that stands.
+    scheduleLinked(mc, [key]);
+  }
   return stillGuessed.length;
 }
 

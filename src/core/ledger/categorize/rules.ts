@@ -1,7 +1,17 @@
 /** What a transaction's own fields say of its category, without asking anyone. */
 import { normCompanyName, plainName } from '#core/store/own-transfers';
-import { APA, DEPOSIT, EXPENSE_CLAIM, REFUND } from '#core/vat/bank-rows/words';
-import type { BankTransaction, Direction } from '#shared/bank-records';
+import {
+  APA,
+  DEPOSIT,
+  EXPENSE_CLAIM,
+  LEGAL_FORM,
+  OUTLAY,
+  REFUND,
+  SALARY,
+  TAX_AUTHORITY,
+  TAX_MODEL,
+} from '#core/vat/bank-rows/words';
+import { type BankTransaction, type Direction, paymentWords } from '#shared/bank-records';
 import type { Category } from '#shared/categories';
 import { isSpending } from '#shared/spending';
 import { collapseSpaces, inAnyOrder, oneSpelling } from '#shared/text';
@@ -98,22 +108,49 @@ export function chartererTest(
  * Of what a charterer is paid, an advance is what is left of it, as in To Pay's own refunds, and a deposit was the charterer's. Brokers
  * and managers, who pass on charter money, are also paid their invoices and expenses.
  */
-export function goesBack({ direction, narrative, reference }: Facts, vendor: string | undefined): boolean {
-  if (direction !== 'out' || vendor) return false;
-  const words = [narrative, reference].join(' ');
+export function goesBack(txn: Facts, vendor: string | undefined): boolean {
+  if (txn.direction !== 'out' || vendor) return false;
+  const words = paymentWords(txn);
   if (APA.test(words) || DEPOSIT.test(words)) return true;
   return (GIVEN_BACK_WORDS.test(words) || REFUND.test(words)) && !EXPENSE_CLAIM.test(words);
 }
 
 /** Whether a guest has left it. What a supplier gives back was the company's own. */
-export function isDepositLeft({ narrative, reference }: Pick<Facts, 'narrative' | 'reference'>): boolean {
-  const words = [narrative, reference].join(' ');
+export function isDepositLeft(txn: Pick<Facts, 'narrative' | 'reference'>): boolean {
+  const words = paymentWords(txn);
   return DEPOSIT.test(words) && !GIVEN_BACK_WORDS.test(words) && !REFUND.test(words);
 }
 
-/** Without its direction. */
+/** The taxes on wages are also called wages, and go to no person. */
+function isToPerson(txn: Facts, vendor: string | undefined): boolean {
+  const { direction, cardLast4, merchant, partnerName } = txn;
+  if (direction !== 'out' || cardLast4 || merchant || vendor || !partnerName) return false;
+  return !LEGAL_FORM.test(partnerName) && !TAX_AUTHORITY.test(partnerName) && !TAX_MODEL.test(paymentWords(txn));
+}
+
+export function isWages(txn: Facts, vendor: string | undefined): boolean {
+  return isToPerson(txn, vendor) && SALARY.test(paymentWords(txn));
+}
+
+/**
+ * The key under which the category of a transaction's merchant is kept. What people are paid back, such as a flight, has one of its own:
+ * it tells nothing of what they are paid for, and a new deckhand's wages would count as travel.
+ */
+export function categoryKeyOf(
+  txn: BankTransaction,
+  vendor: string | undefined,
+  merchants: ReadonlyMap<string, { category: string; source: string | null }>,
+): string {
+  const name = merchantKeyOf(txn, vendor);
+  const key = directedKey(name, txn.direction, merchants);
+  if (!isToPerson(txn, vendor) || merchants.get(key)?.source === 'manual') return key;
+  const isPaidBack = [EXPENSE_CLAIM, OUTLAY, REFUND].some((words) => words.test(paymentWords(txn)));
+  return isPaidBack ? `${name} back` : key;
+}
+
+/** The merchant's name alone. */
 export function plainKey(key: string): string {
-  return key.replace(/ (in|out)$/, '');
+  return key.replace(/ (in|out|back)$/, '');
 }
 
 interface Parties {
@@ -134,7 +171,7 @@ function isOwnTopUp({ type, typeLabel, direction, partnerName }: Facts, holder: 
 }
 
 /** As different banks write one name. The legal form stays: a holding and the company that it owns may differ in nothing else. */
-function writtenName(name: string): string {
+export function writtenName(name: string): string {
   return inAnyOrder(oneSpelling(plainName(name).replace(/\bLIMITED\b/g, 'LTD')));
 }
 

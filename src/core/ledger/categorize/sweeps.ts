@@ -58,8 +58,8 @@ function unmarkedStations(mcId: number): KeyedTransaction[] {
 export function* sweepStructural(mcId: number): Steps {
   const marker = textSetting(`internal_sweep:${mcId}`);
   const own = holderOf(mcId);
-  // Only with a second bank are payments to the company itself known for own moves.
-  const version = STRUCTURAL_SWEEP_VERSION + (own.hasSeveralBanks ? ' with several banks' : '');
+  // Payments to the company itself are known for own moves only by its legal name and with a second bank, which may both come later.
+  const version = JSON.stringify([STRUCTURAL_SWEEP_VERSION, own]);
   if (marker.get() === version) return;
   const vendors = invoiceVendors(mcId);
   // What a colleague or an invoice says of a line stands.

@@ -19,8 +19,8 @@ export const TAX_AUTHORITY = words(String.raw`porezn… uprav…, dr[žz]avn… 
   agenzia (?:delle )?entrate, hmrc, hm revenue, commissioner for revenue, inland revenue, dgfip, tr[ée]sor public,
   service des imp[ôo]ts, imp[ôo]ts\.gouv, aeat, agencia tributaria, hacienda, finanzamt, bundeszentralamt f[üu]r steuern,
   belastingdienst, skatteverket, skattestyrelsen, verohallinto, skatteetaten, aade, tax office, tax authority,
-  revenue service, fisco, national insurance, social security, hzzo, hzmo, inps, urssaf, seguridad social, tgss,
-  sozialversicherung, jobsplus`);
+  revenue service, tax (?:and|&) customs, fisco, national insurance, social security, hzzo, hzmo, inps, urssaf, enim,
+  seguridad social, tgss, sozialversicherung, efka, jobsplus`);
 
 /** The payment model of Croatian taxes. */
 export const TAX_MODEL = /\bHR68\b/;
@@ -31,7 +31,7 @@ export const TAX_ACCOUNTS: ReadonlySet<string> = new Set(['HR1210010051863000160
 /** "HM Revenue & Customs" is a tax authority, and M/Y Carina a yacht. */
 export const CUSTOMS = new RegExp(
   String.raw`\b${anyOf(String.raw`(?<![ms]/[yv] )carin, dogan, aduan, douane, zoll, import vat, import duty,
-    customs (?:duty|duties|clearance|declaration|office|authority), (?<!revenue\s(?:and|&)\s)customs\b`)}`,
+    customs (?:duty|duties|clearance|declaration|office|authority), (?<!(?:revenue|tax)\s(?:and|&)\s)customs\b`)}`,
   'i',
 );
 
@@ -60,9 +60,12 @@ export const CAPITAL =
   dokapitalizacij…, aumento di capitale, versamento in conto capitale, ampliaci[óo]n de capital, kapitalerh[öo]hung,
   stammeinlage, augmentation de capital, apport en capital`);
 
+/** Croatian banks write "plaće" without its accent, but a French "place de port" is a berth. */
 export const SALARY =
-  words(`salary, salaries, wages?, payroll, pla[cć][ae], neto pla[ćc]…, stipendi…, salario, n[óo]mina, gehalt,
-  lohn, salaire, crew pay, payslip`);
+  words(String.raw`salary, salaries, wages?, payroll, crew pay, (?:net|final|leave|holiday|overtime) pay, payslip,
+  pla[cćč]a, pla[ćč]e, isplat… place, (?<!la )place\W+(?:za|\d\d?\W(?:20)?\d\d), neto pla[ćc]…, zarada, stipendi…, busta paga,
+  sal[áa]rio, n[óo]mina, sueldo, (?:monats)?gehalt(?:szahlung)?, lohn(?:zahlung)?, salaire, paie, salaris, l[öø]nn?,
+  misthodosi…, misthos, μισθοδοσ, μισθ[όο]ς, maaş…`);
 
 export const GROUP = /\b(?:intra|inter)[\s-]?(?:company|group)\b/i;
 
@@ -97,6 +100,12 @@ export const EXPENSE_CLAIM =
   (?:reembolso|devolu\S+) (?:de )?(?:gastos|despesas), note de frais, remboursement (?:des? )?frais,
   spesenabrechnung, auslagen…, reisekosten…, terugbetaling (?:on)?kosten, zwrot koszt…, i[šs]laid\S+ gr[ąa][žz]in…,
   utl[äae]gg…, udl(?:æ|ae?)g…, kulukorvau…, k[öo]lts[ée]gt[ée]r[íi]t…`);
+
+/** What the crew pay for themselves at first, such as the flight to the yacht. */
+export const OUTLAY =
+  words(`expenses?, flights?, travel…, fares?, tickets?, taxis?, uniforms?, visas?, medicals?, tro[šs]k…, putn…, avio…,
+  spese, viaggi…, vol[oi], bigliett…, gastos, viajes?, vuelos?, billetes?, despesas, viage(?:m|ns), voos?, frais, voyages?,
+  billets?, spesen, reise…, fl[üu]g…, onkosten, reis, vlucht…`);
 
 export const REFUND =
   words(`refund…, povrat…, rimborso, reembolso, devolu…, (?:r(?:ü|ue?)ck)?erstattung, r(?:ü|ue?)ckzahlung,

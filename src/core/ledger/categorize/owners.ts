@@ -1,0 +1,59 @@
+/** What the owners send to their company. */
+import { peopleOf } from '#core/provisioning/members';
+import { transaction } from '#core/store/db';
+import { APA, DEPOSIT, INVOICE_REF, LEGAL_FORM, LOAN, REFUND } from '#core/vat/bank-rows/words';
+import { paymentWords } from '#shared/bank-records';
+import { setCategory } from '../transactions';
+import { invoiceVendors, knownMerchants } from './merchants';
+import { broadcast } from './notice';
+import { categoryKeyOf, writtenName } from './rules';
+import { transactionsWhere } from './sweeps';
+
+/** An owner may also charter or lease the yacht, or give something back. */
+const NO_FUNDING = [/charter|\b(?:leas(?:e|ing)|hire|rent)\b/i, APA, DEPOSIT, INVOICE_REF, REFUND];
+
+/** By the names with which they have signed in. */
+export function ownersOf(mcId: number): string[] {
+  return [...peopleOf(mcId).values()].flatMap(({ role, name }) => (role === 'owner' && name) || []);
+}
+
+/** Many banks add a title, a middle name or whoever else holds the account. */
+function ownerTest(mcId: number): (payer: string) => boolean {
+  const wordsOf = (name: string) => writtenName(name).split(' ');
+  const owners = ownersOf(mcId)
+    .map(wordsOf)
+    .filter(({ length }) => length > 1);
+  return (payer) => {
+    const words = wordsOf(payer);
+    return !LEGAL_FORM.test(payer) && owners.some((owner) => owner.every((word) => words.includes(word)));
+  };
+}
+
+/**
+ * Most companies' first bank is read before the owner has ever signed in, and the model is asked about each payer only once. So each
+ * pass looks for what it then took for income.
+ */
+export function fileOwnersFunding(mcId: number): number {
+  const isOwner = ownerTest(mcId);
+  const guessed =
+    "direction = 'in' AND category IN ('Charter & revenue', 'Other') AND category_source IN ('ai', 'cache')";
+  const received = transactionsWhere(mcId, guessed).filter(({ txn }) => isOwner(txn.partnerName ?? ''));
+  if (received.length === 0) return 0;
+  const merchants = knownMerchants(mcId);
+  const vendors = invoiceVendors(mcId);
+  const funding = received.filter(
+    ({ key, txn }) =>
+      !vendors.has(key) &&
+      merchants.get(categoryKeyOf(txn, undefined, merchants))?.source !== 'manual' &&
+      !NO_FUNDING.some((words) => words.test(paymentWords(txn))),
+  );
+  if (funding.length === 0) return 0;
+  transaction(() => {
+    for (const { key, txn } of funding) {
+      const category = LOAN.test(paymentWords(txn)) ? 'Shareholder loan' : 'Owner funding';
+      setCategory(mcId, key, category, 'structural');
+    }
+  });
+  broadcast(mcId);
+  return funding.length;
+}
