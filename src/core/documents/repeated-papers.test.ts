@@ -103,6 +103,22 @@ test.each<
 });
 
 test.each([
+  [100, true],
+  [60, false],
+])(
+  'a till receipt repeats the invoice to which %i of its payment of 100 are assigned: %s',
+  async (part, isRepeated) => {
+    await startOfflineCore();
+    const mcId = addBank();
+    const payment = addPayment(mcId, 'p');
+    const [slip, invoice] = [addDocument(mcId, TILL), addDocument(mcId, { ...LONG, issue_date: '2026-06-14' })];
+    linkDocument(slip, payment);
+    linkDocument(invoice, payment, { by: 'auto', force: true, allocatedAmount: part, allocatedCurrency: 'EUR' });
+    expect([...repeatedPapers([slip, invoice]).keys()]).toEqual(isRepeated ? [slip] : []);
+  },
+);
+
+test.each([
   ['slips', 0, SLIP, {}],
   ['invoices of one number and day', 0, NUMBERED, { total: 90 }],
   ['invoices of one number', 1, NUMBERED, { total: 90, issue_date: '2026-06-11' }],

@@ -104,7 +104,8 @@ function paymentsWith(ids: string): HeldPaper[][] {
       txn.amount AS paid, txn.currency AS paid_in, txn.date AS paid_on
     FROM document_links AS link JOIN parsed_invoices AS doc ON doc.id = link.invoice_id
     LEFT JOIN bank_transactions AS txn USING (managed_client_id, transfer_id)
-    WHERE link.status = 'active' AND link.allocated_amount IS NULL AND doc.total IS NOT NULL AND ${IS_READ}
+    WHERE link.status = 'active' AND doc.total IS NOT NULL AND ${IS_READ}
+      AND (link.allocated_amount IS NULL OR link.allocated_amount = abs(txn.amount))
       AND link.role IN ('invoice', 'receipt', 'payment_proof', 'other')
       AND (link.managed_client_id, link.transfer_id) IN (
         SELECT managed_client_id, transfer_id FROM document_links

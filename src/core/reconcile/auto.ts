@@ -18,11 +18,13 @@ import { NEVER_PAID } from '#shared/document-kinds';
 import { txnKey } from '#shared/txn-key';
 import { isKeyOf, isOneOf } from '#shared/values';
 import { billingOf } from './billing';
-import { candidateFinder, composite, type MatchCandidate } from './candidates';
+import { candidateFinder, composite, type MatchCandidate, type MatchReasons } from './candidates';
 import { type Bounds, linkCombined } from './combined';
 import { type Discrepancy, discrepanciesIn } from './document-check';
 import { type DocumentToMatch, documentsToMatch, isStillOpen } from './documents';
 import { guessedLinks, makeWay } from './near-links';
+import { tellsPayee } from './near-sums';
+import { hasNewer } from './strict/merchant';
 import { loadClaims, loadHalves } from './strict/payments';
 import { distanceIn, isLikelyDay, seriesOf } from './timing';
 
@@ -146,9 +148,10 @@ interface Ledger extends Held, Bounds {
   distance(invoice: DocumentToMatch, txn: CompanyTransaction): number;
 }
 
-/** Whether the model has been asked about the payments of exactly the document's amount. It is not asked about a pro forma. */
-function wasJudged({ id, documentType }: DocumentToMatch): boolean {
-  return documentType !== 'proforma' && documentRow(id)?.strict_checked_at !== null;
+/** Whether the model was asked about the document when the bank had shown this payment. It is not asked about a pro forma. */
+function wasJudged({ id, documentType }: DocumentToMatch, txn: CompanyTransaction): boolean {
+  const checkedAt = documentType === 'proforma' ? null : documentRow(id)?.strict_checked_at;
+  return Boolean(checkedAt && !hasNewer([txn], checkedAt));
 }
 
 function isClearlyNearer(rival: CompanyTransaction, nearest: CompanyTransaction, lead: number): boolean {
@@ -161,6 +164,11 @@ function isSumOfMarked(invoice: DocumentToMatch, txn: CompanyTransaction, { wasP
   return wasPaid(invoice) && isReceivedAs(txn, { amount: total ?? 0, currency });
 }
 
+function scoreOfMarked(invoice: DocumentToMatch, txn: CompanyTransaction, reasons: MatchReasons): number {
+  const counterparty = tellsPayee(invoice, txn) ? 1 : reasons.counterparty;
+  return composite({ ...reasons, amount: 1, counterparty });
+}
+
 /** The one payment that is beyond doubt, among those that are free and of a day that fits. */
 function strongMatch({ invoice, candidates, flags }: QueueItem, ledger: Ledger) {
   if (flags.length > 0 || isOneOf(invoice.documentType, NEVER_PAID)) return null;
@@ -169,7 +177,7 @@ function strongMatch({ invoice, candidates, flags }: QueueItem, ledger: Ledger) 
     .filter(({ reasons }) => reasons.direction > 0)
     .map(({ txn, score, reasons }) => ({
       txn,
-      score: (isSumOfMarked(invoice, txn, ledger) ? composite({ ...reasons, amount: 1 }) : score) + SCORE_EPS,
+      score: (isSumOfMarked(invoice, txn, ledger) ? scoreOfMarked(invoice, txn, reasons) : score) + SCORE_EPS,
       isExact: reasons.amount === 1,
       days: ledger.distance(invoice, txn),
     }))
@@ -186,7 +194,7 @@ function strongMatch({ invoice, candidates, flags }: QueueItem, ledger: Ledger) 
     (other) => other !== best && !isClearlyNearer(other.txn, best.txn, other.days - best.days),
   );
   const isBeyondDoubt = best.score >= AUTO_THRESHOLD && rivals.every(({ score }) => best.score - score >= MARGIN);
-  return isBeyondDoubt && !(best.isExact && wasJudged(invoice)) ? best : null;
+  return isBeyondDoubt && !(best.isExact && wasJudged(invoice, best.txn)) ? best : null;
 }
 
 function* linkStrongest(queue: readonly QueueItem[], ledger: Ledger): Steps<number> {

@@ -115,7 +115,7 @@ function partReadings({ documents, payments, mayBelong, wasPaid }: Party): Readi
 }
 
 function readingsOf(party: Party): Reading[] {
-  const { documents, payments, mayBelong, mayPay, shownTo } = party;
+  const { documents, payments, paid, mayBelong, mayPay, shownTo, wasPaid } = party;
   const byPayment = payments.flatMap((txn) => {
     const possible = documents.filter((document) => mayPay(document, txn));
     const choices = choicesOf(possible, ({ total }) => centsOf(total), centsOf(txn.amount));
@@ -129,10 +129,15 @@ function readingsOf(party: Party): Reading[] {
   const inParts = documents.flatMap((document) => {
     const possible = payments.filter((txn) => mayPay(document, txn));
     const choices = choicesOf(possible, ({ amount }) => centsOf(amount), centsOf(document.total));
+    // Instalments are mostly equal, so then they have to be all that the supplier got.
+    const areAllSince = (chosen: readonly Payment[]) =>
+      chosen.length === paid.filter((txn) => Number.isFinite(daysAfter(document, txn))).length;
     return choices.flatMap((chosen) => {
       const parts = chosen.map(({ amount }) => centsOf(amount));
       const isCertain =
-        isTelling(parts, 2 ** possible.length, document.currency) || chosen.every((txn) => isNamed(document, txn));
+        isTelling(parts, 2 ** possible.length, document.currency) ||
+        chosen.every((txn) => isNamed(document, txn)) ||
+        (wasPaid(document) && areAllSince(chosen));
       return parts.length > 1 ? { documents: [document], payments: chosen, isCertain } : [];
     });
   });

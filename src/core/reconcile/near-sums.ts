@@ -2,9 +2,10 @@
 import { isRateInto, isReceivedAs, totalAsPaid } from '#core/documents/as-paid';
 import { tellsInvoice } from '#core/documents/invoice-numbers';
 import { NUMBERED_WITHIN } from '#core/documents/likely-copies';
-import type { CompanyTransaction as Payment } from '#shared/bank-records';
+import type { BankTransaction, CompanyTransaction as Payment } from '#shared/bank-records';
 import { sum, unique } from '#shared/collections';
 import { addDays, daysBetween, hasDayShape } from '#shared/days';
+import { compactIban } from '#shared/iban';
 import { smallestUnit, toCents } from '#shared/money';
 import { joinPresent } from '#shared/text';
 import { scoreCurrency, scoreDirection } from './candidates';
@@ -48,7 +49,7 @@ export function isTelling(parts: readonly number[], choices: number, currency: s
 }
 
 /** Infinite for a payment before the document, or without a day. */
-export function daysAfter({ issueDate }: DocumentToMatch, { date }: Payment): number {
+export function daysAfter({ issueDate }: DocumentToMatch, { date }: BankTransaction): number {
   const days = hasDayShape(issueDate) ? daysBetween(issueDate, date ?? '') : Number.NaN;
   return days >= 0 ? days : Number.POSITIVE_INFINITY;
 }
@@ -60,9 +61,15 @@ function isPaidAhead({ issueDate }: DocumentToMatch, { date, cardLast4 }: Paymen
 }
 
 /** Whether the payment's own words are of that document, which was there before. */
-export function isNamed(document: DocumentToMatch, txn: Payment): boolean {
+export function isNamed(document: DocumentToMatch, txn: BankTransaction): boolean {
   const words = joinPresent([txn.narrative, txn.reference]);
   return daysAfter(document, txn) <= NUMBERED_WITHIN && tellsInvoice(words, document.invoiceNumber);
+}
+
+/** Whether the payment itself tells whose it is: many firms are paid under a trading name, or by way of a collecting one. */
+export function tellsPayee(document: DocumentToMatch, txn: BankTransaction): boolean {
+  const account = compactIban(document.vendor.iban);
+  return (account !== '' && account === compactIban(txn.partnerAccount)) || isNamed(document, txn);
 }
 
 /** Whether the bank exchanged the payment into just what the document asks, which hardly happens by chance. */

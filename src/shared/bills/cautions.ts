@@ -57,7 +57,12 @@ export function lackIn({
   return canFillIn ? 'Fill in the amount and the payee’s account first.' : null;
 }
 
-/** Whoever writes a false invoice names an account of their own, so a new one is shown beside the known. */
+const CALL_PAYEE = 'If they told you so by mail, call them first, on a number that you had before';
+
+/**
+ * Whoever writes a false invoice names an account of their own, so a new one is shown beside the known. They answer mails, too, and
+ * "Ask…" writes to whoever sent the bill.
+ */
 export function accountCaution({
   payee,
   iban,
@@ -67,7 +72,8 @@ export function accountCaution({
   if (wrong || !iban) return wrong;
   const [before] = accountsBefore;
   if (!before || accountsBefore.includes(compactIban(iban))) return null;
-  return `New account ${groupIban(iban)}: until now ${payee || 'this payee'} was paid to ${groupIban(before)}`;
+  const news = `New account ${groupIban(iban)}: until now ${payee || 'this payee'} was paid to ${groupIban(before)}`;
+  return `${news}. ${CALL_PAYEE}`;
 }
 
 export function cautionsOf(bill: CautionFacts): string[] {

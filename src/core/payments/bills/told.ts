@@ -22,9 +22,9 @@ export const keptBills = (primary: number) => keptStates(companyUidOf(primary), 
 /** To whom a bill asks for how much; nothing before that is read. */
 function askedOf({ payee, money }: JsonRecord) {
   const { name, iban } = payeeOf(record(payee));
-  const { amount, currency, invoiceNumber, issueDate } = moneyOf(record(money));
+  const { amount, currency, invoiceNumber, issueDate, due } = moneyOf(record(money));
   if (!amount || !currency) return [];
-  const asked = { amount: majorOf(amount) ?? 0, currency, invoiceNumber, issueDate };
+  const asked = { amount: majorOf(amount) ?? 0, currency, invoiceNumber, issueDate, due };
   return [{ beneficiaryName: name, beneficiaryIban: iban, ...asked }];
 }
 

@@ -25,8 +25,6 @@ import { lastBankOf } from './sources/to-payee';
 /** Days. Long enough for what is paid each quarter. */
 const USUAL_FOR = 100;
 
-const CALL_PAYEE = 'If they told you so by mail, call them first, on a number that you had before';
-
 export interface News {
   /** Another once the news is another, since it is told once. */
   id: string;
@@ -70,7 +68,7 @@ function payeeNews({ mcId, paper, sourceInvoiceId, ...owed }: Owed, itself: Paym
   const isFromPayroll = Boolean(payslipId || settlementId);
   const document = words && sourceInvoiceId && !isFromPayroll ? getInvoice(sourceInvoiceId) : null;
   const wasShown = document && accountsToChoose(document).some((account) => account.iban === compactIban(iban));
-  return words && !wasShown ? { id: `new account ${compactIban(iban)}`, words: `${words}. ${CALL_PAYEE}` } : null;
+  return words && !wasShown ? { id: `new account ${compactIban(iban)}`, words } : null;
 }
 
 /** The rest of a bill is paid beside To Pay, where others may change or decide it until the sheet or the owner sends that. */

@@ -173,7 +173,7 @@ describe('the inbox', () => {
     const { cautions } = (await companyIn(core)).company?.bills[bill.id] ?? {};
     expect(cautions).toEqual([
       caution,
-      `New account ${groupIban(payee.iban)}: until now Gozo Market Ltd was paid to ${groupIban(before)}`,
+      expect.stringContaining(`until now Gozo Market Ltd was paid to ${groupIban(before)}. If they told you`),
       expect.stringMatching(/^Above its order by €500.00 .* needs approving again$/),
     ]);
 

@@ -32,7 +32,7 @@ import { scoreCurrency } from '../candidates';
 import { CONFIDENCE_MIN, NO_API_KEY } from '../check-gate';
 import { type DocumentToMatch, documentsToMatch } from '../documents';
 import { hasKnownLink, makeWay, NEAR_LINKS } from '../near-links';
-import { LEAST_PAID_SHARE } from '../near-sums';
+import { LEAST_PAID_SHARE, tellsPayee } from '../near-sums';
 import { NAME_GOOD, nameScore } from '../receipt-match';
 import { isPossibleDay } from '../timing';
 import { type Choice, choosePayment } from './merchant';
@@ -170,7 +170,8 @@ function markChecked({ counts }: Run, documentId: number): void {
 
 /** A tip, a fee or another currency sets a payment's amount apart from its document's. */
 function isExplained(document: DocumentToMatch, txn: BankTransaction): boolean {
-  if (nameScore(document.vendor.name, txn) < NAME_GOOD || !isPossibleDay(document, txn)) return false;
+  const isToPayee = nameScore(document.vendor.name, txn) >= NAME_GOOD || tellsPayee(document, txn);
+  if (!isToPayee || !isPossibleDay(document, txn)) return false;
   const share = Math.abs(txn.amount) / Math.abs(document.total ?? 0);
   return scoreCurrency(document, txn) === 0 || (share >= LEAST_PAID_SHARE && share <= MOST_PAID_SHARE);
 }
@@ -183,7 +184,8 @@ function dropLinks({ payments, counts }: Run, document: DocumentToMatch, judged:
   const asked = new Set(judged.map((txn) => txnKey(txn.bankMc, txn.id)));
   const dropped = linksOf(document.id).filter((link) => {
     const txn = link.status === 'active' ? getStoredOne(link.managed_client_id, link.transfer_id) : null;
-    return txn && (asked.has(txnKey(link.managed_client_id, link.transfer_id)) || !isExplained(document, txn));
+    const wasAsked = asked.has(txnKey(link.managed_client_id, link.transfer_id));
+    return txn && ((wasAsked && !tellsPayee(document, txn)) || !isExplained(document, txn));
   });
   if (dropped.length === 0) return;
   for (const link of dropped) unlinkDocument(link.id, 'auto');

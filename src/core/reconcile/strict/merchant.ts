@@ -71,7 +71,7 @@ Return a JSON object: {"merchant": the merchant read from the document, "match":
 }
 
 /** Whether the bank has shown one of them only since. Another device writes the time in its own form. */
-function hasNewer(candidates: readonly CompanyTransaction[], since: string): boolean {
+export function hasNewer(candidates: readonly CompanyTransaction[], since: string): boolean {
   const time = since.replace('T', ' ').slice(0, 'YYYY-MM-DD hh:mm:ss'.length);
   return candidates.some(({ firstSeenAt }) => firstSeenAt !== null && firstSeenAt > time);
 }

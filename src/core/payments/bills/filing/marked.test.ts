@@ -1,13 +1,15 @@
 import { expect, test } from 'vitest';
 import { signals } from '#core/base/signals';
 import { keep as keepRates } from '#core/budget/network/rates';
+import { linkDocument } from '#core/documents/links';
 import { listLinksForTransfer } from '#core/documents/links/lists';
 import { documentRow } from '#core/documents/rows';
+import { eachStored } from '#core/ledger/transaction-lists';
 import { SUPPLIERS } from '#sandbox/model/samples/parties';
 import type { SampleFacts } from '#sandbox/model/samples/reading';
 import { DAY_MS, MINUTE_MS } from '#shared/days';
 import { setUpPaymentKey } from '#testing/addon';
-import { addPayment } from '#testing/fixtures/documents';
+import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { approvedBill, startPaying } from '#testing/fixtures/paying';
 import { EUR_ACCOUNT } from '#testing/fixtures/portal';
 import { sampleFile } from '#testing/fixtures/sample-files';
@@ -147,6 +149,38 @@ test('a bill is not matched to what was paid after it was marked, and is looked 
   expect(paidBy('own')).toEqual(['KM-6120']);
 });
 
+test.each([
+  ['that it names', '2026-06-25', 'KM-6120', [], true],
+  ['of the day on which it is due', '2026-07-02', 'Mandate 4471', [], true],
+  ['that may be for the next bill, which still waits', '2026-07-02', 'Mandate 4471', ['2026-07-01', 1180], false],
+  ['of its sum, though another bill of about that waits', '2026-07-02', 'Mandate 4471', ['2026-07-01', 1170], true],
+  ['of the day on which it is due, though an old bill waits', '2026-07-02', 'Mandate 4471', ['2026-05-01', 1180], true],
+] as const)(
+  'a bill that is marked before the bank pays it is matched to the payment %s',
+  async (_which, paidOn, narrative, [date, total], isPaid) => {
+    const { core, mcId, approve, mark, readBank, paidBy } = await start();
+    await mark(await approve({ number: 'KM-6120' }));
+    await core.clock.jump(18 * DAY_MS);
+    await core.clock.run(signIn(core, core.sandbox));
+    if (date) await approve({ number: 'KM-6121', date, total });
+    await core.clock.run(core.bridge.syncLogNow(null));
+    addPayment(mcId, 'p', 1180, { ...TO, date: paidOn, narrative });
+    await readBank();
+    expect(paidBy('p')).toEqual(isPaid ? ['KM-6120'] : []);
+  },
+);
+
+test('of equal monthly payments, a bill marked weeks after its own does not take that of the next month', async () => {
+  const { core, mcId, approve, mark, readBank, paidBy } = await start();
+  for (const date of ['2026-05-04', '2026-06-04']) addPayment(mcId, date, 1180, { ...TO, date, narrative: 'Diver' });
+  await mark(await approve({ number: 'KM-6120', date: '2026-06-06' }));
+  await core.clock.jump(20 * DAY_MS);
+  await core.clock.run(signIn(core, core.sandbox));
+  addPayment(mcId, 'next', 1180, { ...TO, date: '2026-07-04', narrative: 'Diver' });
+  await readBank();
+  expect(paidBy('next')).toEqual([]);
+});
+
 test('a bill in euros that was paid from dollars when it was due is matched once it is marked', async () => {
   const { mcId, approve, mark, paidBy } = await start();
   keepRates({ latest: null, tables: { '2026-06-15': { USD: '1.087' } } });
@@ -192,6 +226,30 @@ test('a bill in dollars is matched to both parts that were paid from euros and n
   expect(['first', 'second'].map(paidBy)).toEqual([['KM-6120'], ['KM-6120']]);
   const next = await approve({ number: 'KM-6121', total: 592.74, currency: 'USD' });
   expect(await core.clock.run(core.bridge.billGet(mcId, next))).toMatchObject({ bill: { state: 'approved' } });
+});
+
+test.each([
+  ['went to its account', { partnerAccount: SUPPLIERS.chandler.iban }, ['KM-6120']],
+  ['names it', { narrative: 'Direct debit KM-6120' }, ['KM-6120']],
+  ['may be for anything', { narrative: 'Direct debit' }, []],
+])('under whatever name, a bill is matched to a payment of its sum if that %s', async (_which, says, paid) => {
+  const { core, mcId, approve, mark, paidBy } = await start();
+  addPayment(mcId, 'p', 1180, { ...TO, partnerName: 'GoCardless', ...says });
+  await mark(await approve({ number: 'KM-6120' }));
+  expect(paidBy('p')).toEqual(paid);
+  expect(await core.clock.run(core.bridge.reconcileStrictRun(mcId))).toMatchObject({ ok: true, unlinked: 0 });
+  expect(paidBy('p')).toEqual(paid);
+});
+
+test('a marked bill finds its payment though all was matched before the bank showed that', async () => {
+  const { core, mcId, approve, mark, readBank, paidBy } = await start();
+  addPayment(mcId, 'other', 77, TO);
+  await mark(await approve({ number: 'KM-6120' }));
+  expect(await core.clock.run(core.bridge.reconcileStrictRun(mcId))).toMatchObject({ ok: true, checked: 1 });
+  await core.clock.advance(MINUTE_MS);
+  addPayment(mcId, 'p', 1180, TO);
+  await readBank();
+  expect(paidBy('p')).toEqual(['KM-6120']);
 });
 
 test('of two monthly bills that were paid from dollars when they were due, neither takes the other’s payment', async () => {
@@ -257,6 +315,16 @@ test.each([
 );
 
 test.each([
+  ['matched to both, which are all that its supplier got', ['06-05', '06-12'], 2],
+  ['not matched where its supplier got another', ['06-05', '06-12', '06-13'], 0],
+])('a bill that was paid in two halves that name nothing is %s', async (_what, days, matched) => {
+  const { mcId, approve, mark, paidBy } = await start();
+  for (const day of days) addPayment(mcId, day, 590, { ...TO, date: `2026-${day}`, narrative: 'Premium' });
+  await mark(await approve({ number: 'KM-6120', date: '2026-06-01' }));
+  expect(days.flatMap(paidBy)).toHaveLength(matched);
+});
+
+test.each([
   ['of odd sums', { first: 4317.35, second: 2688.12, paid: 7005.47, narrative: 'May account' }],
   ['of round sums that it names', { first: 5000, second: 3000, paid: 8000, narrative: 'KM-5101, KM-5117' }],
 ])('one payment for a month’s deliveries %s is matched once all are marked', async (_which, facts) => {
@@ -288,6 +356,40 @@ test('a bill for a month’s purchases by card is matched to each of them while 
   expect(matched()).toEqual([]);
 });
 
+/** A purchase by card of which the crew have photographed the slip. */
+function buyWithSlip(mcId: number, id: string, merchant: string): void {
+  addPayment(mcId, id, 1180, { merchant, cardLast4: '4417', date: '2026-06-12' });
+  linkDocument(addDocument(mcId, { document_type: 'receipt', invoice_number: `T-${id}`, total: 1180 }), id, {
+    by: 'auto',
+  });
+}
+
+test('a bill for what was bought by card is matched to that though the slip came first, until it is opened again', async () => {
+  const { core, mcId, approve, mark, paidBy } = await start();
+  buyWithSlip(mcId, 'own', 'KALKARA MARINE SUPPLIES');
+  buyWithSlip(mcId, 'other', 'MARINA FUEL 4471');
+  const bill = await approve({ number: 'KM-6120', date: '2026-06-11' });
+  await mark(bill);
+  expect(['own', 'other'].map((id) => paidBy(id).sort())).toEqual([['KM-6120', 'T-own'], ['T-other']]);
+  expect(await core.clock.run(core.bridge.billAct(mcId, bill, 'reopen'))).toMatchObject({ ok: true });
+  expect(paidBy('own')).toEqual(['T-own']);
+});
+
+test('one purchase by card is matched to only one of two like bills that were marked before it was listed', async () => {
+  const { mcId, approve, mark, readBank, paidBy } = await start();
+  for (const number of ['KM-6120', 'KM-6121']) await mark(await approve({ number, date: '2026-06-11' }));
+  buyWithSlip(mcId, 'p', 'KALKARA MARINE SUPPLIES');
+  await readBank();
+  expect(paidBy('p')).toHaveLength(2);
+});
+
+test('what was bought by card is not matched to an invoice of these days, whose own purchase may not be listed yet', async () => {
+  const { mcId, approve, mark, paidBy } = await start();
+  buyWithSlip(mcId, 'p', 'KALKARA MARINE SUPPLIES');
+  await mark(await approve({ number: 'KM-6120', date: '2026-06-15' }));
+  expect(paidBy('p')).toEqual(['T-p']);
+});
+
 test('a bill is matched to the payment that stayed, though one before came back and next month’s bill waits', async () => {
   const { core, mcId, approve, mark, paidBy } = await start();
   const bill = await approve({ number: 'KM-6120' });
@@ -314,32 +416,44 @@ test('a bill that was marked as paid by mistake is owed whole once it is opened 
   expect(paidBy('p')).toEqual(['KM-6120']);
 });
 
-test('the payment that the service has tied to one bill is not found for another of its sum, which was paid in cash', async () => {
-  const { core, id, holder } = await startPaying({ jobs: true });
-  const { bridge, clock } = core;
-  const bills = [await approvedBill(core, { number: 'KM-6120' }), await approvedBill(core, { date: '2026-06-10' })];
-  holder.addRows([{ account: EUR_ACCOUNT.number, amount: -1180, narrative: 'Ropes', ...TO }]);
-  await clock.run(bridge.bankSyncHistory(id));
-  await clock.advance(5 * MINUTE_MS);
-  for (const bill of bills) {
-    expect(await clock.run(bridge.billPay(id, bill.id, { method: 'outside' }))).toMatchObject({ ok: true });
+test.each([
+  ['payment', undefined],
+  ['purchase with its slip', '4417'],
+])(
+  'the %s that the service has tied to one bill is not found for another of its sum, which was paid in cash',
+  async (_what, card) => {
+    const { core, id, holder } = await startPaying({ jobs: true });
+    const { bridge, clock } = core;
+    const bills = [await approvedBill(core, { number: 'KM-6120' }), await approvedBill(core, { date: '2026-06-10' })];
+    holder.addRows([
+      { account: EUR_ACCOUNT.number, amount: -1180, narrative: 'Ropes', ...TO, date: '2026-06-12', card },
+    ]);
+    await clock.run(bridge.bankSyncHistory(id));
+    const [bought] = eachStored(id);
+    const slip = card && (await clock.run(bridge.invoiceParse(id, await sampleFile({ type: 'receipt' }))));
+    if (slip) linkDocument(slip.id, String(bought?.id), { by: 'auto' });
     await clock.advance(5 * MINUTE_MS);
-  }
-  expect(billsPaidOutside(core.mcId)).toMatchObject([{ tiedTo: expect.any(String) }, { tiedTo: null }]);
-  expect(bills.flatMap(({ invoiceId }) => documentRow(invoiceId)?.linked_transfer_id ?? [])).toEqual([]);
-});
+    for (const bill of bills) {
+      expect(await clock.run(bridge.billPay(id, bill.id, { method: 'outside' }))).toMatchObject({ ok: true });
+      await clock.advance(5 * MINUTE_MS);
+    }
+    expect(billsPaidOutside(core.mcId)).toMatchObject([{ tiedTo: expect.any(String) }, { tiedTo: null }]);
+    expect(bills.flatMap(({ invoiceId }) => documentRow(invoiceId)?.linked_transfer_id ?? [])).toEqual([]);
+  },
+);
 
 test.each([
-  [
-    'may be for the next bill of its sum, so that is asked about',
-    'Thanks',
-    { error: expect.stringContaining('(“Thanks”)') },
-  ],
-  ['is for no other bill if it names that one', 'KM-6120', { state: 'paying' }],
-])('what a bill was matched to that may have been paid in cash %s', async (_what, narrative, answer) => {
+  ['may be for the next bill of its sum, so that is asked about', 'EUR', 'Thanks'],
+  ['may be for the next bill in dollars, so that is asked about', 'USD', 'Thanks'],
+  ['is for no other bill if it names that one', 'EUR', 'KM-6120'],
+])('what a bill was matched to that may have been paid in cash %s', async (_what, currency, narrative) => {
   const { mcId, approve, press, mark, paidBy } = await start();
-  addPayment(mcId, 'p', 1180, { ...TO, narrative });
-  await mark(await approve({ number: 'KM-6120' }));
+  keepRates({ latest: null, tables: { '2026-06-15': { USD: '1.087' } } });
+  addPayment(mcId, 'p', currency === 'USD' ? 1085.56 : 1180, { ...TO, narrative });
+  await mark(await approve({ number: 'KM-6120', currency }));
   expect(paidBy('p')).toEqual(['KM-6120']);
-  expect(await press(await approve({ number: 'KM-6199' }), 'bank')).toMatchObject(answer);
+  const answer = await press(await approve({ number: 'KM-6199', currency }), 'bank');
+  expect(answer).toMatchObject(
+    narrative === 'Thanks' ? { error: expect.stringContaining('(“Thanks”)') } : { state: 'paying' },
+  );
 });

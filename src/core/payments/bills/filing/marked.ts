@@ -5,6 +5,7 @@
 import { perRun } from '#core/base/lifecycle';
 import { signals } from '#core/base/signals';
 import { promptly, type Steps } from '#core/base/steps';
+import { isReceivedAs } from '#core/documents/as-paid';
 import { namesNumber, normInvoiceNo, tellsInvoice } from '#core/documents/invoice-numbers';
 import { linkDocument, unlinkDocument } from '#core/documents/links';
 import { isWagesPaper } from '#core/documents/rights';
@@ -15,18 +16,19 @@ import { autoReconcile } from '#core/reconcile/auto';
 import { isStillOpen } from '#core/reconcile/documents';
 import { guessedLinks } from '#core/reconcile/near-links';
 import { LEAST_PAID_SHARE } from '#core/reconcile/near-sums';
+import { loadHalves } from '#core/reconcile/strict/payments';
 import { quotesAnother } from '#core/reconcile/timing';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import type { CompanyTransaction } from '#shared/bank-records';
-import { addDays, dayParts, utcDay } from '#shared/days';
+import { addDays, dayParts, daysBetween, utcDay } from '#shared/days';
 import { joinPresent } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { text } from '#shared/values';
 import { billedTogether } from '../../earlier/bought-by-card';
 import { LISTED_WITHIN } from '../../earlier/rest';
 import { isLikelyPayee, isOfOneNumber, isSameInvoice, isSameSum, type Paying } from '../../earlier/same-invoice';
-import { sentTo } from '../../earlier/sources/to-payee';
+import { sentTo, wentTo } from '../../earlier/sources/to-payee';
 import { documentsGivenBack } from '../money-back';
 import { askedByBills, billsPaidOutside } from '../told';
 import { bringPaidBillsFor } from '.';
@@ -36,7 +38,7 @@ import { billsOfDocuments } from './papers';
 const LOOKED_FOR = 90;
 
 /** Days. Less than half a month, as the next one's payment may be of the same sum. */
-const MARKED_WITHIN = 10;
+const SAME_MONTH_WITHIN = 10;
 
 /** Letters and digits. Two may be a day or a month. */
 const SHORTEST_NUMBER = 3;
@@ -49,11 +51,11 @@ function isLike(one: Paying, other: Paying): boolean {
   return one.currency === other.currency && less >= more * LEAST_PAID_SHARE && isLikelyPayee(one, other);
 }
 
-const lastDayOf = (markedOn: string) => addDays(markedOn, LISTED_WITHIN);
+const lastDayOf = (day: string) => addDays(day, LISTED_WITHIN);
 
 type MarkedBill = ReturnType<typeof billsPaidOutside>[number] & {
-  /** The number that its payment has to name, where that may be another bill's. */
-  mustName: string | null;
+  /** Like bills that nobody has marked yet. They have no document that could keep their payment from this one. */
+  waiting: ReturnType<typeof askedByBills>;
 };
 
 /** By document, while that has no payment. */
@@ -64,13 +66,9 @@ function openMarkedBills(primary: number): Map<number, MarkedBill> {
     ({ markedOn, tiedTo, invoiceNumber }) =>
       markedOn >= since && !tiedTo && !isWagesPaper({ invoice_number: invoiceNumber }),
   );
-  // A bill that nobody has marked yet has no document that could keep its payment from them. Next month's is issued later.
   const open = marked.length > 0 ? askedByBills(primary).filter(({ isOpen }) => isOpen) : [];
   const byId = new Map(
-    marked.map((bill) => {
-      const rival = open.find((other) => text(other.issueDate) <= lastDayOf(bill.markedOn) && isLike(bill, other));
-      return [bill.bill, { ...bill, mustName: rival ? text(bill.invoiceNumber) : null }];
-    }),
+    marked.map((bill) => [bill.bill, { ...bill, waiting: open.filter((other) => isLike(bill, other)) }]),
   );
   return new Map(
     [...billsOfDocuments(primary)].flatMap(([documentId, id]) => {
@@ -89,19 +87,6 @@ function tiedPayments(primary: number): Set<string> {
   return new Set(rows.map(({ bank, id }) => txnKey(bank, id)));
 }
 
-/** Tells which payments can be those of a marked bill. */
-function paymentTest(primary: number) {
-  const tied = tiedPayments(primary);
-  return ({ markedOn, mustName }: MarkedBill) =>
-    ({ bankMc, id, date, ...txn }: CompanyTransaction): boolean => {
-      if (text(date) > lastDayOf(markedOn) || tied.has(txnKey(bankMc, id))) return false;
-      if (mustName !== null && !tellsInvoice(joinPresent([txn.narrative, txn.reference]), mustName)) return false;
-      // Whoever marked the bill knew what had come back by then.
-      const back = returnOf({ ...txn, mcId: bankMc, key: String(id), day: date, txn });
-      return back === null || back.backOn > markedOn;
-    };
-}
-
 /** What is paid in May for "Berth 5/26" is hardly for the year's fifth invoice. */
 function isMonthOf({ date }: CompanyTransaction, invoiceNumber: string): boolean {
   const { year, month } = dayParts(text(date));
@@ -109,23 +94,69 @@ function isMonthOf({ date }: CompanyTransaction, invoiceNumber: string): boolean
 }
 
 /** Beside the payee and the sum, a number tells which payment is whose even if it is as short as "G-802". */
-function isNamedBy(txn: CompanyTransaction, bill: MarkedBill): boolean {
-  const number = text(bill.invoiceNumber);
-  const isTelling = normInvoiceNo(number).length >= SHORTEST_NUMBER && !isMonthOf(txn, number);
-  return isTelling && namesNumber(joinPresent([txn.narrative, txn.reference]), number);
+function isNamedBy(txn: CompanyTransaction, { invoiceNumber }: Pick<MarkedBill, 'invoiceNumber'>): boolean {
+  const number = text(invoiceNumber);
+  const words = joinPresent([txn.narrative, txn.reference]);
+  const isNamed = normInvoiceNo(number).length >= SHORTEST_NUMBER && namesNumber(words, number);
+  return (isNamed || tellsInvoice(words, number)) && !isMonthOf(txn, number);
 }
 
-/** People mark most bills within days of paying them. */
+/**
+ * A payment that doesn't name the bill was made by the time somebody marked that, or else when it was due: people also mark what the bank
+ * is still to pay, or the supplier to debit.
+ */
+function isLikelyFor(txn: CompanyTransaction, bill: MarkedBill): boolean {
+  const { due, markedOn, waiting } = bill;
+  const date = text(txn.date);
+  const isWhenDue = due !== null && Math.abs(daysBetween(due, date)) <= LISTED_WITHIN;
+  // Next month's bill had not come by then, last month's was long due, and one of another sum was not paid by this one's.
+  const isNotFor = (other: MarkedBill['waiting'][number]) =>
+    text(other.issueDate) > lastDayOf(date) ||
+    (isWhenDue && other.due !== null && other.due < addDays(date, -SAME_MONTH_WITHIN)) ||
+    (isReceivedAs(txn, bill) && !isReceivedAs(txn, other));
+  const isTimely = isWhenDue || date <= lastDayOf(markedOn);
+  return (isTimely && waiting.every(isNotFor)) || isNamedBy(txn, bill);
+}
+
+/** Whether a payment made by the time somebody marked the bill may be its own. What is paid when it is due is then next month's. */
+function wasLikelyPaid(primary: number, bill: MarkedBill): boolean {
+  const issued = text(bill.issueDate);
+  const owed = { ...bill, paperType: 'invoice', issued };
+  return sentTo(primary, owed, addDays(issued || bill.markedOn, -SAME_MONTH_WITHIN)).some(
+    ({ day, says, left }) => text(day) <= lastDayOf(bill.markedOn) && isSameSum(owed, { ...says, amount: left }),
+  );
+}
+
+/** Tells which payments can be those of a marked bill. */
+function paymentTest(primary: number) {
+  const tied = tiedPayments(primary);
+  return (bill: MarkedBill) =>
+    (payment: CompanyTransaction): boolean => {
+      const { bankMc, id, date, ...txn } = payment;
+      if (tied.has(txnKey(bankMc, id)) || !isLikelyFor(payment, bill)) return false;
+      const isLater = text(date) > lastDayOf(bill.markedOn) && !isNamedBy(payment, bill);
+      if (isLater && wasLikelyPaid(primary, bill)) return false;
+      // Whoever marked the bill knew what had come back by then.
+      const back = returnOf({ ...txn, mcId: bankMc, key: String(id), day: date, txn });
+      return back === null || back.backOn > bill.markedOn;
+    };
+}
+
+/** People mark most bills within days of paying them. What is paid later, when the bill is due, may be next month's. */
 function madeWhenMarked(bill: MarkedBill) {
   const { markedOn, invoiceNumber } = bill;
-  return (txn: CompanyTransaction): boolean =>
-    isNamedBy(txn, bill) || (text(txn.date) >= addDays(markedOn, -MARKED_WITHIN) && !quotesAnother(txn, invoiceNumber));
+  const [first, last] = [addDays(markedOn, -SAME_MONTH_WITHIN), lastDayOf(markedOn)];
+  return (txn: CompanyTransaction): boolean => {
+    const date = text(txn.date);
+    return isNamedBy(txn, bill) || (first <= date && date <= last && !quotesAnother(txn, invoiceNumber));
+  };
 }
 
-/** Grows with each payment that the banks show. */
+/** Grows with each payment that the banks show, or that gets its slip. */
 function shownPayments(primary: number): unknown {
   const scope = scopeSql(primary);
-  return sql(`SELECT count(*), max(first_seen_at) FROM bank_transactions WHERE ${scope.sql}`).get(...scope.args);
+  const shown = sql(`SELECT count(*), max(first_seen_at) FROM bank_transactions WHERE ${scope.sql}`);
+  return [shown.get(...scope.args), loadHalves(primary).size];
 }
 
 /**
@@ -148,17 +179,43 @@ export function matchPaidAnew(primary: number): void {
   }
 }
 
+/**
+ * The slip of what the crew have bought mostly comes before the shop's invoice, and keeps the payment from that. For some days, the
+ * invoice may be for a like purchase that isn't listed yet.
+ */
+function boughtWithSlip<Bought extends ReturnType<typeof sentTo>[number]>(
+  owed: Paying & { issued: string },
+  bought: readonly (Bought & { isAtTill: boolean })[],
+  halves: ReturnType<typeof loadHalves>,
+): Bought[] {
+  const latest = lastDayOf(owed.issued);
+  if (utcDay() <= latest) return [];
+  const alike = bought.filter(
+    (payment) =>
+      payment.isAtTill &&
+      halves.get(txnKey(payment.mcId, payment.key)) === 'receipt' &&
+      text(payment.day) <= latest &&
+      isSameSum(owed, { ...payment.says, amount: payment.left }) &&
+      wentTo(owed, payment),
+  );
+  return alike.length === 1 ? alike : [];
+}
+
 /** A bill for what was bought by card before has no payment of its sum, so each purchase is matched to it. */
 function* matchBoughtByCard(primary: number, marked: ReadonlyMap<number, MarkedBill>): Steps {
+  const [halves, tied] = [loadHalves(primary), tiedPayments(primary)];
   for (const [documentId, bill] of marked) {
     if (!bill.issueDate || bill.isProforma || !isStillOpen(documentId)) continue;
     const owed = { ...bill, paperType: 'invoice', issued: bill.issueDate };
     const bought = sentTo(primary, owed, addDays(bill.issueDate, -LOOKED_FOR))
-      .filter(({ day }) => text(day) <= lastDayOf(bill.markedOn))
+      .filter(({ mcId, key, day }) => text(day) <= lastDayOf(bill.markedOn) && !tied.has(txnKey(mcId, key)))
       .map((payment) => ({ ...payment, isAtTill: Boolean(payment.txn.cardLast4) }));
-    for (const { mcId, key, left, currency } of billedTogether(owed, bill.issueDate, bought)) {
+    const together = billedTogether(owed, bill.issueDate, bought);
+    const purchases = together.length > 0 ? together : boughtWithSlip(owed, bought, halves);
+    for (const { mcId, key, left, currency } of purchases) {
       const part = { allocatedAmount: left, allocatedCurrency: currency };
       linkDocument(documentId, key, { by: 'auto', force: true, txnMc: mcId, ...part });
+      halves.delete(txnKey(mcId, key));
     }
     yield;
   }
@@ -178,9 +235,9 @@ export async function matchMarkedBills(primary: number): Promise<void> {
   const only = new Map(
     [...marked].map(([id, bill]) => {
       const isPossible = mayHavePaid(bill);
-      const rivals = [...marked.values()].filter((other) => other !== bill && isLike(bill, other));
+      const alike = [...marked.values()].filter((other) => other !== bill && isLike(bill, other));
       const isRivals = (txn: CompanyTransaction) =>
-        !isNamedBy(txn, bill) && rivals.some((other) => isNamedBy(txn, other));
+        !isNamedBy(txn, bill) && [...alike, ...bill.waiting].some((other) => isNamedBy(txn, other));
       const mayBePaidBy = (txn: CompanyTransaction) => isPossible(txn) && !isRivals(txn);
       return [id, { mayBePaidBy, isOfThen: madeWhenMarked(bill) }];
     }),

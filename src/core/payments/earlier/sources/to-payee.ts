@@ -21,8 +21,8 @@ import { isOneOf, text } from '#shared/values';
 import { billsOfDocuments } from '../../bills/filing/papers';
 import { billsPaidOutside } from '../../bills/told';
 import { asPayment, COLUMNS, hasStayed, type LedgerPayment, type LedgerRow, linesWhere, OF_SUM } from '../ledger';
-import { restToPay } from '../rest';
-import { isLikelyPayee, isSameSum, type Paying, payeeAccountOf } from '../same-invoice';
+import { comeTo, restToPay } from '../rest';
+import { isLikelyPayee, type Paying, payeeAccountOf } from '../same-invoice';
 import { boughtSince } from '../sent';
 
 type PaperType = string | null | undefined;
@@ -59,7 +59,7 @@ function isMereLine(paper: MatchedPaper): boolean {
  * name no other invoice.
  */
 function mayBeForThis({ mcId, day }: LedgerPayment, says: Paying, paper: MatchedPaper, wanted: Payee): boolean {
-  if (!isSameSum(wanted, says)) return false;
+  if (!comeTo(wanted.amount, wanted.currency, [{ ...says, day }])) return false;
   const words = text(says.reference);
   if (namesNumber(words, paper.invoice_number) || namesSibling(words, wanted.invoiceNumber)) return false;
   if (isMereLine(paper)) return text(wanted.issued) <= text(day);
