@@ -573,6 +573,18 @@ test('a month is closed by its documents and by the questions that are still ope
   expect(later.companies).toMatchObject([{ vat: { period: 'Q1 2026', kept: false } }]);
 });
 
+test('without a bank’s history of a quarter, the documents tell that its VAT is to be kept', async () => {
+  const vat = async () => {
+    const [company] = (await core.bridge.roleHomeFacts('today')).companies;
+    return company?.vat;
+  };
+  addDocument(mcId, { issue_date: '2026-04-02' });
+  addPayment(mcId, 'from a new bank', 100, { date: '2026-05-04' });
+  expect(await vat()).toBeNull();
+  addDocument(mcId, { issue_date: '2026-02-10' });
+  expect(await vat()).toMatchObject({ period: 'Q1 2026', kept: false });
+});
+
 test('a crew receipt that was paid in cash is not left to match', async () => {
   for (const method of ['cash', 'card']) {
     const receipt = { managed_client_id: mcId, external_ref: method, status: 'imported', match_status: 'review' };
@@ -600,6 +612,7 @@ test('a crew receipt that a colleague’s Mac has filed is listed once, as of it
 });
 
 test('an unreadable table costs a home only its own figures', async () => {
+  addDocument(mcId, { issue_date: '2026-02-10' });
   db().exec('DROP TABLE vat_determinations; DROP TABLE external_receipts');
   const { companies } = await core.bridge.roleHomeFacts('today');
   expect(companies).toMatchObject([

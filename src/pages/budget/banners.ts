@@ -21,6 +21,8 @@ import { screenMoney2 } from './words/money';
 import { firstName, ownerName, personName, waitingTitle } from './words/people';
 import { isFiltered } from './words/seasons';
 
+const FIGURE_VIEWS = ['overview', 'planned', 'operational', 'lines'] as const;
+
 type Comment = { by: string; name: string | null; role: string | null; at: string };
 type Thread = { line: string; comments: readonly Comment[] };
 
@@ -57,7 +59,7 @@ export async function threadWords(ctx: BudgetContext, { plan, lines }: BudgetRep
 export function nextYearBanner(ctx: BudgetContext): HTMLElement | null {
   const { next, fy, view } = ctx;
   if (next?.plan.status !== 'proposed' || next.plan.fiscal_year === fy) return null;
-  if (!isOneOf(view, ['overview', 'planned', 'operational', 'lines'])) return null;
+  if (!isOneOf(view, FIGURE_VIEWS)) return null;
   const open = () => {
     ctx.season = 'all';
     ctx.goTo('overview', { fy: next.plan.fiscal_year });
@@ -92,6 +94,18 @@ export function carriedBanner(ctx: YearContext): HTMLElement | null {
     text: `This is the plan everyone worked to, shown as ${shown}. ${SERVICE_NAME} makes it v2 on the next sync; changes open then.`,
     actions: !isViewOnly(ctx) && button('Carry it over now', { onClick: () => carryOver(ctx) }),
   });
+}
+
+/** A year of which Tolvik knows only the bills looks far cheaper than it is. */
+export const WITHOUT_BANK = {
+  tone: 'warn',
+  title: 'No bank is connected. ',
+  text: 'Approved bills count as committed, also once they are paid. Card payments and direct debits are missing here.',
+} as const;
+
+export function withoutBankBanner({ st, report, view }: YearContext): HTMLElement | null {
+  const hasFigures = report.plan.elapsed_bp > 0 && isOneOf(view, FIGURE_VIEWS);
+  return st.withoutBank && hasFigures ? banner(WITHOUT_BANK) : null;
 }
 
 async function carryOver(ctx: BudgetContext): Promise<void> {

@@ -6,7 +6,7 @@ import type { Content } from '#pages/kit/el';
 import { redraw, scrollPlace } from '#pages/kit/screens/redraw';
 import { emptyState } from '#pages/kit/states';
 import { approvedTodayBanner } from './approval/previous-year';
-import { carriedBanner, nextYearBanner } from './banners';
+import { carriedBanner, nextYearBanner, withoutBankBanner } from './banners';
 import { firstDay } from './draft/first-day';
 import { footer } from './footer';
 import { type BudgetContext, type BudgetView, hasReport } from './frame/context';
@@ -69,6 +69,10 @@ function failureBanner({ failure, fy, reload }: BudgetContext): HTMLElement | nu
 function content(ctx: BudgetContext, page: Page | undefined): Content {
   if (ctx.failure && !ctx.preview && !OWN_READS.includes(ctx.view)) return null;
   if (!page && !ctx.report && !ctx.preview && !ctx.deptSeat) return firstDay(ctx);
-  const carried = hasReport(ctx) && !ctx.preview && !APART_VIEWS.includes(ctx.view) && carriedBanner(ctx);
-  return [carried, page ? page.draw(ctx) : emptyState({ text: NOT_IN_THIS_BUILD })].flat();
+  const isOfYear = hasReport(ctx) && !ctx.preview && !APART_VIEWS.includes(ctx.view);
+  return [
+    isOfYear && carriedBanner(ctx),
+    isOfYear && withoutBankBanner(ctx),
+    page ? page.draw(ctx) : emptyState({ text: NOT_IN_THIS_BUILD }),
+  ].flat();
 }

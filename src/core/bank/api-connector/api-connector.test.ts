@@ -59,12 +59,12 @@ async function setUp() {
 }
 
 describe('an API connector', () => {
-  test('reads a year at first and 14 days again later, once however many ask, or from money still on its way', async () => {
+  test('reads twelve whole months at first and 14 days again later, once however many ask, or from money still on its way', async () => {
     const { bank, id } = await setUp();
     await expect(bank.getTransactionDetail(id, 'a')).rejects.toMatchObject({ code: 'NOT_FOUND' });
     expect(await Promise.all([bank.syncHistory(id), bank.syncHistory(id)])).toEqual([{ count: 3 }, { count: 3 }]);
     await bank.syncHistory(id);
-    expect(bank.periodsRead).toEqual(['2024-03-10 to 2025-03-10', '2025-02-24 to 2025-03-10']);
+    expect(bank.periodsRead).toEqual(['2024-03-01 to 2025-03-10', '2025-02-24 to 2025-03-10']);
     expect(await bank.getTransactionDetail(id, 'a')).toMatchObject({ cardLast4: '1234' });
     const held = { ...blankTxn(), id: 'held', date: '2025-02-03', amount: -500, state: 'PENDING' };
     bank.rows = [held, { ...held, id: 'paid', date: '2025-02-02', state: 'COMPLETED' }];

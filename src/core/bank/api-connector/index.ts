@@ -25,7 +25,7 @@ import type {
   WalletCard,
 } from '#shared/bank-records';
 import { nowIso } from '#shared/clock';
-import { addDays, utcDay } from '#shared/days';
+import { addDays, addMonths, startOfMonth, utcDay } from '#shared/days';
 import type { PaymentDraft } from '#shared/payment-draft';
 import { isPresent } from '#shared/values';
 import { type BankConnector, indicativeQuote } from '../connector';
@@ -37,7 +37,8 @@ import type * as Bank from '../records';
 import type { RequestChain } from './request-chain';
 import { cardIdOf, compareTxnDesc, daysAgo, ibanCountry, SEPA_IBAN_COUNTRIES } from './rows';
 
-const FIRST_SYNC_DAYS = 365;
+/** Before the running one. A company's first budget, often made on the same day, looks at twelve whole months. */
+const FIRST_SYNC_MONTHS = 12;
 /** Banks still change recent rows, so each sync reads some days again. */
 const RESYNC_OVERLAP_DAYS = 14;
 const LIVE_WINDOW_DAYS = 89;
@@ -238,7 +239,7 @@ function belongsTo({ accountName, walletLabel }: BankTransaction, accountNumber:
 
 function firstDayToSync(mcId: number, { looksBack }: { looksBack: boolean }): string {
   const { syncedAt } = getSyncState(mcId);
-  const earliest = daysAgo(FIRST_SYNC_DAYS);
+  const earliest = addMonths(startOfMonth(utcDay()), -FIRST_SYNC_MONTHS);
   const usual = syncedAt ? addDays(syncedAt, -RESYNC_OVERLAP_DAYS) : earliest;
   const waiting = [
     rereadFrom(mcId, earliest),

@@ -21,7 +21,10 @@ function refuseNext({ sandbox }: SignedInCore, route: string, status: number, co
 
 test('without the switch nothing is asked, and nothing can be changed', async () => {
   const { bridge, mcId, sandbox } = await startSignedIn({ companies: ['aurelia'] });
-  expect(await bridge.budget2State(mcId)).toMatchObject({ on: false, kind: 'vessel', years: [], currentFy: 2026 });
+  expect(await bridge.budget2State(mcId)).toMatchObject({
+    ...{ on: false, kind: 'vessel', years: [], currentFy: 2026 },
+    withoutBank: true,
+  });
   expect(await serverReport(mcId, 2026)).toMatchObject({ ok: false, code: 2870 });
   expect(await bridge.budget2AddLine(mcId, 2026, 'P01')).toMatchObject({ ok: false, code: 2870 });
   expect(sandbox.requests('/budget/')).toEqual([]);

@@ -104,6 +104,17 @@ test('the use drives the lines, at last year’s rates where there are any', () 
   ]);
 });
 
+test('next year’s use drives her lines also while the market’s figures are being reviewed', () => {
+  const driver = { components: [{ key: 'owner_guest_days', qty: 150, rate_minor: 40_000 }] };
+  const lastYear = afterApprovedYear({ O03: 6_000_000 }, [line({ head: 'O03', method: 'driver', extra: { driver } })]);
+  const drafted = ['2027-09-30', '2027-10-01'].map((today) =>
+    draft({ today, from: 'blend', use: { owner_guest_days: 300 }, ...lastYear }).lines.map(
+      ({ body }) => body.annual_minor,
+    ),
+  );
+  expect(drafted).toEqual([[12_000_000], [12_000_000]]);
+});
+
 test('the line that takes the place of several finds the money of each', () => {
   const toys = (name: string, match: LineMatch | null) => line({ head: 'O07', name, extra: { match } });
   const lines = [toys('Deck stores', null), toys('Jet skis', { counterparties: ['WaterToys'] })];
@@ -142,9 +153,13 @@ test('a roster more than a tenth under last year is flagged, and last year is ke
     source: 'payroll',
     match,
   });
-  const P01 = { outturn_minor: 15_000_000, seed_minor: 1, from: 'last12', fiscal_year: null, method: '' } as const;
-  const ofSpending = draft({ from: 'last12', roster_year_minor: 10_000_000, history: spent(9), last_year: { P01 } });
-  expect(ofSpending.of('P01')?.source).toBe('last12');
+  // Of twelve months that cost €150,000, the last ones tell of a mate who left, or of one who came.
+  const ofSpending = (seed_minor: number) => {
+    const P01 = { outturn_minor: 15_000_000, seed_minor, from: 'last12', fiscal_year: null, method: '' } as const;
+    return draft({ from: 'last12', roster_year_minor: 10_000_000, history: spent(12), last_year: { P01 } }).of('P01');
+  };
+  expect(ofSpending(13_000_000)).toMatchObject({ source: 'payroll', annual_minor: 13_000_000 });
+  expect(ofSpending(17_000_000)).toMatchObject({ source: 'last12', annual_minor: 17_000_000 });
 });
 
 test('a new yacht is told when her roster is under all that the market pays', () => {
@@ -189,6 +204,30 @@ test('last year is read from the history by each head’s method', () => {
   const year = { months: 12, known: 12, by_head: spent, by_month: { ...season, P06: { '2026-11': 100_000 } } };
   const none = { previous: null, outturn: null, outturn_months: 0 };
   expect(lastYearOf({ fiscal_year: 2027, ...none, history: year }).P01?.seed_minor).toBe(25_000_000);
+});
+
+test.for([
+  ['a chef for the summer', [20, 20, 20, 20, 20, 25, 25, 25, 25, 20, 20, 20], 260],
+  ['a thirteenth salary in summer', [20, 20, 20, 20, 20, 40, 20, 20, 20, 20, 20, 20], 260],
+  ['a raise', [20, 20, 20, 20, 20, 20, 20, 20, 20, 22, 22, 22], 264],
+  ['one crew member less for good', [25, 25, 25, 25, 25, 25, 25, 25, 20, 20, 20, 20], 240],
+  ['a chef, since the bank was opened in April', [20, 20, 25, 25, 25, 25, 20, 20, 20], 260],
+] as const)('a first budget knows the crew’s year: %s', ([, wages, year]) => {
+  const months = wages.map((paid, index) => [`2026-${pad2(index + 13 - wages.length)}`, paid * 100_000] as const);
+  const by_head = { P01: sum(wages) * 100_000 };
+  const history = { months: wages.length, known: wages.length, by_head, by_month: { P01: Object.fromEntries(months) } };
+  const last = lastYearOf({ fiscal_year: 2027, previous: null, outturn: null, outturn_months: 0, history });
+  expect(last.P01?.seed_minor).toBe(year * 100_000);
+});
+
+test('a first budget asks about crew who came in the last months', () => {
+  const wages = [20, 20, 20, 20, 20, 20, 20, 20, 25, 25, 25, 25];
+  const P01 = Object.fromEntries(wages.map((paid, index) => [`2026-${pad2(index + 1)}`, paid * 100_000]));
+  const history = { months: 12, known: 12, by_head: { P01: sum(wages) * 100_000 }, by_month: { P01 } };
+  const last_year = lastYearOf({ fiscal_year: 2027, previous: null, outturn: null, outturn_months: 0, history });
+  expect(draft({ from: 'last12', history, last_year }).flag_words).toEqual([
+    '15.4% above the last 12 months of €260,000 — check it before proposing.',
+  ]);
 });
 
 test('a first year that was no whole one counts as a whole year’s costs', () => {

@@ -1,6 +1,7 @@
 /** What a company's past says about its next year: the plan before, and twelve months of spending by head. */
+import { bankAnsweredAt } from '#core/bank/entity/answered';
 import { inTurns } from '#core/base/steps';
-import { scopeSql } from '#core/store/companies';
+import { scopeIds, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { CASH_TRANSFERS } from '#shared/budget/engine/figures';
 import { HEAD_CODES, headOfCategory } from '#shared/budget/heads';
@@ -12,12 +13,16 @@ import type { MoneyItem } from '#shared/budget/report/records';
 import { nameKey } from '#shared/budget/rules/default-placement';
 import { getOrCreate, indexBy, range, sum, sumBy } from '#shared/collections';
 import { addDays, addMonths, dayParts, localDay, monthOf, startOfMonth } from '#shared/days';
+import { bankDay, maxIso } from '#shared/stamps';
 import { isOneOf, isPresent } from '#shared/values';
 import { moneyOf } from '../inputs';
 import { allocsOf, kindOf, linesOf, periodsOf, planOf, yearsOf } from '../store';
 import { inKeyOrder } from './amounts';
 import type { Payments } from './calendar-rules';
 import { isNearly, isOfContracts, isSeededHead, monthNumber, type SpendingHistory, YEAR } from './last-year';
+
+/** In months. */
+const LONGEST_SILENCE = 3;
 
 export interface StoredYear {
   plan: PlanRow;
@@ -147,12 +152,26 @@ function spentIn(months: Payments): number {
   return sumBy(Object.values(months), ([minor]) => minor);
 }
 
-/** The first day on which the company is known to have spent anything. */
-function spendingSince(mcId: number, money: readonly MoneyItem[]): string {
+function firstPaymentOut(mcId: number): string | null {
   const scope = scopeSql(mcId);
   const first = sql<string | null>(`SELECT min(date) FROM bank_transactions WHERE ${scope.sql} AND direction = 'out'`);
-  const days = [first.pluck().get(...scope.args), ...money.map(({ date }) => date)].filter(isPresent).sort();
+  return first.pluck().get(...scope.args) ?? null;
+}
+
+/** The first day on which the company is known to have spent anything. */
+function spendingSince(mcId: number, money: readonly MoneyItem[]): string {
+  const days = [firstPaymentOut(mcId), ...money.map(({ date }) => date)].filter(isPresent).sort();
   return days[0] ?? localDay();
+}
+
+/**
+ * The first day of which a bank tells what was spent: bills alone tell little of what a year cost. Null where none does, or none has
+ * answered for months, as after a move to one that Tolvik cannot read.
+ */
+export function toldSince(mcId: number): string | null {
+  const answered = bankDay(maxIso(...scopeIds(mcId).map(bankAnsweredAt)));
+  const isSilent = answered !== null && answered < addMonths(localDay(), -LONGEST_SILENCE);
+  return isSilent ? null : firstPaymentOut(mcId);
 }
 
 /** How many of the twelve months from `start` on have come since that day. In some of them the company may have been idle. */
@@ -170,7 +189,7 @@ export async function history(
   mcId: number,
   fiscalYear: number,
   end = startOfMonth(localDay()),
-): Promise<(SpendingHistory & { since: string; spent_minor: number; payments: Record<string, Payments> }) | null> {
+): Promise<(SpendingHistory & { spent_minor: number; payments: Record<string, Payments> }) | null> {
   const { money, spent } = await spendingOf(mcId, end, currencyAfter(previousPlan(mcId, fiscalYear)));
   if (!spent.length) return null;
   const lines = linesToPlaceOn(mcId, fiscalYear);
@@ -183,13 +202,11 @@ export async function history(
   // A premium that January pays may be of December’s bill, and then lies in the budget of the year before.
   const billed = byKeyAndMonth(parts, ({ for_date, date }) => for_date || date);
   const by_head = Object.fromEntries(heads.map(([head, months]) => [head, spentIn(months)]));
-  const since = spendingSince(mcId, spent);
   const minorOf = (months: Payments) =>
     Object.fromEntries(Object.entries(months).map(([key, [minor]]) => [key, minor]));
   return {
     months: new Set(spent.map((item) => monthOf(item.date))).size,
-    since,
-    known: monthsSince(since, addMonths(end, -12)),
+    known: monthsSince(spendingSince(mcId, spent), addMonths(end, -12)),
     by_head,
     by_month: Object.fromEntries(heads.map(([head, months]) => [head, minorOf(months)])),
     renewed: renewedOf(parts),

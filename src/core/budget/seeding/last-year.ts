@@ -128,12 +128,21 @@ function yearOfReturning({ known, by_head, by_month }: SpendingHistory, head: st
   return round100Up(Math.max(spent, Math.round((spent * YEAR) / covered)));
 }
 
+/**
+ * A fixed cost is best told by its latest month. Where the year began no dearer, what was paid beside it comes back, too: a season's
+ * crew, a thirteenth salary, a yearly fee.
+ */
+function yearOfLatest({ known, by_month }: SpendingHistory, head: string, spent: number, latest: number): number {
+  const months = inKeyOrder(Object.entries(by_month[head] ?? {})).map(([, minor]) => minor);
+  const beganDearer = Math.min(...months.slice(0, 3)) > latest * 1.05;
+  return beganDearer ? YEAR * latest : Math.max(YEAR * latest, spent + (YEAR - known) * latest);
+}
+
 function yearFromHistory(history: SpendingHistory, head: string, spent: number, method: string): number {
   // One-off payments are a year's worth as they fell.
   if (method === 'dated') return yearOfReturning(history, head) ?? round100Up(spent);
-  // A fixed cost is best told by its latest month.
   const fixed = method === 'monthly_fixed' ? latestOfFixed(history, head) : null;
-  return fixed === null ? seedLast12(spent, history.known) : round100Up(YEAR * fixed);
+  return fixed === null ? seedLast12(spent, history.known) : round100Up(yearOfLatest(history, head, spent, fixed));
 }
 
 /** `by_head` without what it has twice. */
@@ -148,9 +157,9 @@ function fromHistory(history: SpendingHistory | null, lines: readonly LineBody[]
     if (!info || !isSeededHead(head) || spent <= 0) return [];
     const method = lines.find((line) => line.head === head)?.method ?? info.method ?? 'annual_spread';
     const year = yearFromHistory(history, head, spent, method);
-    return year > 0
-      ? [[head, { outturn_minor: year, seed_minor: year, from: 'last12', fiscal_year: null, method }]]
-      : [];
+    // Who came for the summer looks like one more for good until autumn, and is asked about.
+    const outturn_minor = history.known >= YEAR ? round100Up(spent) : year;
+    return year > 0 ? [[head, { outturn_minor, seed_minor: year, from: 'last12', fiscal_year: null, method }]] : [];
   });
 }
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { setCategory, upsertTransactions } from '#core/ledger/transactions';
+import { sql } from '#core/store/db';
 import { push } from '#core/sync/push';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { MED_SINGLE_BP } from '#shared/budget/engine/phasing';
@@ -10,6 +11,7 @@ import { addMonths, localDay } from '#shared/days';
 import { startDevice } from '#testing/device';
 import { bankTransaction } from '#testing/fixtures/bank-records';
 import { logForAurelia, logPlan, startWithBudget } from '#testing/fixtures/budget';
+import { insertRow } from '#testing/fixtures/store';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
 import { moneyOf } from '../inputs';
@@ -322,6 +324,50 @@ test('a draft tells whether only a part of last year is known', async () => {
   expect(await isPart()).toBe(true);
   pay(mcId, 'since January', '2026-01-12', 3000, 'Insurance');
   expect(await isPart()).toBe(false);
+});
+
+test('what neither a bank nor a bill tells of keeps its budget', async () => {
+  const approved = { status: 'approved', approved_version: 1 } as const;
+  const lines = { P01: { annual_minor: 30_000_000 }, P09: { annual_minor: 900_000 } };
+  const { bridge, mcId, clock, sandbox, sync } = await startWithBudget(lines, approved);
+  const bill = { state: 'paid', payee: { name: 'Yard' }, budget: { category: 'Maintenance & repairs' } };
+  const money = { amount: '800000', currency: 'EUR', issue_date: '2026-01-08' };
+  logForAurelia(sandbox, 'bill', 'qz:bill:yard', { ...bill, money });
+  await sync();
+  await clock.jump(Date.parse('2026-11-10T10:00:00Z') - clock.now());
+  const keepsIt = async () => {
+    const draft = await bridge.budget2Seed(mcId, 2027, { from: 'last12', dry: true });
+    expect(draft).toMatchObject({ result: { totals: { total_minor: 30_900_000 }, previous: { is_part: true } } });
+  };
+  await keepsIt();
+  pay(mcId, 'from a bank that was opened in October', '2026-10-12', 20_000, 'Payroll & crew');
+  await keepsIt();
+  pay(mcId, 'from a bank that last answered in May', '2026-01-12', 20_000, 'Payroll & crew');
+  insertRow('bank_sync_state', { managed_client_id: mcId, synced_at: '2026-05-02 10:00:00' });
+  await keepsIt();
+});
+
+test('a draft that its owner may still approve is followed by none, also where this Mac has no record of them', async () => {
+  const { bridge, mcId } = await startWithBudget({ P01: { annual_minor: 60_000_000 } });
+  sql("DELETE FROM records WHERE kind = 'membership' AND body LIKE ?").run(`%${DEMO_PEOPLE.owner.uid}%`);
+  expect(await bridge.budget2SeedStart(mcId, 2027)).toMatchObject({ previous: null });
+});
+
+test('where nobody can approve a budget, the next one follows it all the same', async () => {
+  const core = await startSignedIn({
+    companies: ['aurelia'],
+    prepare({ network: { budgetPilot, directory, members } }) {
+      budgetPilot.turnOn(AURELIA);
+      members.remove(directory.membership(DEMO_PEOPLE.owner, DEMO_COMPANIES.aurelia));
+    },
+  });
+  const { bridge, mcId, clock, sandbox } = core;
+  logPlan(sandbox, { P01: { annual_minor: 60_000_000 } });
+  await clock.run(bridge.syncLogNow(null));
+  await bridge.budget2State(mcId);
+  expect(await bridge.budget2SeedStart(mcId, 2027)).toMatchObject({ previous: { fiscal_year: 2026 } });
+  const draft = await bridge.budget2Seed(mcId, 2027, { from: 'last12', dry: true });
+  expect(draft).toMatchObject({ result: { totals: { total_minor: 60_000_000 } } });
 });
 
 test('a year is compared with the approved one before it, unless that is in another currency', async () => {

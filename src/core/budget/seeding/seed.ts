@@ -2,6 +2,7 @@
 
 import { randomUUID } from 'node:crypto';
 import type { Refusal } from '#core/base/refusal';
+import { hasRole } from '#core/identity/access';
 import { NO_UID } from '#core/network/company-calls';
 import { budgetLineQzid } from '#core/sharing/program-ids';
 import { getSingleton } from '#core/sharing/records/local';
@@ -9,6 +10,7 @@ import { primaryOf } from '#core/store/companies';
 import { companyUidOf } from '#core/store/managed-clients';
 import { big, rhu } from '#shared/budget/engine/exact';
 import type { PlanProfile } from '#shared/budget/plan/records';
+import { nobodyApprovesBudgets } from '#shared/company/people';
 import { addDays, localDay, startOfMonth } from '#shared/days';
 import { integerOrNull, isPresent, type JsonRecord, numberOr, oneOf, record, textOrNull } from '#shared/values';
 import { writeRefused } from '../edits/gates';
@@ -23,9 +25,10 @@ import { BudgetWriteError } from '../refusal';
 import { report } from '../service';
 import { kindOf, planOf, reserveOf } from '../store';
 import { writePlan, writeReserve } from '../store/writers';
+import { people } from '../views/people';
 import { HUNDRED_MINOR, seededCells } from './amounts';
 import { emptyDraft, seedDraft } from './draft';
-import { currencyAfter, history, monthsSince, previousPlan, type StoredYear } from './history';
+import { currencyAfter, history, monthsSince, previousPlan, type StoredYear, toldSince } from './history';
 import { isApprovedYearBefore, lastYearOf, YEAR } from './last-year';
 import { type FromEuros, SEED_STARTS, type SeedInput, type SeedResult } from './records';
 import { NOTHING_TO_START_FROM, refuseSeed } from './working-heads';
@@ -66,6 +69,13 @@ function outturnOf(mcId: number, { plan }: StoredYear) {
   return report(mcId, plan.body.fiscal_year, { basis: 'paid', season: 'all' });
 }
 
+/** Where nobody can approve a budget, the company works to the one that it has. */
+async function versionInForce(mcId: number, { plan }: StoredYear): Promise<number | null> {
+  const { approved_version = null } = plan.body;
+  if (approved_version !== null) return approved_version;
+  return nobodyApprovesBudgets({ people: await people(mcId) }, hasRole(mcId, 'budget.approve')) ? 0 : null;
+}
+
 export async function seedStart(mcId: number, fiscalYear: number) {
   const earlier = previousPlan(mcId, fiscalYear);
   const known = profileOf(earlier?.plan.body.profile);
@@ -75,7 +85,8 @@ export async function seedStart(mcId: number, fiscalYear: number) {
   const defaults = useDefaults(MARKET, profile, fiscalYear);
   const { done: _done, ...earlierUse } = earlier?.plan.body.use ?? {};
   const spent = await history(mcId, fiscalYear);
-  const hasOutturn = earlier && isApprovedYearBefore(earlier.plan.body, fiscalYear);
+  const approved = earlier && { ...earlier.plan.body, approved_version: await versionInForce(mcId, earlier) };
+  const hasOutturn = earlier && isApprovedYearBefore(approved, fiscalYear);
   const lastYear = hasOutturn && (await outturnOf(mcId, earlier));
   return {
     profile,
@@ -129,10 +140,11 @@ async function seedInput(mcId: number, uid: string, fiscal_year: number, ask: Js
   const earlier = previousPlan(mcId, fiscal_year);
   const spent = await history(mcId, fiscal_year);
   const lastReport = earlier?.plan.body.fiscal_year === fiscal_year - 1 ? await outturnOf(mcId, earlier) : null;
-  const outturn_months = earlier && spent ? monthsSince(spent.since, windowOf(earlier.plan.body).from) : 0;
+  const since = toldSince(mcId);
+  const outturn_months = earlier && since ? monthsSince(since, windowOf(earlier.plan.body).from) : 0;
   const previous = earlier && {
     fiscal_year: earlier.plan.body.fiscal_year,
-    approved_version: earlier.plan.body.approved_version,
+    approved_version: await versionInForce(mcId, earlier),
     lines: earlier.lines.map((line) => line.body),
     budget_minor: lastReport?.totals.budget_minor ?? 0,
     outturn_minor: lastReport?.totals.projected_minor ?? 0,

@@ -11,12 +11,11 @@ import { round100HalfUp, seededCells, seedLast12, seedMarket } from './amounts';
 import { driverRates, drivers } from './drivers';
 import { keptPayrollNote } from './flags';
 import { isSeededHead, type LastYearEntry, LEAST_MONTHS, yearsSpending } from './last-year';
-import type { FromEuros, SeedFlag, SeedInput, WorkingHead, WorkingHeads } from './records';
+import type { SeedFlag, SeedInput, WorkingHead, WorkingHeads } from './records';
 
 export interface MarketHeads {
   heads: WorkingHeads;
   adds_line: string | null;
-  fromEuros: FromEuros;
 }
 
 export interface DraftBasis {
@@ -83,7 +82,7 @@ function marketHeads({ market, today, from, fromEuros }: SeedInput, profile: Pla
       },
     };
   }
-  return { heads, adds_line, fromEuros };
+  return { heads, adds_line };
 }
 
 function companyHeads(input: SeedInput): WorkingHeads {
@@ -129,7 +128,7 @@ function sourceOf({ from }: LastYearEntry): WorkingHead['from'] {
 }
 
 function yachtHeads(input: SeedInput, profile: PlanProfile, market: MarketHeads | null): WorkingHeads {
-  const { from, previous } = input;
+  const { from, previous, fromEuros } = input;
   const lastYear = from === 'market' ? [] : Object.entries(input.last_year);
   if (from === 'blend' && !market && !lastYear.length) refuseForLackOfFigures(input);
 
@@ -151,8 +150,9 @@ function yachtHeads(input: SeedInput, profile: PlanProfile, market: MarketHeads 
   for (const [head, entry] of Object.entries(candidates)) {
     if (!carried || carried.has(head)) heads[head] = { ...carried?.get(head), ...entry };
   }
-  if (!market) return heads;
-  return drivers(heads, { ...input, profile, fromEuros: market.fromEuros }, driverRates(previous?.lines ?? []));
+  // What people type of her use counts also while the market's own figures are being reviewed.
+  if (from === 'last12' || !profile.band || !fromEuros) return heads;
+  return drivers(heads, { ...input, profile, fromEuros }, driverRates(previous?.lines ?? []));
 }
 
 /** Crew pay from the roster, with on-costs. A roster far under last year probably lacks people, so last year stays. */
@@ -168,7 +168,7 @@ function withRoster(basis: DraftBasis, rosterYear: number, { last_year, currency
     market,
   };
   const entry = last_year.P01;
-  if (!entry || roster * 10 >= entry.outturn_minor * 9) {
+  if (!entry || roster * 10 >= entry.seed_minor * 9) {
     // In a company's first weeks perhaps only the captain is on Payroll, and no last year tells.
     const flags: SeedFlag[] =
       !entry && market && roster < market.min_minor
@@ -177,13 +177,12 @@ function withRoster(basis: DraftBasis, rosterYear: number, { last_year, currency
     return { ...basis, heads: { ...basis.heads, P01 }, flags };
   }
 
-  const { outturn_minor, from: outturn_from } = entry;
-  const kept = round100HalfUp(outturn_minor);
+  const { seed_minor: kept, from: outturn_from } = entry;
   const note = keptPayrollNote(roster, kept, entry, currency);
   return {
     ...basis,
     heads: { ...basis.heads, P01: { ...P01, annual_minor: kept, from: sourceOf(entry), note } },
-    flags: [{ head: 'P01', kind: 'payroll_under_outturn', roster_minor: roster, outturn_minor, outturn_from }],
+    flags: [{ head: 'P01', kind: 'payroll_under_outturn', roster_minor: roster, outturn_minor: kept, outturn_from }],
   };
 }
 

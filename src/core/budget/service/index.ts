@@ -1,6 +1,7 @@
 /** What the budget's screens read of a company: its state, a year's plan and report, and what lies behind a line. */
 
 import { randomUUID } from 'node:crypto';
+import { oldestBankAnswered } from '#core/bank/entity/answered';
 import { background } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { refusal } from '#core/base/refusal';
@@ -8,6 +9,9 @@ import { promptly } from '#core/base/steps';
 import { accessOf, hasRole, mayStillRead } from '#core/identity/access';
 import { budgetParts } from '#core/identity/features';
 import { currentPersonUid } from '#core/identity/session-store';
+import { isYetToArrive } from '#core/sharing/arrival';
+import { scopeIds, scopeSql } from '#core/store/companies';
+import { sql } from '#core/store/db';
 import { companyUidOf } from '#core/store/managed-clients';
 import type { PlanBody } from '#shared/budget/plan/records';
 import { lineMovements, movementSums } from '#shared/budget/report/movements';
@@ -32,6 +36,14 @@ const COMMENT_LENGTH = 2000;
 /** The ids of the comments that the service has not answered yet. */
 const unanswered = perRun(() => new Map<string, string>());
 
+/** Whether what was spent is known only from what people say of it. Not in doubt, as before a new Mac has the company's books. */
+function isWithoutBank(mcId: number): boolean {
+  if (!mayStillRead(mcId, 'txn.read') || isYetToArrive(mcId)) return false;
+  const scope = scopeSql(mcId);
+  const payment = sql(`SELECT 1 FROM bank_transactions WHERE ${scope.sql} LIMIT 1`).get(...scope.args);
+  return payment === undefined && oldestBankAnswered(scopeIds(mcId)) === null;
+}
+
 function state(mcId: number) {
   const godmode = passesThrough(mcId);
   const [, today] = dayOfCompany(mcId);
@@ -40,6 +52,7 @@ function state(mcId: number) {
     kind: kindOf(mcId),
     uid: companyUidOf(mcId),
     years: yearsOf(mcId),
+    withoutBank: isWithoutBank(mcId),
     currentFy: runningYear(mcId, today),
     can: {
       read: mayReadBudget(mcId),

@@ -88,7 +88,7 @@ function waitingPayments(mcId: number): Pick<OverviewNeeds, 'paymentsWaiting' | 
   return { paymentsWaiting: payments.length, paymentsAmount };
 }
 
-function hasBooksBy(mcId: number, day: string): boolean {
+export function hasBooksBy(mcId: number, day: string): boolean {
   const { sql: inScope, args } = scopeSql(mcId);
   const anyRow = (table: string, date: string) => `EXISTS (SELECT 1 FROM ${table} WHERE ${inScope} AND ${date} <= ?)`;
   const query = `SELECT ${anyRow('bank_transactions', 'date')} OR ${anyRow('parsed_invoices', 'issue_date')}`;

@@ -1,7 +1,6 @@
 /** The manager's home: how each company of the fleet stands, and what it needs. */
 import { bankLeaseState, holdsBank } from '#core/bank/lease/state';
 import { eachInSteps, promptly, type Steps } from '#core/base/steps';
-import { lastQuarter } from '#core/company/overview/needs';
 import { mayRead } from '#core/identity/access';
 import { WITHOUT_DOCUMENT } from '#core/ledger/transaction-filter';
 import type { TransactionRow } from '#core/ledger/transactions';
@@ -20,7 +19,7 @@ import { type Payee, payeeHistories } from '../reads/payees';
 import { approvedToSend, askedOfOwner, ownerSaidOf, stateOfAsked } from '../reads/payments';
 import { payrollOf } from '../reads/payroll';
 import { ROWS_PER_STEP } from '../reads/transactions';
-import { vatOf } from '../reads/vat';
+import { lastVatOf } from '../reads/vat';
 import type {
   BudgetLineUse,
   FleetCompanyFacts,
@@ -124,7 +123,7 @@ function* companyFacts(
     undocumented: undocumented ?? { count: 0, byCurrency: {}, cards: 0, oldest: null },
     renewals: renewalsOf(ids, time, RENEWAL_DAYS),
     payroll: payrollOf(ids, time),
-    vat: yield* vatOf(company, lastQuarter(time)),
+    vat: yield* lastVatOf(company, time),
     ...(extra && { extra }),
   };
 }

@@ -1,6 +1,5 @@
 /** The operator's home: what there is to do today. */
 import { promptly, type Steps } from '#core/base/steps';
-import { lastQuarter } from '#core/company/overview/needs';
 import { hasDeciderByRole } from '#core/payments/approval/deciders';
 import { paidWithCash } from '#core/reconcile/receipt-match';
 import { receiptNumber } from '#core/reconcile/receipt-match/payload';
@@ -17,7 +16,7 @@ import { renewalsOf } from '../reads/papers';
 import { firstTimesOf } from '../reads/payees';
 import { ownerSaidOf } from '../reads/payments';
 import { payrollOf } from '../reads/payroll';
-import { vatOf } from '../reads/vat';
+import { lastVatOf } from '../reads/vat';
 import type {
   CrewReceipt,
   HomeCompany,
@@ -113,7 +112,7 @@ function* companyFacts(company: HomeCompany, time: number, since: number | null)
     crew: crewReceipts(ids, today),
     payroll: payrollOf(ids, time),
     renewals: renewalsOf(ids, time, RENEWAL_DAYS),
-    vat: yield* vatOf(company, lastQuarter(time)),
+    vat: yield* lastVatOf(company, time),
     cash,
     bankAt: bankAtOf(ids, localDay(time)),
     ...(extra && { extra }),

@@ -1,7 +1,7 @@
 /** A company's VAT of one quarter in a few figures. */
 import { existsSync, readdirSync } from 'node:fs';
 import type { Steps } from '#core/base/steps';
-import { type Quarter, vatRunOf } from '#core/company/overview/needs';
+import { hasBooksBy, lastQuarter, type Quarter, vatRunOf } from '#core/company/overview/needs';
 import { mayRead } from '#core/identity/access';
 import { primaryOf } from '#core/store/companies';
 import { guarded, guardedSteps } from '#core/store/guarded';
@@ -42,4 +42,11 @@ export function* vatOf({ mcId, ids }: HomeCompany, quarter: Quarter, { glance = 
     returns,
     refunds,
   };
+}
+
+/** That of the last quarter. Null as well where the company's books begin after it. */
+export function* lastVatOf(company: HomeCompany, time: number): Steps<VatGlance | null> {
+  const quarter = lastQuarter(time);
+  const beginsLater = guarded('the books', () => !hasBooksBy(company.mcId, quarter.to));
+  return beginsLater ? null : yield* vatOf(company, quarter);
 }

@@ -11,6 +11,7 @@ import type { Bucket } from '#shared/budget/heads';
 import { planTotals, revisionNeedsOwner } from '#shared/budget/plan/versions';
 import { word0250 } from '#shared/budget/words/screen-formats';
 import { maxBy } from '#shared/collections';
+import { nobodyApprovesBudgets } from '#shared/company/people';
 import { openRequest } from '../banners';
 import { drafterOf } from '../frame/captain-step';
 import { type BudgetContext, hasReport, type YearContext } from '../frame/context';
@@ -20,7 +21,6 @@ import { unsetRefusal } from '../lines/saving';
 import { note } from '../parts/text';
 import { budgetOfBucket } from '../words/lines';
 import { screenMoney0, screenSigned0 } from '../words/money';
-import { nobodyIs } from '../words/people';
 import { granted, requiredWords, wordsArea } from './asking';
 import { commentFlow } from './comments';
 
@@ -49,7 +49,7 @@ function mainButton(label: string, onClick: Action): HTMLElement {
 /** A proposal is closed to changes until somebody decides, so without an owner it may stay so for good. */
 function isForNobody(ctx: BudgetContext): boolean {
   const isAppliedAtOnce = hasReport(ctx) && thresholdWords(ctx)?.tone === 'ok';
-  return nobodyIs(ctx, 'owner') && !ctx.st.can.approve && !isAppliedAtOnce;
+  return nobodyApprovesBudgets(ctx, ctx.st.can.approve) && !isAppliedAtOnce;
 }
 
 export function proposeForm(ctx: BudgetContext, panel: SidePanel, body: HTMLElement): void {

@@ -1,5 +1,6 @@
 import { turnedOff } from '#pages/kit/button';
-import { captainName, isMe, nobodyIs } from '../words/people';
+import { nobodyIs } from '#shared/company/people';
+import { captainName, isMe } from '../words/people';
 import { type BudgetContext, isViewOnly } from './context';
 
 /** Who drafts the plan, as the owner is told. */

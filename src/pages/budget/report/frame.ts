@@ -11,9 +11,10 @@ import type { Surface } from '#pages/kit/surfaces';
 import { muted } from '#pages/kit/text';
 import { toneOf } from '#pages/kit/tone';
 import { region } from '#pages/navigation/frame';
+import { nobodyIs } from '#shared/company/people';
 import { joinPresent } from '#shared/text';
 import { isOneOf } from '#shared/values';
-import { nobodyIs, norm } from '../words/people';
+import { norm } from '../words/people';
 
 export type Viewer = Awaited<ReturnType<typeof viewerOf>>;
 

@@ -1,7 +1,8 @@
 /** Which of the moves that wait for a decision concerns the person on screen. */
 import type { MoveBody } from '#shared/budget/plan/records';
+import { nobodyIs } from '#shared/company/people';
 import type { BudgetContext } from '../frame/context';
-import { nobodyIs, norm } from '../words/people';
+import { norm } from '../words/people';
 
 export type Move = MoveBody & { qzid: string };
 type Viewer = { me: string | null; role: string | null; kind?: string | null; godmode?: boolean };

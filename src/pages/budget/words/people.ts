@@ -4,7 +4,6 @@ import { bareUid } from '#shared/provisioning/ids';
 import type { BudgetContext, YearContext } from '../frame/context';
 
 type People = Pick<BudgetContext, 'people'>;
-type Roles = Readonly<Record<string, { role: string }>> | readonly { role: string }[];
 
 /** The form in which person ids are compared. */
 export const norm = bareUid;
@@ -49,12 +48,6 @@ export function readerRoles(ctx: People, link: 'and' | 'or' = 'and'): string {
   const roles = readersOf(ctx).map(({ role }) => role);
   const known = ['captain', 'manager'].filter((role) => roles.length === 0 || roles.includes(role));
   return known.map((role) => `the ${role}`).join(` ${link} `);
-}
-
-/** Until the company's people are known, somebody may be. */
-export function nobodyIs({ people }: { people: Roles }, role: string): boolean {
-  const roles = Object.values(people).map((person) => person.role);
-  return roles.length > 0 && !roles.includes(role);
 }
 
 export function nameInRole({ people }: People, role: string): string | null {

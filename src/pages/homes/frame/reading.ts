@@ -5,7 +5,6 @@ import { now } from '#shared/clock';
 import type { HomeContext } from '../registry';
 import { type HomeMoney, homeMoney } from '../rules/money';
 import { type SetupRow, settingUp, setupRows } from '../rules/set-up';
-import { vatInScope } from '../rules/vat';
 import { arrived, isArriving } from './arrivals';
 import { personName } from './people';
 import { lastSeen } from './since';
@@ -57,11 +56,9 @@ export async function readHome<Company extends FleetCompanyFacts | TodayCompanyF
   const since = lastSeen(app);
   const [facts, person] = await Promise.all([read({ mcIds, ...(since && { since }) }).catch(() => null), personName()]);
   if (!facts) return null;
-  const companies = facts.companies.map((company) => ({ ...company, vat: vatInScope(company.vat, company.extra) }));
+  const { companies } = facts;
   const extras = companies.map(({ extra }) => extra);
-  const isWorking = facts.companies.some(
-    (company) => company.extra?.series.historyFrom === null && isAtWork(company, at),
-  );
+  const isWorking = companies.some((company) => company.extra?.series.historyFrom === null && isAtWork(company, at));
   const ready = companies.flatMap(({ mcId, label, extra }) => (extra ? { mcId, label, setup: extra.setup } : []));
   return {
     at,

@@ -16,8 +16,6 @@ interface LateBillFacts extends TrueUpDue {
   arrived_on: string | null;
   /** The order's number. */
   order: string | null;
-  /** Whether one of them has no order. It is paid in To Pay, like any other. */
-  isUnordered: boolean;
 }
 
 export interface ApaAfter extends Chip {
@@ -85,7 +83,6 @@ function lateBillOf(detail: CharterDetail, order: string | null): LateBillFacts 
     on: on ?? arrived_on,
     arrived_on: arrived_on || null,
     order: bill.order === null ? null : (bill.order?.number ?? order),
-    isUnordered: bills.some((each) => each.order === null),
   };
 }
 

@@ -98,11 +98,12 @@ function settledColumn({ ctx, each, after, money }: Ended): Child[] {
     approved ? ['Refund approved', approved] : null,
     ...(waiting ? lateFacts(waiting, after, money) : []),
   ];
-  const paid = waiting?.isUnordered
-    ? 'What has no order is paid in To Pay.'
-    : 'The late bill is paid from the APA, never in To Pay.';
   const owes = waiting && chartererOwes(waiting.due_from_charterer_minor, each.apa?.currency ?? ctx.ccy());
-  return box(`${what} · settled`, facts, owes && note(`${owes} ${paid}`));
+  return box(
+    `${what} · settled`,
+    facts,
+    owes && note(`${owes} The late bill is paid in To Pay, from the APA account.`),
+  );
 }
 
 function lateFacts(late: NonNullable<ApaAfter['late']>, { statement }: ApaAfter, money: Ended['money']): Facts {

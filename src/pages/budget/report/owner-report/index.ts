@@ -18,6 +18,7 @@ import {
 import { joinPresent } from '#shared/text';
 import { oneOf } from '#shared/values';
 import { dayLong } from '#shared/written-days';
+import { WITHOUT_BANK } from '../../banners';
 import { isViewOnly, type YearContext } from '../../frame/context';
 import { back, backButton, setAside } from '../../frame/set-aside';
 import { firstName, nameInRole } from '../../words/people';
@@ -155,7 +156,10 @@ export async function openOwnerReport(ctx: YearContext): Promise<void> {
   function draw(report: OwnerReport, viewer: Viewer, read: string, lines: ReportReader['lines']): void {
     const reader = { captain: nameInRole(ctx, 'captain'), owner: nameInRole(ctx, 'owner'), lines };
     const screen = ownerReportScreen(report, viewer, reader);
-    const refused: ScreenBlock[] = refusal ? [{ k: 'banner', tone: 'bad', title: refusal }] : [];
+    const told: ScreenBlock[] = [
+      ...(refusal ? [{ k: 'banner', tone: 'bad', title: refusal } as const] : []),
+      ...(ctx.st.withoutBank ? [{ k: 'banner', ...WITHOUT_BANK } as const] : []),
+    ];
     const on = (act: string) => {
       const [kind, id] = splitAct(act);
       if (kind === 'pdf' || kind === 'csv') return save(ctx, kind);
@@ -167,7 +171,7 @@ export async function openOwnerReport(ctx: YearContext): Promise<void> {
     const acts = (screen.acts ?? []).map((act) => actButton(act, on));
     header(s, screen, read, load, [backButton(ctx), ...acts]);
     const source = isOwner ? `From ${SERVICE_NAME}` : 'From this Mac’s log';
-    drawPage(host, { blocks: [...refused, ...screen.blocks] }, { vals: {}, on }, joinPresent([source, read]));
+    drawPage(host, { blocks: [...told, ...screen.blocks] }, { vals: {}, on }, joinPresent([source, read]));
   }
 
   async function send(): Promise<void> {
