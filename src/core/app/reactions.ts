@@ -28,6 +28,8 @@ import { forgetSettled } from '#core/sharing/outbox/rows';
 import { primaryOf } from '#core/store/companies';
 import { get } from '#core/store/managed-clients';
 import { kick as kickAnnotations } from '#core/sync/annotation-sync';
+import { judgeSoon } from '#core/sync/appliers/documents/readings';
+import { SINGLETON_KINDS } from '#core/sync/appliers/records';
 import { takePassedOver } from '#core/sync/apply/passed-over';
 import { fileReceiptsAgain } from '#core/sync/consumers/receipts';
 import { syncWanted } from '#core/sync/engine';
@@ -79,6 +81,7 @@ export const reactions: Signals = {
   linksSettled: learnFromLinks,
   recordApplied(mcId, kind) {
     if (kind === PARTICULARS_KIND) refreshSoon(mcId);
+    if (SINGLETON_KINDS.has(kind)) judgeSoon(mcId);
   },
   documentDeleted: keepSaidOf,
   // At once: whoever no longer sees what they had said would say it anew.

@@ -142,6 +142,27 @@ test('whatever shows the VAT of its period has it, whichever is opened first', a
   expect(netDue).toEqual(Object.fromEntries(Object.keys(first).map((place) => [place, 140.2])));
 });
 
+test('what the computer that has the client, too, knows of them stands on those that do not', async () => {
+  const core = await startInvoicing();
+  const { bridge, mcId, mcIdOf } = core;
+  const holding = mcIdOf('holding');
+  await bridge.vatProfileSave(holding, {
+    ...MALTESE_CHARTER,
+    registrations: [{ country: 'MT', vatNumber: 'MT15121333' }],
+  });
+  await core.sent({ client: { tolvik_uid: DEMO_COMPANIES.holding.uid }, lines: [HOURS] });
+  const buyer = async () => {
+    await bridge.vatRunPrepare(mcId, ...JUNE);
+    return (await bridge.invoiceList(mcId))[0]?.buyer;
+  };
+  const known = { countryCode: 'MT', vatId: 'MT15121333' };
+  expect(await buyer()).toMatchObject(known);
+  // As on a colleague's, which has heard of the same document.
+  sql("UPDATE parsed_invoices SET source = 'network', external_ref = NULL").run();
+  sql('UPDATE managed_clients SET tolvik_uid = NULL WHERE id = ?').run(holding);
+  expect(await buyer()).toMatchObject(known);
+});
+
 test('only who may add documents files it', async () => {
   const { bridge, mcId, prepared } = await startWithSale();
   sql("UPDATE account_access SET abilities = replace(abilities, 'docs.add', 'docs.read')").run();

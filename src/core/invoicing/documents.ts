@@ -26,6 +26,7 @@ import { cardFactsOf, companyOf as identityOf } from '#core/vat/company-identity
 import { getVatProfile } from '#core/vat/profile';
 import { sumBy } from '#shared/collections';
 import type { InvoiceLine, SalesInvoice } from '#shared/invoicing/records';
+import { parseJson, record, textOrNull } from '#shared/values';
 import { pdf } from './client';
 import { type Filed, filedAs, isSale } from './filed';
 import { type Company, companyOf } from './kept';
@@ -55,15 +56,26 @@ function companyParty(mcId: number): DocumentParty {
   return { ...emptyParty(), name: names[0] ?? null, vatId: vatIds[0] ?? null, countryCode };
 }
 
-/** The service names a client. What its VAT depends on is known of the companies on this Mac. */
-function clientParty({ client }: SalesInvoice): DocumentParty {
+/**
+ * The service names a client. What its VAT depends on is known of the companies on this Mac, or was told by a colleague's that has
+ * the client's: else the two would answer each other for ever.
+ */
+function clientParty(company: Company, invoice: SalesInvoice): DocumentParty {
+  const { client } = invoice;
   const uid = client?.tolvik_uid?.toLowerCase();
-  const known = uid && managed.list().find((company) => company.tolvik_uid?.toLowerCase() === uid);
-  return { ...(known ? companyParty(primaryOf(known.id)) : emptyParty()), name: client?.name ?? null };
+  const known = uid && managed.list().find(({ tolvik_uid }) => tolvik_uid?.toLowerCase() === uid);
+  const party = known ? companyParty(primaryOf(known.id)) : emptyParty();
+  const told = record(record(parseJson(filedAs(company, invoice)?.parsed_json)).buyer);
+  return {
+    ...party,
+    name: client?.name ?? null,
+    countryCode: party.countryCode ?? textOrNull(told.countryCode),
+    vatId: party.vatId ?? textOrNull(told.vatId),
+  };
 }
 
 /** No model reads it: the service's own figures are taken with full confidence. */
-function readingOf({ primary }: Company, invoice: SalesInvoice) {
+function readingOf(company: Company, invoice: SalesInvoice) {
   const lines = invoice.lines ?? [];
   const rates = Map.groupBy(lines, (line) => (line.tax?.rate_bp ?? 0) / 100);
   const vatLines = [...rates].map(([rate, taxed]) => ({
@@ -73,8 +85,8 @@ function readingOf({ primary }: Company, invoice: SalesInvoice) {
   }));
   return {
     ...emptyParsed(),
-    vendor: companyParty(primary),
-    buyer: clientParty(invoice),
+    vendor: companyParty(company.primary),
+    buyer: clientParty(company, invoice),
     invoiceNumber: invoice.number,
     issueDate: invoice.issue_date,
     dueDate: invoice.due_date,
@@ -144,12 +156,13 @@ function columnsOf(company: Company, invoice: SalesInvoice) {
 
 /** Answers whether anything was written. */
 async function fileInvoice(company: Company, invoice: SalesInvoice): Promise<boolean> {
-  const columns = columnsOf(company, invoice);
   const find = (file: DocumentColumns | null) =>
-    filedAs(company, invoice) ?? filedByOthers(company, invoice, columns, file);
+    filedAs(company, invoice) ?? filedByOthers(company, invoice, columnsOf(company, invoice), file);
   const file = find(null) ? null : await fileOf(company, invoice);
   // Another pass may have filed it while its PDF was on the way.
   const filed = find(file);
+  // Only now, since what a colleague's computer knows of the client is taken from the document.
+  const columns = columnsOf(company, invoice);
   if (filed?.parsed_json === columns.parsed_json && filed.source === columns.source) return false;
   if (filed) updateDocument(filed.id, columns);
   else {

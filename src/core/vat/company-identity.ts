@@ -142,22 +142,33 @@ interface Traded {
   direction: string | null;
 }
 
+const takesMoney = (type: string | null) => (type === 'credit_note' ? 'out' : 'in');
+
+/** An invoice also prints its customer's number, which a reader may take for that of a seller who is called otherwise. */
+function isSellersOwn({ type, vendor, buyer, direction }: Traded, known: KnownParties): boolean {
+  const customer = buyer?.name && isOneOf(matchOf(buyer, known).own, ['vat', 'name']) ? buyer.name : null;
+  const names = distinctTexts([...known.company.names, customer]);
+  if (isCompany({ name: vendor?.name }, { names, vatIds: [] })) return true;
+  return isOneOf(direction, ['in', 'out']) ? direction === takesMoney(type) : !customer;
+}
+
 /**
  * Whether a document's seller is the company, by its number, one of its accounts or its name. A supplier that debits an invoice prints
  * the company's account, too, as does an operator who writes the company's own invoice, so there the payment tells. A marina or a café
  * may bear the yacht's name, so the name alone counts only where the company got the money, or where nobody has paid yet and somebody
  * else is the buyer.
  */
-export function isIssuedByCompany({ type, vendor, buyer, direction }: Traded, known: KnownParties): boolean {
+export function isIssuedByCompany(traded: Traded, known: KnownParties): boolean {
+  const { type, vendor, buyer, direction } = traded;
   if (!vendor) return false;
   const { own } = matchOf(vendor, known);
-  if (own === 'vat') return true;
+  if (own === 'vat') return isSellersOwn(traded, known);
   // A supplier's credit note names the account to which it gives money back.
   const isToOurAccount = type !== 'credit_note' && known.ibans.has(compactAccount(vendor.iban));
   if (!own && !isToOurAccount) return false;
   if (isToOurAccount && direction === 'in') return true;
   if (buyer?.name && isOneOf(matchOf(buyer, known).own, ['vat', 'name'])) return false;
-  if (direction || !(buyer?.name || isToOurAccount)) return direction === (type === 'credit_note' ? 'out' : 'in');
+  if (direction || !(buyer?.name || isToOurAccount)) return direction === takesMoney(type);
   // Under a number that nobody here knows, the company may sell too, but by its whole name.
   return isToOurAccount || own === 'name' || isCalled(vendor.name, known.company);
 }

@@ -5,6 +5,7 @@ import { saveRecord } from '#core/sharing/records/local';
 import { sql } from '#core/store/db';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { range } from '#shared/collections';
+import { SECOND_MS } from '#shared/days';
 import { startOfflineCore } from '#testing/core';
 import { addPayment } from '#testing/fixtures/documents';
 import { addBank, addLocalBank, column, insertRow } from '#testing/fixtures/store';
@@ -205,6 +206,7 @@ test('what a supplier sells that bears the yacht’s name, or debits the company
   insertRow('bank_wallets', { managed_client_id: mcId, accounts: JSON.stringify([{ iban }]) });
   const buyer = { name: 'Capt. Callum Reid' };
   const debited = { vendor: { name: 'Telecom', iban } };
+  const numberedAsUs = (name: string) => ({ vendor: { name, countryCode: 'MT', vatId: CHARTER_COMPANY.vatId } });
   const papers: [Parameters<typeof addReadInvoice>[1], 'purchase' | 'sale', paid?: 'in' | 'out'][] = [
     [{ vendor: { name: 'Aurora Sails', countryCode: 'MT' }, buyer }, 'purchase', 'out'],
     [{ vendor: namesake, buyer }, 'purchase'],
@@ -217,6 +219,11 @@ test('what a supplier sells that bears the yacht’s name, or debits the company
     // An operator may write the company's own invoice, and pay it.
     [{ vendor: { name: 'Charter Operations', iban } }, 'sale', 'in'],
     [{ vendor: CHARTER_COMPANY, buyer: namesake }, 'sale'],
+    // The reader took the customer's number for the supplier's.
+    [numberedAsUs('Sliema Marine'), 'purchase'],
+    [{ ...numberedAsUs('Sliema Marine'), buyer }, 'purchase', 'out'],
+    [{ ...numberedAsUs('Our trading name'), buyer }, 'sale'],
+    [numberedAsUs('Our trading name'), 'sale', 'in'],
   ];
   const ids = papers.map(([facts, , direction], index) => {
     const id = addReadInvoice(mcId, { ...facts, invoiceNumber: `2026-${index + 100}` });
@@ -379,6 +386,22 @@ test('the profile is read from the records until a person saves one', async () =
     registrations: [{ country: 'GR' }],
     supplierRules: [{}],
   });
+});
+
+test('an answer follows the company’s kind, whoever says it', async () => {
+  const { bridge, clock, mcId, sandbox } = await startSignedIn({ as: 'manager' });
+  addReadInvoice(mcId, { buyer: { name: 'Aurelia Yachting Ltd' } });
+  const claim = async () => {
+    await clock.run(bridge.syncLogNow(null));
+    await clock.advance(2 * SECOND_MS);
+    return column('SELECT vat_claim_status FROM parsed_invoices');
+  };
+  await bridge.accountProfileSet(mcId, { entityType: 'shore' });
+  expect(await claim()).toEqual(['pending']);
+
+  const state = { body: { entityType: 'holding' }, client_updated_at: '2099-01-01T00:00:00.000Z' };
+  sandbox.network.log.write(DEMO_COMPANIES.aurelia.uid, { type: 'rec.account_profile', object: 'qz:rec:a1', state });
+  expect(await claim()).toEqual(['none']);
 });
 
 test('a batch counts the answers it changed, and a second one at the same time does nothing', async () => {

@@ -3,13 +3,14 @@ import { getTxnCompliance } from '#core/documents/compliance/reports';
 import { linkDocument } from '#core/documents/links';
 import { addBankConnection } from '#core/store/companies/connections';
 import { sql } from '#core/store/db';
-import { add } from '#core/store/managed-clients';
+import { add, update } from '#core/store/managed-clients';
 import { DAY_MS, MINUTE_MS } from '#shared/days';
 import { startOfflineCore } from '#testing/core';
 import { addPayment } from '#testing/fixtures/documents';
 import { addBank, column } from '#testing/fixtures/store';
-import { addReadInvoice, CHARTER_COMPANY } from '#testing/fixtures/vat';
+import { addReadInvoice, CHARTER_COMPANY, LAW_FIRM } from '#testing/fixtures/vat';
 import { FISCAL_RULES_VERSION } from '../versions';
+import { storeVies } from '../vies/answers';
 import { remainingToCheck } from './due';
 import { ensureFiscalCheck } from './pass';
 
@@ -31,6 +32,29 @@ test('a document is due until it is checked under the current rules, and a paysl
       'INSERT INTO parsed_invoices (managed_client_id, source, fiscal_checked_at, fiscal_rules_version) VALUES (?, ?, ?, ?)',
     ).run(id, document.source, document.checkedAt, document.version);
     expect(remainingToCheck(id), JSON.stringify(document)).toBe(document.due);
+  }
+});
+
+test('what a colleague’s computer was told of a supplier stands where nobody has asked since', async () => {
+  await startOfflineCore();
+  const mcId = addBank(CHARTER_COMPANY.name);
+  addReadInvoice(mcId, { vendor: LAW_FIRM, vatScheme: 'reverse_charge', rate: 0 });
+  const { vatId } = LAW_FIRM;
+  storeVies({ vatId, valid: false, name: null, address: null, checkedAt: '', consultation: null, requester: null });
+  await ensureFiscalCheck(mcId);
+  const [found] = column('SELECT fiscal_checks FROM parsed_invoices');
+  expect(found).toContain(`${vatId} not registered in VIES`);
+
+  const answersThere = [
+    "UPDATE vies_checks SET valid = 1, checked_at = '2024-01-01 08:00:00'",
+    'DELETE FROM vies_checks',
+  ];
+  for (const [index, query] of answersThere.entries()) {
+    sql(query).run();
+    // All are judged anew where the company comes to be known otherwise.
+    update(mcId, { legal_name: `Aurora Yachting ${index} Ltd` });
+    await ensureFiscalCheck(mcId);
+    expect(column('SELECT fiscal_checks FROM parsed_invoices')).toEqual([found]);
   }
 });
 

@@ -1,6 +1,6 @@
 /** Whether a document is a valid VAT invoice, without which its VAT can be neither deducted nor reclaimed. */
 import { addDays, hasDayShape, isDay, localDay } from '#shared/days';
-import { trimmedOrNull } from '#shared/values';
+import { type JsonRecord, text, trimmedOrNull } from '#shared/values';
 import { isFigure } from '../amounts';
 import { type CompanyIdentity, type CompanyMatch, isCompany, nameTokens } from '../company-names';
 import { chargesVat, isCustomsPaper, vatPaperType } from '../customs-paper';
@@ -24,6 +24,7 @@ import {
   type FiscalCheckCode,
   type FiscalContext,
   type FiscalVerdict,
+  type KnownViesAnswer,
 } from './record';
 import { checkSums, type Sums, statedTiers } from './sums';
 
@@ -178,6 +179,14 @@ function viesCheck({ vatScheme }: FiscalDocument, vatId: string | null, context:
   const on = answer.checkedAt ? ` (checked ${answer.checkedAt.slice(0, 10)})` : '';
   const detail = answer.valid ? `${vatId} registered in VIES${on}` : `${vatId} not registered in VIES${on}`;
   return check('supplier-vies', vatScheme === 'reverse_charge' ? 'review' : 'info', answer.valid, detail);
+}
+
+/** What a document's stored checks say of the number, in the words above. */
+export function viesAnswerIn(checks: readonly JsonRecord[], vatId: string): KnownViesAnswer | null {
+  const told = checks.find(({ code }) => code === 'supplier-vies');
+  const detail = text(told?.detail);
+  if (!detail.startsWith(`${vatId} `)) return null;
+  return { valid: told?.ok === true, checkedAt: /\(checked (\S+)\)/.exec(detail)?.[1] ?? null };
 }
 
 function customerNamedCheck(type: string, buyer: VatParty | null | undefined): FiscalCheck | null {

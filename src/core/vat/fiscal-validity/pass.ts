@@ -6,17 +6,28 @@ import { entityMcIds } from '#core/store/companies';
 import { sql, transaction } from '#core/store/db';
 import { textSetting } from '#core/store/settings';
 import { localDay } from '#shared/days';
+import { parseJson, records, text } from '#shared/values';
 import { recomputeClaimable } from '../assess';
 import { companyOf } from '../company-identity';
 import type { CompanyIdentity } from '../company-names';
 import { fiscalDocOf } from '../stored-reading';
 import { FISCAL_RULES_VERSION } from '../versions';
 import { viesAnswer } from '../vies/answers';
-import { assessFiscalInvoice } from '.';
+import { assessFiscalInvoice, viesAnswerIn } from '.';
 import { DAY_HAS_COME, DUE, remainingToCheck } from './due';
+import type { KnownViesAnswer } from './record';
 
 /** How the company was known when a managed client's documents were last judged. */
 const judgedFor = (managedClientId: number) => textSetting(`fiscal_company:${managedClientId}`);
+
+/**
+ * This computer's, or that of the document's last check, on whichever it was made. This one may have asked long ago or never, and what
+ * it finds would count on all others.
+ */
+function newestViesAnswer({ fiscal_checks }: DocumentRow, vatId: string): KnownViesAnswer | null {
+  const [own, told] = [viesAnswer(vatId), viesAnswerIn(records(parseJson(fiscal_checks)), vatId)];
+  return own && own.checkedAt.slice(0, 10) >= text(told?.checkedAt) ? own : told;
+}
 
 /**
  * A row that comes out as before stays untouched, or every device would share it anew. Otherwise its VAT is marked as out of date:
@@ -24,7 +35,7 @@ const judgedFor = (managedClientId: number) => textSetting(`fiscal_company:${man
  */
 function judge(row: DocumentRow, company: CompanyIdentity): void {
   const isRead = Boolean(row.vision_parsed_at) || row.document_type === 'photo';
-  const context = { read: isRead, company, viesOf: viesAnswer };
+  const context = { read: isRead, company, viesOf: (vatId: string) => newestViesAnswer(row, vatId) };
   const { verdict, flags, checks, rulesVersion } = assessFiscalInvoice(fiscalDocOf(row), context);
   const found = JSON.stringify(checks);
   if (row.fiscal_checked_at && row.fiscal_rules_version === rulesVersion && row.fiscal_checks === found) return;

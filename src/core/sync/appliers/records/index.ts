@@ -20,9 +20,11 @@ import { fileServerReceipt } from '../../consumers/filed-receipts';
 import { filedDocSha, isReceiptLink, serverFilesReceipts } from '../../consumers/filed-receipts/bodies';
 import { applyReceiptLink, receiptLinkGone } from '../../consumers/filed-receipts/links';
 import { bankAccountFor } from '../bank';
+import { judgeSoon } from '../documents/readings';
 import { authorName } from '../signer';
 
-const SINGLETON_KINDS = new Set(['account_profile', 'vessel_particulars']);
+/** A company has one of each. Until somebody confirms its VAT profile, what it may deduct follows from them. */
+export const SINGLETON_KINDS = new Set(['account_profile', 'vessel_particulars']);
 
 /** Ids are chosen by their writers, so one company's log can name a row of another. */
 export const OTHER_COMPANY = `${KEPT}that id belongs to another company here`;
@@ -90,7 +92,10 @@ function applyRecord(
   if (isOtherCompanys(ctx, stored)) return OTHER_COMPANY;
   const storedKind = kind === 'relation' && isMembership(entry, state, stored) ? 'membership' : kind;
   upsertRecord({ ...ctx, primaryId }, entry, storedKind, state, stored);
-  if (SINGLETON_KINDS.has(kind)) collapseSingletons(primaryId);
+  if (SINGLETON_KINDS.has(kind)) {
+    collapseSingletons(primaryId);
+    judgeSoon(primaryId);
+  }
   return next?.(stored) ?? null;
 }
 
