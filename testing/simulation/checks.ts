@@ -225,3 +225,15 @@ export async function problemsOnScreen(office: Office): Promise<string[]> {
     ...screens.flatMap(({ name, facts }) => payslipProblems(office, name, facts)),
   ];
 }
+
+/** Whoever joins after all that holds and sees the same. */
+export async function problemsOfLateMac(office: Office, late: Mac): Promise<string[]> {
+  const sides = [
+    { name: 'B', mac: office.macs.B },
+    { name: 'the late Mac', mac: late },
+  ];
+  const held = sides.map(({ name, mac }) => ({ name, facts: factsOf(mac) }));
+  const shown: typeof held = [];
+  for (const { name, mac } of sides) shown.push({ name, facts: await factsShownBy(office, mac) });
+  return [...differences(held), ...differences(shown)];
+}

@@ -90,6 +90,13 @@ async function openWise({ clock, sandbox }: World, { A, B, C }: Office['macs']) 
   return { profile, token, wiseKeys: keys };
 }
 
+/** B's person signs in on a further computer, which gets all that came before from the vault and the log. */
+export async function joinLate(world: World): Promise<Mac> {
+  const device = await startDevice(world, { jobs: true });
+  const { mcId } = await world.clock.run(signIn(device, world.sandbox, PEOPLE.B));
+  return new Mac('B', device, mcId);
+}
+
 export async function openOffice(): Promise<Office> {
   const world = await startWorld();
   seedPeople(world.sandbox, ['aurelia']);

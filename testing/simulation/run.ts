@@ -4,9 +4,9 @@ import { HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { ACTIONS } from './actions';
 import { NO_BANK, readBank } from './banks';
-import { problemsAtRest, problemsOnScreen } from './checks';
+import { problemsAtRest, problemsOfLateMac, problemsOnScreen } from './checks';
 import { FAULTS, Traps } from './faults';
-import { type Office, openOffice } from './office';
+import { joinLate, type Office, openOffice } from './office';
 import { BANK_NAMES, planOf, type Step } from './plan';
 import { giveOwnRole, isForRole, sendAgain } from './roles';
 
@@ -51,7 +51,7 @@ async function passTime({ clock }: Office): Promise<void> {
  * The faults end, and one person looks at the banks. After that nobody asks for a sync: the devices must get there by
  * their own timers, and stay there.
  */
-async function comeToRest(office: Office, tell: Tell): Promise<string[]> {
+async function comeToRest(office: Office, folders: Outcome['folders'], tell: Tell): Promise<string[]> {
   const { clock, macs } = office;
   await clock.settle();
   for (const mac of Object.values(macs)) {
@@ -80,20 +80,25 @@ async function comeToRest(office: Office, tell: Tell): Promise<string[]> {
     if (clock.now() > limit) return problems;
     wrongAt = clock.now();
   }
-  return problemsOnScreen(office);
+  const onScreen = await problemsOnScreen(office);
+  const late = await joinLate(office);
+  folders.late = late.device.userData;
+  await clock.advance(QUIET_MS);
+  return [...onScreen, ...(await problemsOfLateMac(office, late))];
 }
 
 export async function simulate(seed: number): Promise<Outcome> {
   const story: string[] = [];
   const tell: Tell = (line) => void story.push(`${nowIso().slice(11, 19)} ${line}`);
   const office = await openOffice();
-  const folders = Object.fromEntries(Object.values(office.macs).map(({ name, device }) => [name, device.userData]));
+  const folders: Outcome['folders'] = {};
+  for (const { name, device } of Object.values(office.macs)) folders[name] = device.userData;
   const traps = new Traps(office, tell);
   try {
     for (const step of planOf(seed)) await play(office, traps, step, tell);
     traps.clear();
     tell('the faults end');
-    const problems = await comeToRest(office, tell);
+    const problems = await comeToRest(office, folders, tell);
     tell('at rest');
     return { problems, story, folders };
   } catch (error) {

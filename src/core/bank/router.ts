@@ -18,6 +18,7 @@ import { notSupported } from './errors';
 import { bankLeaseState } from './lease/state';
 import * as cards from './portal/cards';
 import { portalConnector } from './portal/connector';
+import { clearForClient } from './read-cache';
 import type { BankCapabilities, ConnectorStatus, HistorySync, SyncOptions, WaitingPaymentHints } from './records';
 
 /** By the catalogue's connector key. A connector is loaded on first use, and serves every client of its kind. */
@@ -85,7 +86,12 @@ export const generateBankCertificate = atBank((bank) => bank.generateCertificate
 export const isLoggedIn = atBank((bank) => bank.isLoggedIn);
 export const getSessionInfo = atBank((bank) => bank.sessionInfo);
 export const pingSession = atBank((bank) => bank.ping);
-export const logoutFromBank = atBank((bank) => bank.logout);
+
+/** What it has told goes with the session: from then on a colleague's computer may read it. */
+export async function logoutFromBank(mcId: number): Promise<void> {
+  await (await bankOf(mcId)).logout(mcId);
+  clearForClient(mcId);
+}
 
 /** Whether somebody is signed in to the bank here, and no other computer holds it. */
 export async function canBeAsked(mcId: number): Promise<boolean> {

@@ -78,13 +78,35 @@ test('what the crew typed of a receipt stays where its photo does not show it, a
   expect((await clock.run(processExternalReceipts(mcId))).relinked).toBe(1);
 });
 
-test('what To Pay says of a bill stays where its file cannot be made out', async () => {
+test('what To Pay says of a bill stays where its file cannot be made out, however often it is read', async () => {
   const { mcId, bridge, sandbox, clock } = await startSignedIn();
   const said = { vendor_name: 'Chantier Sud', invoice_number: 'CS-12', total: 6000, currency: 'EUR' };
   const id = addDocument(mcId, { ...said, source: 'bill' });
   sandbox.model.script('reader', () => ({ documentType: 'unknown', total: null }));
   expect(await clock.run(bridge.rereadRun(mcId))).toMatchObject({ read: 1 });
   expect(documentRow(id)).toMatchObject(said);
+  expect(await clock.run(bridge.aiForce({ task: 'read.doc', invoiceId: id }))).toEqual({ ok: true });
+  expect(documentRow(id)).toMatchObject(said);
+});
+
+test('an answer that makes out nothing takes the place of no reading and no import, only of its like', async () => {
+  const { mcId, bridge, sandbox, clock } = await startSignedIn();
+  const id = addDocument(mcId, { bytes: await invoicePdf({ total: 120 }) });
+  await clock.run(bridge.rereadRun(mcId));
+  const read = documentRow(id)?.parsed_json;
+  const imported = addDocument(mcId, { source: 'dext_csv' });
+  const paper = addDocument(mcId, { vendor_name: null, total: null });
+  const answer = async (documentType: string) => {
+    sandbox.model.script('reader', () => ({ documentType, total: null }));
+    await clock.run(bridge.rereadRun(mcId));
+    for (const invoiceId of [id, paper]) {
+      expect(await clock.run(bridge.aiForce({ task: 'read.doc', invoiceId }))).toEqual({ ok: true });
+    }
+    return documentRow(paper)?.document_type;
+  };
+  expect([await answer('unknown'), await answer('contract')]).toEqual(['unknown', 'contract']);
+  expect(documentRow(id)).toMatchObject({ total: 120, parsed_json: read });
+  expect(documentRow(imported)).toMatchObject({ total: 100, vendor_name: 'Harbour Supplies Ltd' });
 });
 
 test('a run books its cost, keeps to its cap, and is reported against the first baseline', async () => {

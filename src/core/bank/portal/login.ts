@@ -10,7 +10,6 @@ import { errorText } from '#shared/errors';
 import type { ManagedClient } from '#shared/managed-client';
 import { type JsonRecord, parseJson, record, textOrNull } from '#shared/values';
 import { WebbankError } from '../errors';
-import { clearForClient } from '../read-cache';
 import type { BankLoginResult } from '../records';
 import { admitOrThrow, bankBudget, budgetHost } from '../request-budget';
 import { LOCK_WORDS, LOCKED_WORDS, loginDiagnostic, WRONG_CODE_WORDS } from '../saved-logins/failures';
@@ -164,5 +163,4 @@ export async function logoutFromBank(mcId: number): Promise<void> {
   });
   // Again, since a read that was queued before the logout may have filled them meanwhile.
   resetSessionReads(mcId);
-  clearForClient(mcId);
 }

@@ -298,7 +298,7 @@ function assembleTransferCreateBody(
       bank_name: bankSafeText(draft.beneficiaryBank, LONGEST.name) || bank.bankName,
       bank_address: bank.bankAddress,
       iban,
-      swift: (draft.beneficiaryBic || bank.bic).toUpperCase(),
+      swift: compactIban(draft.beneficiaryBic || bank.bic),
       supported_systems: bank.supportedSystems,
     },
     transfer_details: {

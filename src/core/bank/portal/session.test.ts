@@ -6,8 +6,9 @@ import { connectPortal, PORTAL_PASSWORD } from '#testing/fixtures/portal';
 import { bankSaidStop } from '../errors';
 import { getStaleness } from '../read-cache';
 import { asBackground, asPaying, bankBudgetStatus, resumeBankRequests, setServerStop } from '../request-budget';
+import { logoutFromBank } from '../router';
 import { getCards } from './accounts';
-import { logoutFromBank, programmaticLogin, sha512Hex } from './login';
+import { programmaticLogin, sha512Hex } from './login';
 import { call, pingSession } from './session';
 import { getSessionInfo, getToken, isLoggedIn } from './token';
 

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { refreshSetupKeys } from '#core/identity/provided-keys';
 import { countStored } from '#core/ledger/transaction-lists';
+import { saveWalletAccounts } from '#core/ledger/wallets';
 import { isDisconnected, markDisconnected } from '#core/store/companies/disconnected';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import { REVOLUT_REDIRECT_URI } from '#shared/addresses';
@@ -82,6 +83,14 @@ test.each(['disconnected', 'signed out', 'revoked'])(
     expect(await ping()).toBe(true);
   },
 );
+
+test('once signed out, a bank has the balance that a colleague’s Mac reads', async () => {
+  const { core, id } = await connected();
+  const [account] = await core.clock.run(core.bridge.bankAccounts(id));
+  await core.clock.run(core.bridge.bankLogout(id));
+  saveWalletAccounts(id, account ? [{ ...account, amount: 777 }] : []);
+  expect(await core.clock.run(core.bridge.bankAccounts(id))).toMatchObject([{ amount: 777 }]);
+});
 
 test('the guide leads from a certificate to a connection that the company shares and a restart keeps', async () => {
   const core = await startSignedIn();

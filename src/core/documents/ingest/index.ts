@@ -22,7 +22,14 @@ import { resolveDocRef } from '#core/documents/consolidate/identity';
 import { afterReadAgain, notePaperReading, papersOf } from '#core/documents/consolidate/papers';
 import { freeCopyPath, readPaper, removeKeptFile } from '#core/documents/files';
 import { linkDocument, unlinkAllForInvoice } from '#core/documents/links';
-import { type DocumentRow, documentRow, insertDocument, readingOfRow, updateDocument } from '#core/documents/rows';
+import {
+  type DocumentRow,
+  documentRow,
+  IMPORTED_SOURCES,
+  insertDocument,
+  readingOfRow,
+  updateDocument,
+} from '#core/documents/rows';
 import { withCompany } from '#core/identity/company-context';
 import { docKeyOf } from '#core/sharing/outbox/hooks/documents';
 import { sql, transaction } from '#core/store/db';
@@ -58,6 +65,15 @@ function withToldFacts(reading: ParsedDocument, document: DocumentRow | undefine
   return validate(readingOfRow({ ...document, parsed_json: JSON.stringify(reading) }));
 }
 
+/** A reader may make out nothing at all of a file. Then what another has read of it, or an import told, stands. */
+function orAsBefore(reading: ParsedDocument, document: DocumentRow | undefined): ParsedDocument {
+  const isBlank = ({ total, vendor }: ParsedDocument) => total === null && !vendor.name;
+  const isKnown = !countsAsUnread(document?.reader_version) || isOneOf(document?.source, IMPORTED_SOURCES);
+  if (!document || !isKnown || !isBlank(reading)) return reading;
+  const before = validate(readingOfRow(document));
+  return isBlank(before) ? reading : before;
+}
+
 /** Null when the file counts as read but no reading was kept. */
 async function askReader(
   mcId: number,
@@ -69,7 +85,7 @@ async function askReader(
   const subject = docSubject(sha);
   const outcome = await withCompany(mcId, () =>
     once({ mcId, task: 'read.doc', subject, origin: options.origin, force: options.force }, async () => ({
-      out: withToldFacts(await parseInvoiceFile(path), document),
+      out: orAsBefore(withToldFacts(await parseInvoiceFile(path), document), document),
       model: servedModel('reader'),
     })),
   );

@@ -133,9 +133,14 @@ export function foreignRows(companyUid: string, table: string): ForeignRow[] {
     .map((stored) => ({ ...stored, row: record(parseJson(stored.row)) }));
 }
 
+/** Why the row was set aside; undefined for one that was not. */
+export function whyAside(companyUid: string, table: string, key: string): string | null | undefined {
+  const query = 'SELECT reason FROM vault_foreign WHERE company_uid = ? AND tbl = ? AND rkey = ?';
+  return sql<string | null>(query).pluck().get(companyUid, table, key);
+}
+
 export function isForeign(companyUid: string, table: string, key: string): boolean {
-  const query = 'SELECT 1 FROM vault_foreign WHERE company_uid = ? AND tbl = ? AND rkey = ?';
-  return sql(query).get(companyUid, table, key) !== undefined;
+  return whyAside(companyUid, table, key) !== undefined;
 }
 
 export function setAside(companyUid: string, { tbl, rkey, part, row, reason }: ForeignRow): void {

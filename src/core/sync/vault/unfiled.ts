@@ -9,10 +9,12 @@ import { sql } from '#core/store/db';
 import { type JsonRecord, text } from '#shared/values';
 import type { Merge } from './apply/merge';
 import type { RowEntry } from './parts';
+import { DEL, type Shadow, whyAside } from './shadow';
 import { DOCUMENTS, inList } from './tables';
 
 export const LINKS = 'document_links';
 const SOURCES: readonly unknown[] = IMPORTED_SOURCES;
+export const DELETED_HERE = 'deleted on this Mac';
 
 function isUnfiled({ source, content_sha256, file_hash }: JsonRecord): boolean {
   return SOURCES.includes(source) && !isSha(text(content_sha256 || file_hash).toLowerCase());
@@ -42,4 +44,19 @@ export function isFiledSince(merge: Merge, table: string, { k: key, v: row }: Ro
   if (table !== DOCUMENTS || !row || !isUnfiled(row)) return false;
   const document = documentHere(merge, key);
   return document !== undefined && !isUnfiled(document);
+}
+
+/** A document is deleted on one computer only. The others send it on, and without this it would come back from them. */
+export function isDeletedHere(companyUid: string, table: string, key: string, shadow: Shadow | null): boolean {
+  if (table !== DOCUMENTS || !shadow) return false;
+  const reason = whyAside(companyUid, table, key);
+  return reason === undefined ? shadow.hash !== DEL || shadow.isSentHere : reason === DELETED_HERE;
+}
+
+/** One that is imported again is no longer deleted. */
+export function forgetImportedAgain({ uid, mcIds }: VaultContext): void {
+  sql(`
+    DELETE FROM vault_foreign WHERE company_uid = ? AND tbl = '${DOCUMENTS}' AND reason = '${DELETED_HERE}'
+      AND row ->> 'file_hash' IN (SELECT file_hash FROM parsed_invoices WHERE managed_client_id IN (${inList(mcIds)}))
+  `).run(uid);
 }

@@ -473,6 +473,15 @@ describe('two devices', () => {
     on('B');
     await pull();
     expect(stored()).toEqual(['KM-1']);
+    await push();
+    on('A');
+    await pull();
+    expect(stored()).toEqual([]);
+    linkDocument(addDocument(mcId, { ...imported, invoice_number: 'KM-1' }), 't1');
+    await push();
+    on('B');
+    await pull();
+    expect(stored()).toEqual(['KM-1', 't1']);
   });
 
   test.each(['a new device', 'a device'])(

@@ -14,6 +14,7 @@ import { agreeOnReading } from '../readings';
 import { DEL, dropForeign, isForeign, type Shadow, saveShadow, setAside, shadowOf } from '../shadow';
 import { DOCUMENTS } from '../tables';
 import type { TableSpec } from '../tables/specs';
+import { DELETED_HERE, isDeletedHere } from '../unfiled';
 import { DOCUMENT_MISSING } from '../without-document';
 import { isIssued, PAY_TABLES, whosePay } from './closed-pay';
 import { resolveConflict } from './conflicts';
@@ -202,6 +203,7 @@ function place(merge: Merge, origin: Origin, key: string, incoming: JsonRecord, 
     const wasDeletedHere =
       !spec.neverDelete && shadow?.hash === rowHash(incoming) && !isForeign(ctx.uid, spec.table, key);
     if (!wasDeletedHere && !isLeftOut(merge, spec, incoming)) {
+      if (isDeletedHere(ctx.uid, spec.table, key, shadow)) return DELETED_HERE;
       tellUndeleted(merge, spec, key, incoming, shadow);
       return write(merge, origin, values, null, incoming);
     }

@@ -12,7 +12,7 @@ import { foreignRows } from '../shadow';
 import { columnsOf, DOCUMENTS, specOf, vaultCarries, vaultColumnsOf } from '../tables';
 import { BANK, SPECS, type TableSpec } from '../tables/specs';
 import { settleSent } from '../unanswered';
-import { isFiledSince, isOfUnfiled } from '../unfiled';
+import { forgetImportedAgain, isFiledSince, isOfUnfiled } from '../unfiled';
 import { DOCUMENT_MISSING } from '../without-document';
 import { newlyClosed } from './closed-pay';
 import { mergeRow, mergeTombstone } from './entries';
@@ -59,6 +59,7 @@ function resolveForwardRefs({ maps, report }: Merge): void {
 /** One transaction. With `logOwns` documents come through the log, and only their readings are taken from here. */
 export function applyParts(ctx: VaultContext, parts: readonly IncomingPart[], { logOwns = false } = {}): ApplyReport {
   ensureVaultUids(ctx);
+  forgetImportedAgain(ctx);
   settleSent(
     ctx.uid,
     parts.map(({ body }) => body),
