@@ -163,7 +163,8 @@ test('lines are decided by their keys, and an import is continued after a restar
   page = await openImport(app);
   await press(page, 'Continue');
   await expect(page.getByText('4 of 7')).toBeVisible();
-  await press(page, 'Not ours');
+  // Nor does a double click.
+  await page.getByRole('button', { name: 'Not ours' }).dblclick({ delay: 100 });
   await decideByKeys(page, 5, 'b', 'c', 'n');
   await expect(page.getByText('Every line is decided').first()).toBeVisible();
   await expect(tile(page, 'matched to a payment')).toContainText('2');

@@ -131,6 +131,8 @@ test('a settlement is issued, certificates are scanned and confirmed, and a new 
   const form = page.getByRole('dialog');
   await showTab(page, 'Pay runs');
   await press(page, 'Issue statement');
+  await expect(form).toContainText('Nothing can be added or corrected afterwards.');
+  await press(form, 'Issue');
   await expect(page.getByRole('button', { name: 'Pay €18,412.60…' })).toBeVisible();
   await expect(page.getByRole('row', { name: /^Issued/ })).toHaveCount(3);
   const more = page.getByRole('button', { name: 'More for Bluewater Crew Services Ltd' });

@@ -249,6 +249,11 @@ test('a misread bill is corrected, and one that was marked as paid by mistake co
   const aside = await openBill(page, 'PSC-10482');
   await press(aside, 'Correct it…');
   await sheet(page).getByLabel('Amount').fill('4,860.00');
+  // A half-typed day reads as none.
+  await sheet(page).getByLabel('Invoice date').fill('');
+  await sheet(page).getByLabel('Invoice date').press('5');
+  await press(sheet(page), 'Save');
+  await expect(sheet(page).getByRole('alert')).toContainText('This date is not complete');
   await sheet(page).getByLabel('Invoice date').fill(addDays(localDay(), -4));
   await press(sheet(page), 'Save');
   await expect(aside).toContainText('€4,860.00');

@@ -85,6 +85,12 @@ export async function runAction(control: HTMLElement, action: Action, busyLabel?
   }
 }
 
+/** For what leaves its place to the next one at once: the second half of a double click would decide that, too. */
+export function pressedOnce(control: HTMLButtonElement): HTMLButtonElement {
+  control.addEventListener('click', (event) => event.detail > 1 && event.stopImmediatePropagation(), { capture: true });
+  return control;
+}
+
 /** Shows a control as busy and answers the action that puts it back. */
 export function markBusy(control: HTMLElement, busyLabel?: string): () => void {
   const label = labelOf(control);

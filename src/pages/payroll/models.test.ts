@@ -4,7 +4,7 @@ import type { Contract, PayRun, Payslip, RulePackInfo } from '#shared/payroll/re
 import { alsoPaid, confMark, type GateTerms, gateOf, leftOutText, savedText } from './contracts/model';
 import { certificateState, certSummary } from './crew/words';
 import { numberIn } from './panel/forms';
-import { approvalQuestion, runFigures } from './runs/model';
+import { approvalQuestion, issueQuestion, runFigures } from './runs/model';
 
 const TODAY = '2026-06-15';
 
@@ -95,7 +95,7 @@ test('a contract that is renewed without an end to the old one is paid twice, wh
   expect([other({}, { endDate: '2026-05-31' }), other({}, { status: 'draft' })]).not.toContain(true);
   expect(other({ employeeId: 8, employeeName: 'ana' })).toBe(true);
 
-  const ask = (...days: [first: number, last: number][]) => {
+  const ask = (ref: string | undefined, ...days: [first: number, last: number][]) => {
     const payslips = days.map(([first, last], index) => ({
       ...{
         employeeId: 7,
@@ -103,12 +103,14 @@ test('a contract that is renewed without an end to the old one is paid twice, wh
         startDate: `2026-07-${first}`,
         endDate: `2026-07-${last}`,
       },
-      ...{ period: '2026-07', daysWorked: last - first + 1, daysInPeriod: 30, items: [] },
+      ...{ period: '2026-07', daysWorked: last - first + 1, daysInPeriod: 30, items: [], lines: [{ ref }] },
     }));
     return approvalQuestion({ period: '2026-07', payslips, blocked: [], finalPay: [] } as unknown as PayRun);
   };
-  expect(ask([10, 15], [16, 31])).toBeNull();
-  expect(ask([10, 15], [15, 20])?.message).toBe('Ana has 2 payslips for the same days, from contracts that overlap.');
+  expect(ask(undefined, [10, 15], [16, 31])).toBeNull();
+  expect(ask('Income Tax Act', [10, 15], [16, 31])?.message).toMatch(/^Ana has 2 payslips, for contracts that follow/);
+  const overlapping = 'Ana has 2 payslips for the same days, from contracts that overlap.';
+  expect(ask('Income Tax Act', [10, 15], [15, 20])?.message).toBe(overlapping);
 });
 
 test('whoever changes a contract’s pay hears which months it changes, and which it no longer does', () => {
@@ -167,7 +169,8 @@ test('a month is approved without a word, unless somebody lacks a payslip or the
     const suggestions = [{ kind: 'leave_payout', label: 'Unused leave', amount, taxable: true, basis: '' }];
     const finalPay = [{ contractId: 1, employeeName: 'Ana', endDate: '2026-06-20', suggestions }];
     const items = sums.map((sum, index) => ({ kind: 'bonus', label: `Bonus ${index + 1}`, amount: sum }));
-    const payslips = [{ contractId: 1, employeeName: 'Ana', status: 'computed', items: items as Payslip['items'] }];
+    const payslip = { contractId: 1, employeeName: 'Ana', status: 'computed', items, lines: [] as Payslip['lines'] };
+    const payslips = [payslip as unknown as Payslip];
     return approvalQuestion({ period: '2026-06', status: 'draft', payslips, blocked, finalPay } as PayRun);
   };
   expect(ask(0)).toBeNull();
@@ -175,6 +178,24 @@ test('a month is approved without a word, unless somebody lacks a payslip or the
   expect(ask(0, [{ contractId: 2, employeeName: 'Bo', reason: '' }])?.title).toBe('Approve June 2026 without Bo?');
   expect(ask(0, [], [500, 600])).toBeNull();
   expect(ask(0, [], [500, 500])?.message).toBe('Ana may have one item twice: Bonus 1 +500.00 and Bonus 2 +500.00.');
+});
+
+test('a payslip that could still take items is issued after a question, which names what is due to its own person', () => {
+  const payslips = ['Ana', 'Bo'].map((employeeName, contractId) => ({
+    ...{ contractId, employeeId: contractId, employeeName, status: 'computed', items: [], lines: [] },
+    ...{ period: '2026-06', startDate: '2026-01-01', endDate: null },
+  })) as unknown as Payslip[];
+  const suggestions = [{ kind: 'leave_payout', label: 'Unused leave', amount: 900 }];
+  const finalPay = [{ contractId: 0, employeeName: 'Ana', suggestions }];
+  const ask = (status: PayRun['status'], ...issued: number[]) =>
+    issueQuestion(
+      { period: '2026-06', status, payslips, blocked: [], finalPay } as unknown as PayRun,
+      'it',
+      payslips.filter(({ contractId }) => issued.includes(contractId)),
+    );
+  expect(ask('approved', 0, 1)).toBeNull();
+  expect(ask('draft', 1)).toMatchObject({ message: 'Nothing can be added or corrected afterwards.', danger: false });
+  expect(ask('draft', 0, 1)).toMatchObject({ message: expect.stringContaining('Unused leave'), danger: true });
 });
 
 test('each currency of a run has its own figures', () => {

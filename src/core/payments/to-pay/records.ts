@@ -164,6 +164,8 @@ export interface ToPaySeat {
   canPay: boolean;
   canApprove: boolean;
   payerName: string | null;
+  /** Nobody of the company may pay, so what is approved is paid at the bank itself. */
+  hasNoPayer?: true;
   approverName: string | null;
   approverRole: string | null;
   tz: string;

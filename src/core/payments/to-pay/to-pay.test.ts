@@ -16,12 +16,14 @@ import { FUEL_PAYMENT } from '#testing/fixtures/payments';
 import { EUR_ACCOUNT } from '#testing/fixtures/portal';
 import { startProvisioning, succeeded } from '#testing/fixtures/provisioning';
 import { sampleFile } from '#testing/fixtures/sample-files';
-import { type SignedInCore, signIn } from '#testing/sign-in';
+import { type SignedInCore, signIn, startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
+import { companyPeople } from '../bills/client/people';
 import { markExecuted, recordIntent } from '../intents';
 import { apaFromBill, holdbackForOf } from './facts/apa';
 import { orderBook } from './facts/orders';
 import { rememberAct } from './kept';
+import { seatOf } from './view/seat';
 
 const MARKET = { name: 'Gozo Market Ltd', iban: 'MT78HRBR22013000000040018823761', country: 'FR' };
 
@@ -52,6 +54,23 @@ describe('the view', () => {
       open: { length: 5 },
       more: true,
     });
+  });
+
+  test('says where nobody may pay, as the owner’s approval would seem to be enough', async () => {
+    const { bridge, clock, mcId } = await startSignedIn({
+      as: 'owner',
+      companies: ['aurelia'],
+      prepare({ network: { directory, members } }) {
+        for (const who of ['manager', 'operator'] as const)
+          members.remove(directory.membership(DEMO_PEOPLE[who], { uid: AURELIA }));
+      },
+    });
+    const { seat } = await clock.run(bridge.toPayView(mcId, true));
+    expect(seat).toMatchObject({ canApprove: true, hasNoPayer: true });
+    const people = (await clock.run(companyPeople(mcId))).map((person) =>
+      person.isMe ? person : { ...person, abilities: [] },
+    );
+    expect(await clock.run(seatOf(mcId, people, null))).not.toHaveProperty('hasNoPayer');
   });
 
   test('reads only what has changed, and is kept for when the connection drops half way', async () => {
@@ -388,14 +407,15 @@ describe('the view', () => {
     expect(await offered(last)).toEqual([]);
   });
 
-  test('warns of what the AI review stopped, and of a bill that may be paid already or another company’s', async () => {
+  test('warns of what the AI review stopped, and of a bill that may be paid already, another company’s or forged', async () => {
     const core = await startProvisioning('manager');
     const reviewed = async (check: string, verdict: 'check' | 'stop') => {
       const bill = receive(core);
       bill.body.review.ai = { verdict, summary: '', at: '', checks: [{ check, verdict, note: `${check}!` }] };
       return succeeded(await core.bridge.toPayBill(core.mcId, bill.id)).bill.warning;
     };
-    expect(await reviewed('iban_changed', 'stop')).toBe('iban_changed!');
+    expect(await reviewed('iban_owner', 'stop')).toBe('iban_owner!');
+    expect(await reviewed('iban_changed', 'check')).toBe('iban_changed!');
     expect(await reviewed('duplicate', 'check')).toBe('duplicate!');
     expect(await reviewed('addressed', 'check')).toBe('addressed!');
     expect(await reviewed('due', 'check')).toBeNull();

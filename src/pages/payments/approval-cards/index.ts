@@ -7,7 +7,7 @@ import type { DecisionWord } from '#core/payments/approval/decisions';
 import { writeOn } from '#pages/account/begun';
 import { amount } from '#pages/kit/amount';
 import { bridge } from '#pages/kit/bridge';
-import { button } from '#pages/kit/button';
+import { button, pressedOnce } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
 import { chip } from '#pages/kit/chip';
 import { type Content, el, fill } from '#pages/kit/el';
@@ -133,10 +133,7 @@ function actionButtons(
     question: button('Ask a question', {
       onClick: () => ask('Your question for the operator', 'Ask', decide('question'), true),
     }),
-    approve: button('Approve', {
-      kind: 'primary',
-      onClick: () => decide('approved')(),
-    }),
+    approve: pressedOnce(button('Approve', { kind: 'primary', onClick: () => decide('approved')() })),
     answer: button('Answer', {
       onClick: () => ask('Your answer for the owner', 'Send answer', decide('answer'), true),
     }),

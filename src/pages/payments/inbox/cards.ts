@@ -2,7 +2,7 @@
 
 import type { DoneItem } from '#core/payments/inbox/records';
 import { amountText } from '#pages/kit/amount';
-import { button } from '#pages/kit/button';
+import { button, pressedOnce } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';
 import { el, flag } from '#pages/kit/el';
 import { row, stack } from '#pages/kit/layout';
@@ -63,13 +63,15 @@ export function cardEl(card: InboxCard, { act, open }: { act: Act; open: Openabl
         row(
           { class: 'ib-acts' },
           actions.map((action) =>
-            button(action.label, {
-              kind: action.primary && 'primary',
-              disabled: Boolean(action.off),
-              title: action.off ?? undefined,
-              attributes: { 'data-key': `${id}:${action.id}` },
-              onClick: () => act(action.id),
-            }),
+            pressedOnce(
+              button(action.label, {
+                kind: action.primary && 'primary',
+                disabled: Boolean(action.off),
+                title: action.off ?? undefined,
+                attributes: { 'data-key': `${id}:${action.id}` },
+                onClick: () => act(action.id),
+              }),
+            ),
           ),
         ),
     ),

@@ -92,7 +92,7 @@ test.each([
   );
 });
 
-test('the review says whose money it is, and names no IBAN to which it does not go', () => {
+test('the review says whose money it is, that an own move goes at once, and no IBAN to which it does not go', () => {
   const draft = {
     ...DRAFT,
     type: 'internal',
@@ -100,8 +100,9 @@ test('the review says whose money it is, and names no IBAN to which it does not 
     toAccount: '77',
     beneficiaryIban: 'DE89',
   } as const;
-  const bankOf = { company: 'Aurelia Ltd', source: undefined, accounts: [EUR, USD], isSentInBankApp: false };
+  const bankOf = { company: 'Aurelia Ltd', source: undefined, accounts: [EUR, USD], isSentInBankApp: true };
   expect(factsOf(draft, bankOf)).toMatchObject({
+    isSentInBankApp: false,
     to: 'Account 77',
     account: null,
     from: 'Aurelia Ltd · Tolvik USD ···· 0001 · US$50.00 now',

@@ -13,11 +13,12 @@ import { muted } from '#pages/kit/text';
 import { toastError } from '#pages/kit/toast';
 import { periodLabel } from '#shared/payroll/periods';
 import type { FinalPay, PayRun, Payslip, Settlement } from '#shared/payroll/records';
+import { plural } from '#shared/text';
 import { fmt, withRun } from '../panel/model';
 import type { Panel } from '../panel/parts';
 import { openItemForm } from './item-form';
-import { approvalQuestion, openFinalPay, runFigures, settlementNote, statusWords } from './model';
-import { payButton, payslipsTable, restMenu } from './payslips';
+import { approvalQuestion, issueQuestion, openFinalPay, runFigures, settlementNote, statusWords } from './model';
+import { issueButton, payButton, payslipsTable, restMenu } from './payslips';
 
 const size = 'small';
 
@@ -41,10 +42,12 @@ function runActions(panel: Panel, run: PayRun): Content {
     const approved = await bridge.payrollRunApprove(panel.mcId, id);
     panel.show({ runs: withRun(panel.state.runs, approved) });
   };
-  const issue = { kind: 'primary', busyLabel: 'Signing…', onClick: () => issueAll(panel, computed) } as const;
+  const all = plural(computed.length, 'payslip');
+  const question = issueQuestion(run, all, computed);
+  const issue = () => issueAll(panel, computed);
   return [
     button('Approve run', { onClick: approve }),
-    computed.length > 1 && button(`Issue ${computed.length} payslips`, issue),
+    computed.length > 1 && issueButton(`Issue ${all}`, { kind: 'primary', busyLabel: 'Signing…' }, question, issue),
   ];
 }
 
@@ -64,12 +67,15 @@ function finalPaySection(panel: Panel, entry: FinalPay & { payslip?: Payslip }):
   );
 }
 
-function settlementActions(panel: Panel, settlement: Settlement): Content {
+function settlementActions(panel: Panel, settlement: Settlement, run: PayRun): Content {
   const { mcId } = panel;
-  const { id, status, toPay, currency } = settlement;
+  const { id, status, toPay, currency, providerName } = settlement;
   if (status === 'computed') {
-    const onClick = () => bridge.payrollSettlementIssue(mcId, id).then(panel.reread);
-    return button('Issue statement', { size, busyLabel: 'Issuing payslips + statement…', onClick });
+    const covered = run.payslips.filter(({ settlementId }) => settlementId === id);
+    const what = `${providerName}’s statement with its ${plural(covered.length, 'payslip')}`;
+    const question = issueQuestion(run, what, covered);
+    const issue = () => bridge.payrollSettlementIssue(mcId, id).then(panel.reread);
+    return issueButton('Issue statement', { size, busyLabel: 'Issuing payslips + statement…' }, question, issue);
   }
   const draft = () => bridge.payrollSettlementPayDraft(mcId, id);
   return [
@@ -79,7 +85,7 @@ function settlementActions(panel: Panel, settlement: Settlement): Content {
   ];
 }
 
-function settlementSection(panel: Panel, settlement: Settlement): HTMLElement {
+function settlementSection(panel: Panel, settlement: Settlement, run: PayRun): HTMLElement {
   const { providerName, lines, total, currency } = settlement;
   const facts = lines.map(({ label, amount, kind }): [Content, Content] =>
     kind === 'fee' ? [muted(label), muted(fmt(amount))] : [label, fmt(amount)],
@@ -89,7 +95,7 @@ function settlementSection(panel: Panel, settlement: Settlement): HTMLElement {
       title: `Consolidated settlement — ${providerName}`,
       chips: wordsChip(statusWords(settlement)),
       subtitle: settlementNote(settlement),
-      actions: settlementActions(panel, settlement),
+      actions: settlementActions(panel, settlement, run),
     },
     keyValues(facts, { spread: true, total: [`Total to ${providerName}`, fmt(total, currency)] }),
   );
@@ -107,6 +113,6 @@ export function runCard(panel: Panel, run: PayRun): HTMLElement {
     row({ gap: 8, wrap: true, align: 'end', class: 'pr-figures' }, runFigures(run).map(figure)),
     payslipsTable(panel, run),
     openFinalPay(run).map((entry) => finalPaySection(panel, entry)),
-    run.settlements.map((settlement) => settlementSection(panel, settlement)),
+    run.settlements.map((settlement) => settlementSection(panel, settlement, run)),
   );
 }

@@ -66,6 +66,16 @@ function paidTwice(payslips: readonly Payslip[]): string[] {
   return unique(words);
 }
 
+/** Tax bands and a payroll company's fixed sums are of a month, and count on each payslip as if it were all of that month's pay. */
+function taxedApart(payslips: readonly Payslip[]): string[] {
+  const taxed = payslips.filter(({ lines }) => lines.some(({ ref }) => ref));
+  const byPerson = Map.groupBy(taxed, ({ employeeId, employeeName }) => employeeId ?? employeeName);
+  return [...byPerson.values()].flatMap(([first, ...others]) => {
+    if (!first || others.length === 0 || others.some((other) => payForSameDays(first, other))) return [];
+    return `${first.employeeName} has ${others.length + 1} payslips, for contracts that follow each other. Taxes and fixed monthly sums are worked out on each alone, which can take too much or too little: put that right with an item.`;
+  });
+}
+
 /** Two people may have typed one thing, each with a name of their own. */
 function typedTwice({ employeeName, status, items }: Payslip): string[] {
   const alike = Map.groupBy(status === 'computed' ? items : [], ({ kind, amount }) => `${kind} ${amount}`);
@@ -73,19 +83,26 @@ function typedTwice({ employeeName, status, items }: Payslip): string[] {
   return repeated.map((each) => `${employeeName} may have one item twice: ${joinWords(each.map(itemText))}.`);
 }
 
-/**
- * Asked before a month is approved in which somebody has no payslip yet, or too many, or one item twice, or has a contract that
- * ends, which a renewed one does too.
- */
-export function approvalQuestion(run: PayRun) {
-  const { period, blocked, payslips } = run;
-  const twice = [...paidTwice(payslips), ...payslips.flatMap(typedTwice)];
+/** What should be put right while the payslips still take items. */
+function doubtsOf(run: PayRun) {
+  const { payslips } = run;
+  const twice = [...paidTwice(payslips), ...taxedApart(payslips), ...payslips.flatMap(typedTwice)];
   const notAdded = openFinalPay(run).flatMap(({ employeeName, suggestions }) => {
     const due = suggestions.filter(({ amount }) => amount > 0).map(({ label }) => label);
     return due.length > 0
       ? `Suggested for ${employeeName}, whose contract ends, and not added: ${joinWords(due)}.`
       : [];
   });
+  return { twice, notAdded };
+}
+
+/**
+ * Asked before a month is approved in which somebody has no payslip yet, or several, or one item twice, or has a contract that
+ * ends, which a renewed one does too.
+ */
+export function approvalQuestion(run: PayRun) {
+  const { period, blocked } = run;
+  const { twice, notAdded } = doubtsOf(run);
   if (blocked.length + notAdded.length + twice.length === 0) return null;
   const names = joinWords(blocked.map(({ employeeName }) => employeeName));
   const frozen = notAdded.length > 0 && 'Nothing can be added after the approval.';
@@ -94,6 +111,19 @@ export function approvalQuestion(run: PayRun) {
     message: joinPresent([names && LACKING, ...twice, ...notAdded, frozen], ' '),
     confirmLabel: names ? 'Approve without them' : 'Approve as it is',
     danger: true,
+  };
+}
+
+/** Asked while the month still takes items: a payslip that is issued takes none, and its button lies beside "+ Item". */
+export function issueQuestion(run: PayRun, what: string, payslips: Payslip[]) {
+  if (run.status === 'approved') return null;
+  const finalPay = run.finalPay.filter(({ contractId }) => payslips.some((each) => each.contractId === contractId));
+  const { twice, notAdded } = doubtsOf({ ...run, payslips, finalPay });
+  return {
+    title: `Issue ${what}?`,
+    message: joinPresent([...twice, ...notAdded, 'Nothing can be added or corrected afterwards.'], ' '),
+    confirmLabel: 'Issue',
+    danger: twice.length + notAdded.length > 0,
   };
 }
 

@@ -1,7 +1,7 @@
 /** A run's table: its payslips, and the contracts that could not be computed. */
 import { Send } from 'lucide';
 import { bridge } from '#pages/kit/bridge';
-import { button } from '#pages/kit/button';
+import { type ButtonOptions, button, markBusy } from '#pages/kit/button';
 import { chip, wordsChip } from '#pages/kit/chip';
 import { type Content, el } from '#pages/kit/el';
 import { row, stack } from '#pages/kit/layout';
@@ -16,7 +16,15 @@ import { editContract } from '../contracts/form';
 import { fmt, providerById, withRun } from '../panel/model';
 import { type Panel, rowActions } from '../panel/parts';
 import { openItemForm } from './item-form';
-import { deductionsText, ITEM_KIND_LABEL, isRestDropped, itemText, restQuestion, statusWords } from './model';
+import {
+  deductionsText,
+  ITEM_KIND_LABEL,
+  isRestDropped,
+  issueQuestion,
+  itemText,
+  restQuestion,
+  statusWords,
+} from './model';
 
 const size = 'small';
 
@@ -29,6 +37,20 @@ export function payButton({ mcId, from, surface }: Panel, label: string, readDra
     openPaymentModal(mcId, { draft, from });
   }
   return button(label, { size, kind: 'primary', icon: Send, onClick: pay });
+}
+
+/** `question` is asked before anything is signed. */
+export function issueButton(
+  label: string,
+  { busyLabel, ...look }: ButtonOptions,
+  question: ReturnType<typeof issueQuestion>,
+  issue: () => Promise<void>,
+): HTMLElement {
+  async function onClick(control: HTMLButtonElement): Promise<void> {
+    if (question && !(await confirmSheet(question))) return;
+    await issue().finally(markBusy(control, busyLabel));
+  }
+  return button(label, { ...look, onClick });
 }
 
 function itemChipsFor(panel: Panel, payslip: Payslip): HTMLElement[] {
@@ -85,11 +107,12 @@ function payslipActions(panel: Panel, payslip: Payslip, run: PayRun): Content {
   const { mcId } = panel;
   const { id, status, providerId, settlementId } = payslip;
   if (status === 'computed') {
+    const question = issueQuestion(run, `${payslip.employeeName}’s payslip`, [payslip]);
     const issue = () => bridge.payrollPayslipIssue(mcId, id).then(panel.reread);
     return [
       run.status !== 'approved' &&
         button('+ Item', { size, kind: 'quiet', onClick: () => openItemForm(panel, payslip) }),
-      button('Issue payslip', { size, busyLabel: 'Signing…', onClick: issue }),
+      issueButton('Issue payslip', { size, busyLabel: 'Signing…' }, question, issue),
     ];
   }
   const isDirect = !providerId && !settlementId;

@@ -102,7 +102,7 @@ function allergiesCard({ sheets, built }: Shown): HTMLElement {
     muted('Every galley and interior crew member on this charter sees this list, without the rest of the sheets.'),
     list(allergies),
     diets.length > 0 && part('Diets', list(diets.map(({ guest, diet }) => listRow({ title: guest, subtitle: diet })))),
-    muted('On order lines and at receiving an allergen shows as a red badge.'),
+    muted('On order lines and at receiving an allergen shows as a red badge. A line typed by hand shows none.'),
     order && muted(keepNumber(order)),
   );
 }
@@ -141,7 +141,7 @@ export async function prefsView(ctx: ProvContext): Promise<Content> {
   }
   if (!ctx.st.can.prefs) {
     return noteCard(
-      'The preference sheets are read by the captain, the chef and the chief stew. The allergies show on the order lines and at receiving, as a red badge.',
+      'The preference sheets are read by the captain, the chef and the chief stew. The allergies show on the order lines and at receiving, as a red badge. A line typed by hand shows none.',
     );
   }
   const answer = await bridge.provPrefs(ctx.mcId, trip.file).catch(() => null);

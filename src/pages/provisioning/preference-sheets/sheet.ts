@@ -93,7 +93,7 @@ function allergiesField(own: readonly Allergy[], note: string | null, onChange: 
       field('Note', remark, { hint: 'For example an EpiPen, or how strict.', wide: true }),
     ),
     row({ wrap: true }, add, reason),
-    muted('An allergy shows as a red badge on order lines and at receiving.'),
+    muted('An allergy shows as a red badge on order lines and at receiving. A line typed by hand shows none.'),
     note && muted(keepNumber(note)),
   );
   return {

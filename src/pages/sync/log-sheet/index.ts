@@ -1,7 +1,7 @@
 /** The sync log as the person can act on it: the changes that were refused, and every company's state. */
 import type { LostEntry, RefusedEntry, SyncLogCompany, SyncLogStatus } from '#core/sync/status/record';
 import { bridge } from '#pages/kit/bridge';
-import { button } from '#pages/kit/button';
+import { button, pressedOnce } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';
 import { el } from '#pages/kit/el';
 import { section } from '#pages/kit/layout';
@@ -63,15 +63,12 @@ function part(): HTMLElement {
   return el('div', { class: 'sync-part' });
 }
 
-function smallButton(label: string, key: string, onClick: () => Promise<void>, kind?: 'quiet'): HTMLElement {
+function smallButton(label: string, key: string, onClick: () => Promise<void>, kind?: 'quiet'): HTMLButtonElement {
   return button(label, { size: 'small', kind, onClick, attributes: { 'data-key': key } });
 }
 
-/** The row leaves the list at once, so the second half of a double click would let the next change go too. */
 function letGoButton(key: string, letGo: () => Promise<void>): HTMLElement {
-  const control = smallButton('Let it go', key, letGo, 'quiet');
-  control.addEventListener('click', (event) => event.detail > 1 && event.stopImmediatePropagation(), { capture: true });
-  return control;
+  return pressedOnce(smallButton('Let it go', key, letGo, 'quiet'));
 }
 
 function changeRow(title: string, lines: readonly string[], sendAgain: HTMLElement, letGo: HTMLElement): HTMLElement {

@@ -45,6 +45,11 @@ test('all that a run names is listed with what to do about it, and nothing twice
     'The VAT profile is not confirmed',
     'Every EU number checked with VIES',
   ]);
+  // A confirmed profile may lack the number all the same.
+  expect(listed(gaps.slice(0, 1))).toEqual([
+    'No registration on its profile · None.',
+    'Every EU number checked with VIES',
+  ]);
 });
 
 test('what is to be set in the VAT profile leads there, and payments without a document to themselves', () => {

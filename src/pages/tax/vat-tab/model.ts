@@ -12,7 +12,7 @@ import { billsToPayText, countryName, money } from '../words';
 const FLOWS_NAMED = 3;
 
 /** Gaps that the list already names in words of its own. */
-const NAMED_ELSEWHERE = /not read|VIES|profile|decision|to check|must be typed|outside VAT from their wording/i;
+const NAMED_ELSEWHERE = /not read|VIES|decision|to check|must be typed|outside VAT from their wording/i;
 
 export const ROUTE: Record<RefundKind, string> = {
   'refund-8th': 'EU refund',
@@ -85,7 +85,7 @@ interface OpenPoints {
 }
 
 const GAP_ACTIONS: readonly [RegExp, ReadinessAction][] = [
-  [/company is established|VAT profile/, 'profile'],
+  [/company is established|profile/, 'profile'],
   [/ no VAT document/, 'payments'],
 ];
 
@@ -107,7 +107,8 @@ export function readiness(
   if (byStatus.review > 0) warn(`${plural(byStatus.review, 'document')} to check`, 'toCheck');
   if (transactions.toType > 0) warn(`${plural(transactions.toType, 'movement')} to type`, 'movements');
   // All of them: some tell of VAT that the return has wrongly.
-  items.push(...gaps.map(itemOf).filter(({ text }) => !NAMED_ELSEWHERE.test(text)));
+  const isNamed = (text: string) => NAMED_ELSEWHERE.test(text) || (!profileConfirmed && text.includes('profile'));
+  items.push(...gaps.map(itemOf).filter(({ text }) => !isNamed(text)));
   if (!profileConfirmed) warn('The VAT profile is not confirmed', 'profile');
   // Asking is not enough: VIES may not have answered.
   if (viesAsked && !gaps.some((gap) => gap.includes('VIES')))

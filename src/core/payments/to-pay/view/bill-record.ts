@@ -26,8 +26,8 @@ const COUNTRIES: Partial<Record<string, string>> = {
   PT: 'Portugal',
 };
 
-/** The checks whose doubt may mean that the bill would be paid twice, or for another company. */
-const NOT_OWED = ['addressed', 'duplicate', 'already_paid'];
+/** The checks whose doubt may mean that the bill would be paid twice, for another company or to a thief. */
+const TOLD_IN_DOUBT = ['addressed', 'duplicate', 'already_paid', 'iban_changed'];
 
 export interface FactsOfBill {
   nameOf(person: string): string | null;
@@ -121,7 +121,7 @@ function vatExemptOf({ vat }: BillDetail): string | null {
 
 export function warningOf({ ai }: BillDetail): string | null {
   const isDoubt = ({ check, verdict }: BillCheck) =>
-    verdict === 'stop' || (verdict === 'check' && isOneOf(check, NOT_OWED));
+    verdict === 'stop' || (verdict === 'check' && isOneOf(check, TOLD_IN_DOUBT));
   const doubts = ai?.checks.filter(isDoubt) ?? [];
   if (ai?.verdict !== 'stop' && doubts.length === 0) return null;
   const notes = doubts.map(({ note }) => note);

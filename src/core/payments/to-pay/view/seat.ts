@@ -71,6 +71,9 @@ export async function seatOf(
   const others = colleagues(people, uid);
   const approvers = others.filter(({ abilities }) => abilities.includes('payments.approve'));
   const approver = approvers.find(({ role }) => role === 'captain') ?? approvers[0];
+  const pays = ({ abilities }: CompanyPerson) => abilities.includes('payments.execute');
+  // The service may keep colleagues' abilities from whoever doesn't manage people.
+  const areAbilitiesTold = people.length > 0 && people.every(({ abilities }) => abilities.length > 0);
   const lock = (await lockRead)?.lock;
   return {
     company: access?.companyName || 'This company',
@@ -79,7 +82,8 @@ export async function seatOf(
     lockedThrough: (lock?.locked && lock.through) || null,
     canPay: holds(access, 'payments.execute'),
     canApprove: holds(access, 'payments.approve'),
-    payerName: others.find(({ abilities }) => abilities.includes('payments.execute'))?.name ?? null,
+    payerName: others.find(pays)?.name ?? null,
+    ...(areAbilitiesTold && !people.some(pays) && { hasNoPayer: true }),
     approverName: approver?.name ?? null,
     approverRole: approver?.role ?? null,
     tz: zoneOf(primary),

@@ -1,7 +1,7 @@
 /** What was found for a line: documents already held, bills in To Pay, and the payments it may belong to. */
 import { amount } from '#pages/kit/amount';
 import { bridge } from '#pages/kit/bridge';
-import { type ButtonOptions, button } from '#pages/kit/button';
+import { type ButtonOptions, button, pressedOnce } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
 import { chip } from '#pages/kit/chip';
 import { openDrawer } from '#pages/kit/drawer';
@@ -40,7 +40,7 @@ const STRENGTH_TONES: Record<MatchStrength, Tone> = {
 
 /** A decision's button, with the key that does the same. The suggested one is the primary. */
 export function decisionButton(label: string, key: string | false, options: ButtonOptions): HTMLButtonElement {
-  return button([label, key && el('kbd', { 'aria-hidden': 'true' }, key)], options);
+  return pressedOnce(button([label, key && el('kbd', { 'aria-hidden': 'true' }, key)], options));
 }
 
 function kindIf(view: LineView, action: ImportAction): ButtonOptions['kind'] {

@@ -3,7 +3,7 @@ import { CircleCheck, SearchX } from 'lucide';
 import type { StoredDocument } from '#core/documents/ingest/stored';
 import type { QueueItem } from '#core/reconcile/auto';
 import { bridge } from '#pages/kit/bridge';
-import { button } from '#pages/kit/button';
+import { button, pressedOnce } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';
 import { classes, el, fill } from '#pages/kit/el';
 import { row, stack } from '#pages/kit/layout';
@@ -120,14 +120,16 @@ function reviewRow(item: QueueItem, { refresh, decided, transactions, select }: 
   const buttons = row(
     { class: 'review-buttons' },
     best?.txn.id
-      ? button('Link best', {
-          size: 'small',
-          attributes: { class: 'review-link' },
-          onClick: () => linkBest(invoice, best, decided),
-        })
+      ? pressedOnce(
+          button('Link best', {
+            size: 'small',
+            attributes: { class: 'review-link' },
+            onClick: () => linkBest(invoice, best, decided),
+          }),
+        )
       : null,
     button('Choose…', { size: 'small', onClick: () => openCandidatesPicker(invoice, transactions, refresh) }),
-    button('Dismiss', { kind: 'quiet', size: 'small', onClick: () => dismiss(invoice.id, decided) }),
+    pressedOnce(button('Dismiss', { kind: 'quiet', size: 'small', onClick: () => dismiss(invoice.id, decided) })),
   );
   const element = stack({ gap: 2, class: classes('review-row', flags.length > 0 && 'flagged') }, words, buttons);
   words.addEventListener('click', () => select(item, element));

@@ -78,6 +78,7 @@ export function factsOf(draft: SheetDraft, bank: PayingBank): PaymentFacts {
     reference: draft.reference ?? null,
     document: draft.documentPath ?? null,
     route: type === 'sepa' && draft.currency !== 'EUR' ? 'Bank transfer' : TYPE_LABELS[type],
-    isSentInBankApp: bank.isSentInBankApp,
+    // Money between the company's own accounts moves at once at every bank.
+    isSentInBankApp: bank.isSentInBankApp && type !== 'internal',
   };
 }

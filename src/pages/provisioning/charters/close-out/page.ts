@@ -273,10 +273,7 @@ function lateWords({ detail, statement, money }: Close): string {
   const sum = owed > 0 ? '' : ` (= ${money(statement.holdback_minor)} ${sign} ${size})`;
   const refunds = `statement 2 refunds ${money(refund_minor)}${sum}`;
   const due = `${owed > 0 ? money(owed) : 'nothing'} is due from the charterer`;
-  const paid = bills.some(({ isUnordered }) => isUnordered)
-    ? 'What has no order is paid in To Pay.'
-    : 'It is paid from the APA, never in To Pay.';
-  return `${arrived} ${compared}: ${refunds}; ${due}. ${paid}`;
+  return `${arrived} ${compared}: ${refunds}; ${due}. It is paid in To Pay, from the APA account.`;
 }
 
 function heldBackWords(close: Close): Nodes<ApaAct> {

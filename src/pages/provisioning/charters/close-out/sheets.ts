@@ -204,7 +204,7 @@ function trueUpSheet(detail: CharterDetail, statement: Statement, { error }: Clo
           k: 'list',
           rows: bills.map(({ what, came, minor, isUnordered }) => ({
             main: [what],
-            sub: [joinPresent([came, isUnordered ? 'paid in To Pay' : 'paid from the APA'])],
+            sub: [joinPresent([came, 'paid in To Pay'])],
             amt: [amount(minor)],
             end: [!isUnordered && order],
           })),

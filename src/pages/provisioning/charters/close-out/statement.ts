@@ -16,7 +16,6 @@ export interface LateBill {
   /** "arrived Tue 12 Aug" */
   came: string;
   minor: number;
-  /** Whether it has no order. Then it is paid in To Pay, like any other. */
   isUnordered: boolean;
 }
 

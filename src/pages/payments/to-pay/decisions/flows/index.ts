@@ -1,15 +1,22 @@
 /** What each button beside a bill starts. */
+import { detailModel } from '../models/detail';
 import type { ActId } from '../models/detail/acts';
 import { billIn, liveView, type Screen } from '../screen/state';
 import { approveFlow, askFlow, fillInFlow, mailFlow, rejectFlow, reopenFlow } from './decide';
 import { chooserFlow, linkTo } from './links';
 import { alreadyPaidFlow, payFlow } from './pay';
 
+/** What is pressed while another step is under way follows it, if the bill still asks for it then. */
 export function startAct(screen: Screen, id: string, act: ActId): unknown {
   const live = liveView(screen);
   const bill = live && billIn(live, id);
-  if (!bill || screen.busy) return;
+  if (!bill) return;
+  if (screen.busy) {
+    screen.next = () => screen.selected === id && startAct(screen, id, act);
+    return;
+  }
   const { seat } = live;
+  if (!detailModel(bill, seat).acts.some((each) => each.id === act && !each.disabled)) return;
   const { order, apa } = bill;
   switch (act) {
     case 'accept':

@@ -32,21 +32,30 @@ export function fail(answer: { error: string }): false {
   return false;
 }
 
+async function whileBusy<Value>(screen: Screen, step: () => Promise<Value>): Promise<Value> {
+  screen.busy = true;
+  try {
+    return await step();
+  } finally {
+    screen.busy = false;
+    const { next, signal } = screen;
+    screen.next = null;
+    if (!signal.aborted) next?.();
+  }
+}
+
 /** A step that needs no sheet. */
-export async function takeStep(
+export function takeStep(
   screen: Screen,
   step: Promise<{ ok: true } | { ok: false; error: string }>,
   done: string,
 ): Promise<void> {
-  screen.busy = true;
-  try {
+  return whileBusy(screen, async () => {
     const answer = await orRefusal(step);
     if (!answer.ok) return void fail(answer);
     toast(done);
     await screen.reload();
-  } finally {
-    screen.busy = false;
-  }
+  });
 }
 
 function keyBanner({ key }: Pick<SheetModel, 'key'>): Content {
@@ -67,14 +76,7 @@ export function openStep(screen: Screen, model: SheetModel, { extra, withKeyOf, 
     busyLabel: model.go,
     leavable: true,
     why,
-    async onSubmit() {
-      screen.busy = true;
-      try {
-        return (await go()) ? null : STAY_OPEN;
-      } finally {
-        screen.busy = false;
-      }
-    },
+    onSubmit: () => whileBusy(screen, async () => ((await go()) ? null : STAY_OPEN)),
   });
   // Where nothing can confirm a step yet, Touch ID is set up in a sheet over this one.
   const showNewKey = async () => {

@@ -9,6 +9,7 @@ import {
   isApproved,
   isOpen,
   isToReview,
+  PAY_AT_BANK,
   payerOf,
   paysWords,
   sumWords,
@@ -27,7 +28,8 @@ export function doneBanner(bill: Bill, seat: Seat, open: readonly Bill[], via: C
     kind === 'apa_refund'
       ? `the APA refund of ${amountOf(bill)} to ${payee || 'the charterer'}`
       : `${theBill(bill)} of ${amountOf(bill)} from ${payee || 'the payee'}`;
-  const waits = `It stays in To Pay until ${payerOf(seat)} pays it${from === 'apa' ? ' from the APA account' : ''}.`;
+  const paid = `It stays in To Pay until ${payerOf(seat)} pays it${from === 'apa' ? ' from the APA account' : ''}.`;
+  const waits = seat.hasNoPayer ? PAY_AT_BANK : paid;
   const waiting = open.filter(isOpen);
   const count = String(waiting.length);
   return {

@@ -251,6 +251,12 @@ describe('the acts', () => {
       { ask: null, reject: null, 'already-paid': null, pay: 'Marco Bellandi’s step' },
     ],
     [
+      'send whoever approves to the bank where nobody may pay',
+      { state: 'approved' },
+      { ...SEAT, payerName: null, hasNoPayer: true },
+      { ask: null, reject: null, pay: expect.stringContaining('at the bank itself') },
+    ],
+    [
       'pay nothing in the view-only edition',
       { state: 'approved' },
       { ...PAYER, lanternwick: true },

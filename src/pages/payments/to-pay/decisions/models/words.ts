@@ -4,7 +4,7 @@ import { accountCaution, aiWarning, cautionsOf, paperCaution } from '#shared/bil
 import { type BillState, UNDECIDED_BILLS } from '#shared/bills/vocabulary';
 import { checkWords } from '#shared/budget/words/fill';
 import { sumBy, unique } from '#shared/collections';
-import { joinPresent } from '#shared/text';
+import { capitalize, joinPresent } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import { dayLong, dayTime } from '#shared/written-days';
 import { money2 } from '#shared/written-money';
@@ -147,12 +147,15 @@ export function approvedWords({ isMe, by, at }: Bill['approvals'][number], seat:
   return joinPresent(['approved by', isMe ? 'you' : by, at && dayTime(at, seat.tz)], ' ');
 }
 
-export function payerOf({ payerName }: Seat, unnamed = 'the payer'): string {
-  return payerName || unnamed;
+/** What is approved would otherwise wait for good, as if somebody were to pay it. */
+export const PAY_AT_BANK = 'Nobody here may pay: pay it at the bank itself, then choose “Already paid…”.';
+
+export function payerOf({ payerName, hasNoPayer }: Seat, unnamed = 'the payer'): string {
+  return payerName || (hasNoPayer ? 'nobody on Tolvik' : unnamed);
 }
 
 export function whoPaysFirst(seat: Seat): string {
-  return seat.canPay ? 'You' : payerOf(seat, 'The payer');
+  return seat.canPay ? 'You' : seat.payerName || capitalize(payerOf(seat));
 }
 
 /** "you pay" or "Marco Bellandi pays" */
@@ -219,7 +222,10 @@ export function stateChip(bill: Bill, seat: Seat): Chip {
     case 'paying':
       return { text: 'Paying', tone: 'warn' };
     case 'approved':
-      return { text: seat.canPay ? 'Approved' : `Approved · ${payerOf(seat)} pays`, tone: 'ok' };
+      return {
+        text: seat.canPay ? 'Approved' : `Approved · ${payerOf(seat)} pays`,
+        tone: seat.hasNoPayer ? 'warn' : 'ok',
+      };
     default:
       return { text: 'To review', tone: 'rose' };
   }

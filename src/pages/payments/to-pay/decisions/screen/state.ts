@@ -46,6 +46,8 @@ export interface Screen extends ToPayOptions {
   done: DoneBanner | null;
   /** While a step is under way, what happens elsewhere causes no read. */
   busy: boolean;
+  /** Starts what was pressed meanwhile. */
+  next: (() => unknown) | null;
   /** A sheet to open once the first view is there. */
   pendingAct: 'ask' | 'reject' | null;
   /** The owner has been told of an approval that they gave just before. */
@@ -101,6 +103,7 @@ export function newScreen(
     linksOpened: false,
     done: null,
     busy: false,
+    next: null,
     pendingAct: !kept && options.bill && isOneOf(options.act, ['ask', 'reject']) ? options.act : null,
     shownDone: false,
     autoDoneBill: null,

@@ -5,7 +5,18 @@ import { pointer, say0250 } from '#shared/budget/words/screen-formats';
 import { decideWord } from '#shared/budget/words/states';
 import { dayTime } from '#shared/written-days';
 import type { Bill, Seat } from '../records';
-import { amountOf, isApa, isApproved, isOpen, isPaid, isSaidPaid, isToReview, isUnknownMail, payerOf } from '../words';
+import {
+  amountOf,
+  isApa,
+  isApproved,
+  isOpen,
+  isPaid,
+  isSaidPaid,
+  isToReview,
+  isUnknownMail,
+  PAY_AT_BANK,
+  payerOf,
+} from '../words';
 
 export type ActId =
   | 'accept'
@@ -113,7 +124,8 @@ function payAct(bill: Bill, seat: Seat, stop: string | null): Act {
   const { state, payableAt } = bill;
   const label = seat.canPay && state === 'paying' ? 'Open the payment' : `Pay ${amountOf(bill)}…`;
   if (seat.lanternwick) return act('pay', label, pointer('pay_elsewhere'), true);
-  if (!seat.canPay) return act('pay', label, `${payerOf(seat, 'The payer')}’s step`, true);
+  if (!seat.canPay)
+    return act('pay', label, seat.hasNoPayer ? PAY_AT_BANK : `${payerOf(seat, 'The payer')}’s step`, true);
   const waits = state === 'approved' && payableAt && Date.parse(payableAt) > Date.parse(seat.now);
   const lack = orderLack(bill) ?? (bill.withoutIban && state === 'approved' ? ONLY_IBANS : null);
   const disabled = stop ?? lack ?? (waits ? `Payable from ${dayTime(payableAt, seat.tz)}` : null);
