@@ -31,3 +31,12 @@ export function countryCodeOf(written: string | null | undefined): string | null
   const code = written?.trim().toUpperCase() ?? '';
   return ISO_A2.has(code) ? code : (ALPHA_2_BY_ALPHA_3.get(code) ?? null);
 }
+
+let names: Intl.DisplayNames | undefined;
+
+/** The English name of a two-letter code. What is no code stays as it is. */
+export function countryName(code: string): string {
+  if (!/^[a-z]{2}$/i.test(code)) return code;
+  names ??= new Intl.DisplayNames('en-GB', { type: 'region' });
+  return names.of(code.toUpperCase()) ?? code;
+}

@@ -60,3 +60,10 @@ test('a captain may not change the kind', async () => {
   await expect(bridge.accountProfileSet(mcId, { entityType: 'shore' })).rejects.toThrow('Owners and Managers');
   expect(await bridge.accountProfileGet(mcId)).toMatchObject({ entityType: 'vessel', mayChange: false });
 });
+
+test('the kind is known while nobody is signed in, as at a launch that judges the VAT', async () => {
+  const { bridge, clock, mcIdOf } = await startSignedIn({ companies: ['management'] });
+  const mcId = mcIdOf('management');
+  await clock.run(bridge.sessionSignOut());
+  expect(accountProfile(mcId)).toMatchObject({ entityType: 'shore', source: 'network' });
+});

@@ -8,6 +8,7 @@
 
 import { log } from '#core/base/log';
 import { listEntities } from '#core/store/companies';
+import { companyUidOf } from '#core/store/managed-clients';
 import { abilityWords, type NeededAbility, NOT_LISTED, recordWriteAbility, SIGNED_OUT } from '#shared/abilities';
 import { SERVICE_NAME } from '#shared/addresses';
 import { now } from '#shared/clock';
@@ -106,8 +107,9 @@ export function signedInAccount(mcId: number): boolean {
   return access !== null && access.via !== 'key';
 }
 
+/** Whoever is signed in, if anybody is: the launch passes judge every company's VAT by it. */
 export function networkCompanyType(mcId: number): string | null {
-  return accessOf(mcId)?.companyType ?? null;
+  return accessOf(mcId)?.companyType ?? rowOfCompany(companyUidOf(mcId) ?? '')?.company_type ?? null;
 }
 
 export function isFrozen(mcId: number): boolean {

@@ -162,6 +162,13 @@ export function applyTypedFacts(
   return { body: bodyOf(draft), changed: draft.changed, flagged: [], refused };
 }
 
+/** Her tenders have papers of their own, often newer ones. On one that bears her name, or on an earlier one, the length was misread. */
+export function isOfTender(current: JsonRecord | null, { loa, name }: RawFacts): boolean {
+  const length = Number(normalizeFact('loa', loa));
+  const isShorter = length > 0 && 2 * length < Number(factValue(current, 'loa'));
+  return isShorter && !same('name', text(name), text(factValue(current, 'name')));
+}
+
 /** Whether such a paper shows that the company is a vessel. */
 export function provesVessel(kind: PaperKind, facts: RawFacts): boolean {
   return PROVING.includes(kind) && NAMING_FACTS.some((key) => normalizeFact(key, facts[key]) !== null);

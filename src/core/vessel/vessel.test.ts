@@ -84,6 +84,20 @@ test('what a paper of another ship said can be corrected once the paper is remov
   expect((await bridge.vesselProfile(mcId)).particulars).toMatchObject({ name: 'Aurelia' });
 });
 
+test('a paper of her tender is kept, and says nothing of her', async () => {
+  const core = await startWithOwnKey();
+  const { bridge, mcId } = core;
+  const add = async (path: string) => choose(core, path).vesselAddPaper(mcId);
+  await add(await paperFile(registryPaper('aurelia')));
+  const tender = { name: 'T/T Aurelia', lengthOverall: '7.45 m', use: 'Pleasure' };
+  const added = await add(await paperFile(registryPaper('aurelia', { issueDate: '2026-04-01', vessel: tender })));
+  expect(added).toMatchObject({ changed: [], flagged: 0, parseError: null });
+  expect((await bridge.vesselProfile(mcId)).particulars).toMatchObject({ name: 'M/Y Aurelia', use: 'Commercial' });
+  const misread = { lengthOverall: '5.26 m', use: 'Pleasure' };
+  await add(await paperFile(registryPaper('aurelia', { issueDate: '2026-05-01', vessel: misread })));
+  expect((await bridge.vesselProfile(mcId)).particulars).toMatchObject({ use: 'Private' });
+});
+
 test('an undated paper takes nothing back from a newer one, and a known disagreement is not saved again', async () => {
   const core = await startWithOwnKey();
   const { mcId, clock } = core;

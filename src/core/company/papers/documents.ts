@@ -17,6 +17,12 @@ import { applyVesselPaper, type PaperOutcome } from './vessel';
 
 const GIVEN_UP = 'This file could not be read when it was added before.';
 
+/**
+ * An authority's papers tell of the company alone. What a bank, an insurer or a yacht's manager writes also names them, and a reader may
+ * take their name and VAT number for the company's.
+ */
+const OF_AUTHORITIES: readonly CompanyDocReading['docType'][] = ['incorporation', 'vat_tax', 'ubo'];
+
 export interface CompanyDocument {
   externalRef: string;
   managedClientId: number;
@@ -45,7 +51,7 @@ export interface AddOptions {
 
 export interface AddedDocument {
   document: CompanyDocument;
-  /** Empty for a vessel's paper. */
+  /** Only an authority's paper of the company changes any. */
   changed: ProfileColumn[];
   hosted: boolean;
   parseError: string | null;
@@ -170,7 +176,8 @@ export async function addCompanyDocument(mcId: number, path: string, options: Ad
 
   const isOfVessel = isVesselDocType(reading?.docType);
   const vessel = reading && isOfVessel ? applyVesselPaper(mcId, { ...row, name: title }, reading) : null;
-  const changed = reading && !isOfVessel ? offerToProfile(mcId, externalRef, reading) : [];
+  const tellsOfCompany = reading && OF_AUTHORITIES.includes(reading.docType);
+  const changed = tellsOfCompany ? offerToProfile(mcId, externalRef, reading) : [];
   const hosted = options.host !== false && (await hostDocument(externalRef, filePath, null));
   markProfileDirty(mcId);
   return { document: storedDocument(externalRef), changed, hosted, parseError, ...(vessel && { vessel }) };

@@ -8,6 +8,7 @@ import {
   applyDocumentFacts,
   applyTypedFacts,
   isKnownConflict,
+  isOfTender,
   PARTICULARS_KIND,
   particulars,
   provesVessel,
@@ -78,10 +79,11 @@ export function applyVesselPaper(
   now = nowIso(),
 ): PaperOutcome {
   const kind = paperKindOf(parsed.docType);
-  if (!kind || kind === 'photo' || !parsed.vessel || !document.fileHash || !mayWriteParticulars(mcId)) {
-    return { changed: [], flagged: 0, typed: false };
-  }
+  const nothing = { changed: [], flagged: 0, typed: false };
+  if (!kind || kind === 'photo' || !parsed.vessel || !document.fileHash || !mayWriteParticulars(mcId)) return nothing;
   const facts = factsFromParsed(parsed.vessel);
+  const held = particulars(mcId);
+  if (isOfTender(held, facts)) return nothing;
   const origin: PaperOrigin = {
     kind: 'document',
     sha256: document.fileHash.toLowerCase(),
@@ -90,7 +92,6 @@ export function applyVesselPaper(
     readAt: now,
     ref: document.externalRef,
   };
-  const held = particulars(mcId);
   const { body, changed, flagged } = applyDocumentFacts(held, facts, origin, now);
   // Papers are applied again and again. A disagreement that she shows already is no reason to send all devices her record.
   const isNews = changed.length > 0 || flagged.some((conflict) => !isKnownConflict(held, conflict));

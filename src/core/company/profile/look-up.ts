@@ -37,7 +37,7 @@ const TIMEOUT_MS = 90 * SECOND_MS;
 const WEB_SEARCH = { type: 'web_search_20250305', name: 'web_search', max_uses: 4 };
 const DOCUMENTS_NAMED = 12;
 const LONGEST_FACTS = 300;
-/** Below this, a registration number or a date may well be a namesake's. */
+/** Below this, a number or a date may well be a namesake's. */
 const SURE_ENOUGH = 0.6;
 
 const SYSTEM = `You find one company in the official public company register of its jurisdiction (such as the Malta
@@ -155,7 +155,8 @@ function foundIn(answer: JsonRecord): CompanyInference {
     registeredAddress: answer.registered_address,
     vatNumber: answer.vat_number,
   });
-  return found.confidence < SURE_ENOUGH ? { ...found, registrationNumber: null, incorporationDate: null } : found;
+  const unsure = { registrationNumber: null, incorporationDate: null, vatNumber: null };
+  return found.confidence < SURE_ENOUGH ? { ...found, ...unsure } : found;
 }
 
 /** Null when there is nothing to look for, or the answer rests on no source. */

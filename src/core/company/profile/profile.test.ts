@@ -6,7 +6,7 @@ import { upsertTransactions } from '#core/ledger/transactions';
 import { saveRecord } from '#core/sharing/records/local';
 import { sql } from '#core/store/db';
 import { citing } from '#sandbox/model/prompt';
-import { incorporationPaper } from '#sandbox/model/samples/papers';
+import { incorporationPaper, vatPaper } from '#sandbox/model/samples/papers';
 import { BUYERS } from '#sandbox/model/samples/parties';
 import type { Verification } from '#shared/company/verification';
 import { bankTransaction } from '#testing/fixtures/bank-records';
@@ -86,6 +86,16 @@ describe('papers', () => {
     expect(await bridge.companyProfileGet(mcId)).toMatchObject({
       profile: { registrationNumber: 'C 96308', taxCountry: 'MT', sources: { tax_country: { evidence: [ref] } } },
       documents: [],
+    });
+  });
+
+  test('what its manager writes gives a company neither their name nor their VAT number', async () => {
+    const { bridge, mcId } = core;
+    const { legalName, vatNumber } = vatPaper('management');
+    const agreement = { ...incorporationPaper('boreas'), docType: 'other', legalName, vatNumber };
+    expect(await bridge.companyDocumentAdd(mcId, await paperFile(agreement))).toMatchObject({
+      document: { facts: { legalName, vatNumber } },
+      changed: [],
     });
   });
 
@@ -175,7 +185,8 @@ describe('the look-up', () => {
   test('needs a source, and an unsure answer gives no number or date', async () => {
     const { bridge, mcId, sandbox } = core;
     await setUpAs({ legal_name: 'Boreas' });
-    const answer = { registration_number: 'C 1', website: 'boreas.example', country: 'Malta', confidence: 0.55 };
+    const numbers = { registration_number: 'C 1', vat_number: BUYERS.holding.vatId };
+    const answer = { ...numbers, website: 'boreas.example', country: 'Malta', confidence: 0.55 };
     sandbox.model.script('register look-up', () => answer);
     const nothing = { ok: false, message: 'Nothing new was found in the registers' };
     expect(await aiForce({ task: 'intel.company', mcId })).toEqual(nothing);

@@ -1,6 +1,6 @@
 /** A position in words. */
-import { perRun } from '#core/base/lifecycle';
 import { minBy } from '#shared/collections';
+import { countryName } from '#shared/countries';
 import { joinPresent } from '#shared/text';
 import { isPresent } from '#shared/values';
 import { NAV_STATUS, type Point, type VesselPosition } from '#shared/vessel/track';
@@ -19,18 +19,11 @@ interface PlaceAnswer {
   near: NearPlace | null;
 }
 
-const regionNames = perRun(() => new Intl.DisplayNames('en', { type: 'region' }));
-
-export function countryName(code: string | null): string | null {
-  if (!code) return null;
-  return /^[a-z]{2}$/i.test(code) ? (regionNames().of(code.toUpperCase()) ?? code) : code;
-}
-
 export function placeFor(point: Point, cached: readonly Place[], { moored = false } = {}): PlaceAnswer {
   const candidates = [nearestPort(point, CANDIDATE_NM), nearestPlace(point, cached, CANDIDATE_NM)];
   const near = minBy(candidates.filter(isPresent), ({ nm }) => nm);
   if (!near || near.nm > OFF_SHORE_NM) return { place: 'At sea', near };
-  const words = joinPresent([near.name, countryName(near.country)], ', ');
+  const words = joinPresent([near.name, near.country && countryName(near.country)], ', ');
   return { place: near.nm <= (moored ? MOORED_NM : IN_PORT_NM) ? words : `Off ${words}`, near };
 }
 

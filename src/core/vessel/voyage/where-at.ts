@@ -3,12 +3,13 @@ import { atOnce } from '#core/base/steps';
 import { accountProfile } from '#core/company/account-profile';
 import { primaryOf } from '#core/store/companies';
 import { minBy } from '#shared/collections';
+import { countryName } from '#shared/countries';
 import { HOUR_MS, isDay } from '#shared/days';
 import { joinPresent } from '#shared/text';
 import { haversineNm, type VesselPosition } from '#shared/vessel/track';
 import { placesAround } from '../places/cache';
 import { indexByName } from '../places/ports';
-import { countryName, nameFix } from '../places/words';
+import { nameFix } from '../places/words';
 import { trackHead, zoneOf } from '../track/head';
 import { isoOf, positionsBetween } from '../track/positions';
 import { clockIn, wallToUtc } from '../zones';
@@ -52,7 +53,7 @@ function positionAt(positions: readonly VesselPosition[], moment: number, within
 function estimated(estimate: Estimate | null): Where {
   if (!estimate) return nowhere('Not recorded', 'No AIS position that day, and no card payment to place her');
   const { lat, lon, town, country } = estimate;
-  const place = `${joinPresent([town, countryName(country)], ', ')} (approx.)`;
+  const place = `${joinPresent([town, country && countryName(country)], ', ')} (approx.)`;
   const detail = `approximately in ${town} — from where the cards were used, not AIS`;
   return { source: 'approx', lat, lon, place, detail };
 }

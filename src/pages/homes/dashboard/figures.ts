@@ -39,15 +39,6 @@ export function byMagnitude(amounts: Balances): [currency: string, amount: numbe
     .sort(([codeA, a], [codeB, b]) => Math.abs(b) - Math.abs(a) || compareText(codeA, codeB));
 }
 
-let countries: Intl.DisplayNames | undefined;
-
-/** The English name of a country's code. What is no code stays as it is. */
-export function countryName(code: string): string {
-  if (!/^[a-z]{2}$/i.test(code)) return code;
-  countries ??= new Intl.DisplayNames('en-GB', { type: 'region' });
-  return countries.of(code.toUpperCase()) ?? code;
-}
-
 /** "ISM · technical" */
 export function roleText(roles: readonly string[]): string {
   return roles.map((role) => (role.toLowerCase() === 'ism' ? 'ISM' : role)).join(' · ');

@@ -13,12 +13,12 @@ import { openSyncCenter } from '#pages/sync/centre';
 import { plainPill } from '#pages/sync/company-words';
 import { now } from '#shared/clock';
 import { unique } from '#shared/collections';
+import { countryName } from '#shared/countries';
 import { localDay } from '#shared/days';
 import { joinPresent } from '#shared/text';
 import { factValue } from '#shared/vessel/facts';
 import { longWeekdayText } from '#shared/written-days';
 import type { LayoutEditor } from './editor';
-import { countryName } from './figures';
 import type { DashboardView } from './view';
 
 const HELP = 'Drag a widget by its handle to move it. Your layout follows you to every Mac.';

@@ -17,9 +17,10 @@ import { type Balances, sumBalances } from '#shared/balances';
 import type { ChartFacts } from '#shared/chart-facts';
 import { now } from '#shared/clock';
 import { sumBy } from '#shared/collections';
+import { countryName } from '#shared/countries';
 import { joinPresent, plural } from '#shared/text';
 import { FILED } from '#shared/vat-words';
-import { byMagnitude, countryName, money } from '../figures';
+import { byMagnitude, money } from '../figures';
 import type { DashboardView, WidgetSize } from '../view';
 import { amountFigure, cashCount, figure, li, line, notSharedYet, owned, ph, rows, sub } from './pieces';
 

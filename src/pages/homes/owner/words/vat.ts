@@ -3,17 +3,14 @@ import type { VatGlance } from '#core/homes/records';
 import { wholeMoney } from '#pages/charts/words';
 import { fmtMoney } from '#pages/kit/format';
 import { unique } from '#shared/collections';
-import { countryCodeOf } from '#shared/countries';
+import { countryCodeOf, countryName } from '#shared/countries';
 import { joinWords, plural } from '#shared/text';
 import { FILED } from '#shared/vat-words';
 import { sumByCurrency } from '../../rules/words';
 
-let regionNames: Intl.DisplayNames | undefined;
-
 function countryWords(written: string): string {
   const code = countryCodeOf(written);
-  regionNames ??= new Intl.DisplayNames('en-GB', { type: 'region' });
-  return (code && regionNames.of(code)) ?? 'a country not identified';
+  return code ? countryName(code) : 'a country not identified';
 }
 
 /** `label` names the company; null where there is only one. Null when there is nothing to say. */
