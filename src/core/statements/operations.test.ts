@@ -4,9 +4,11 @@ import { describe, expect, test } from 'vitest';
 import { allStoredCompany } from '#core/ledger/transaction-lists';
 import { saveWalletAccounts } from '#core/ledger/wallets';
 import { forgetHistoryEmpty } from '#core/sharing/arrival';
-import { db } from '#core/store/db';
+import { db, sql } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import { jsonSetting } from '#core/store/settings';
+import { freezeVatRun } from '#core/vat/frozen-runs';
+import { prepareVatRun } from '#core/vat/runs';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import { MINUTE_MS } from '#shared/days';
 import { NAMELESS } from '#shared/holder-name';
@@ -320,7 +322,11 @@ describe('the accountant', () => {
   test('gets one run when the folder is prepared again, and papers that say the same', async () => {
     const { bridge, mcId, request } = await startMay();
     const args = { ...MAY, countries: ['MT'], accountHolder: request.accountHolder, reveal: false };
+    // What was kept before the month was over can't have been filed.
+    await freezeVatRun(mcId, await prepareVatRun(mcId, MAY.from, MAY.to), 'Ana');
+    sql("UPDATE vat_runs SET summary = json_set(summary, '$.createdAt', '2026-05-20T09:00:00.000Z')").run();
     const first = await bridge.taxesPrepareBundle(mcId, args);
+    expect(first.files[0]?.note).not.toContain('takes the place');
     // One from the tax office, and one that the accountant has made of the run's.
     const ownFiles = ['Receipt of the return.pdf', `${basename(first.files[0]?.path ?? '', '.json')}-documents.xlsx`];
     for (const name of ownFiles) writeFileSync(join(first.folder, 'VAT run', name), 'a person’s');
@@ -328,6 +334,7 @@ describe('the accountant', () => {
     const { folder, files } = await bridge.taxesPrepareBundle(mcId, args);
     const [run, ...documents] = files;
     expect(run?.note).toContain('1 purchase came after this period’s run was first kept');
+    expect(run?.note).toContain(`takes the place of ${first.files[0]?.ref}: if that was filed, correct the return`);
     const others = readdirSync(join(folder, 'VAT run')).filter((name) => !name.includes(run?.ref ?? ''));
     expect(others).toEqual(ownFiles);
     const worksheets = documents.filter(({ kind }) => kind === 'tax_pack' || kind === 'vat_return');

@@ -142,7 +142,8 @@ interface Traded {
   direction: string | null;
 }
 
-const takesMoney = (type: string | null) => (type === 'credit_note' ? 'out' : 'in');
+/** Which way the money of what a company has sold goes. */
+export const takesMoney = (type: string | null) => (type === 'credit_note' ? 'out' : 'in');
 
 /** An invoice also prints its customer's number, which a reader may take for that of a seller who is called otherwise. */
 function isSellersOwn({ type, vendor, buyer, direction }: Traded, known: KnownParties): boolean {

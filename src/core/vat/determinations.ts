@@ -14,6 +14,8 @@ import { VAT_ENGINE_VERSION, VAT_LAW_VERSION } from './versions';
 
 export interface ViesProof {
   valid: boolean;
+  /** When VIES last had the number, as far as this computer has asked. */
+  validOn: string | null;
   checkedAt: string;
   consultation: string | null;
 }
@@ -35,7 +37,8 @@ export interface DeterminationInput {
   bankDirection: 'in' | 'out' | 'neutral' | null;
   paymentCategory: string | null;
   profile: VatProfile;
-  issuedByCompany: boolean;
+  /** Null where it names the company as the seller, though the money went the other way. */
+  issuedByCompany: boolean | null;
   addressedToCompany: boolean | null;
   /** The label of another of the person's companies that the buyer matches. */
   addressedToGroup: string | null;

@@ -7,6 +7,7 @@ import { personalTabsOfMc } from '#core/payments/personal/state';
 import { primaryOf, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { guarded } from '#core/store/guarded';
+import { IS_RETURN_OF } from '#core/vat/frozen-runs';
 import { filesNothing, profileConfirmed } from '#core/vat/law/activities';
 import { getVatProfile } from '#core/vat/profile';
 import { countUndecided } from '#core/vat/runs/period';
@@ -102,7 +103,7 @@ export function hasBooksBy(mcId: number, day: string): boolean {
 function lastVatRun(mcId: number, time: number): OverviewNeeds['vatRun'] {
   const { label, from, to } = lastQuarter(time);
   if (!hasBooksBy(mcId, to)) return null;
-  const kept = countRows(mcId, 'vat_runs', 'period_from = ? AND period_to = ?', from, to) > 0;
+  const kept = countRows(mcId, 'vat_runs', IS_RETURN_OF, from, to) > 0;
   const toCheck = atOnce(countUndecided(primaryOf(mcId), { from, to }));
   const toConfirm = !profileConfirmed(getVatProfile(mcId));
   return { period: label, from, to, kept, ended: to < localDay(time), toCheck, toConfirm };

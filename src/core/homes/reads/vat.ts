@@ -1,7 +1,7 @@
 /** A company's VAT of one quarter in a few figures. */
 import { existsSync, readdirSync } from 'node:fs';
 import type { Steps } from '#core/base/steps';
-import { hasBooksBy, lastQuarter, type Quarter, vatRunOf } from '#core/company/overview/needs';
+import { countRows, hasBooksBy, lastQuarter, type Quarter, vatRunOf } from '#core/company/overview/needs';
 import { mayRead } from '#core/identity/access';
 import { primaryOf } from '#core/store/companies';
 import { guarded, guardedSteps } from '#core/store/guarded';
@@ -29,6 +29,8 @@ export function* vatOf({ mcId, ids }: HomeCompany, quarter: Quarter, { glance = 
   const filings =
     run ?? (glance && (yield* guardedSteps('the VAT of the quarter', () => glanceFilings(mcId, from, to))));
   const { returns = [], refunds = [] } = (mayRead(mcId, 'txn.read') && filings) || {};
+  // The accountant's folder may be from before the quarter's end, too.
+  const wasLookedAt = !run && countRows(mcId, 'vat_runs', 'period_from = ? AND period_to = ?', from, to) > 0;
   const isComing = !run && guarded('the documents to judge', () => isBeingJudged(primaryOf(mcId), quarter));
   return {
     ...(isComing ? { isBeingJudged: true } : {}),
@@ -36,7 +38,7 @@ export function* vatOf({ mcId, ids }: HomeCompany, quarter: Quarter, { glance = 
     from,
     to,
     toCheck: (yield* guardedSteps('the documents to check', () => countUndecided(primaryOf(mcId), quarter))) ?? 0,
-    prepared: preparedFor(ids, quarter),
+    prepared: !wasLookedAt && preparedFor(ids, quarter),
     kept: Boolean(run),
     signed: run?.signed ?? false,
     returns,

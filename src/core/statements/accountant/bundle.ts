@@ -8,13 +8,13 @@ import { hasRole } from '#core/identity/access';
 import { assertHasArrived, hearColleagues } from '#core/sharing/arrival';
 import { entityMcIds } from '#core/store/companies';
 import * as managed from '#core/store/managed-clients';
-import { freezeVatRun } from '#core/vat/frozen-runs';
+import { freezeVatRun, listVatRuns, wasLook } from '#core/vat/frozen-runs';
 import { exportVatRun, RUN_ID } from '#core/vat/frozen-runs/files';
 import { EU } from '#core/vat/law/countries';
 import { prepareVatRun } from '#core/vat/runs';
 import { keptAlike } from '#core/vat/runs/kept';
 import { errorText } from '#shared/errors';
-import { plural } from '#shared/text';
+import { joinPresent, plural } from '#shared/text';
 import { texts } from '#shared/values';
 import type { BUNDLE_KIND } from '#shared/vat-words';
 import { companyStatementRequest } from '../company-statement';
@@ -160,13 +160,18 @@ async function vatRunOf(mcId: number, { from, to }: BundleArguments, folder: str
     const kept = keptAlike(prepared);
     // A run that is kept settles which return each document counts in.
     if (!kept && !hasRole(mcId, 'docs.add')) return { files: [], skipped: [{ ...item, reason: NOT_KEPT }] };
+    const maybeFiled = listVatRuns(mcId).find((other) => other.from === from && other.to === to && !wasLook(other));
     const run = kept ?? (await freezeVatRun(mcId, prepared, 'accountant bundle'));
     const { runId, signature, gaps, inputsHash } = run;
     const paths = exportVatRun(runId, folder);
     removeEarlierRuns(folder, runId, paths);
     const path = paths.find((each) => each.endsWith('.json')) ?? paths[0] ?? folder;
     const open = plural(gaps.length, 'thing was', 'things were');
-    const note = gaps.length > 0 ? `${open} not ready, as listed in the run (${gaps[0]})` : undefined;
+    const notes = [
+      !kept && maybeFiled && `it takes the place of ${maybeFiled.runId}: if that was filed, correct the return`,
+      gaps.length > 0 && `${open} not ready, as listed in the run (${gaps[0]})`,
+    ];
+    const note = joinPresent(notes, '; ') || undefined;
     return {
       files: [{ ...item, path, ref: runId, hash: inputsHash, signed: signature !== null, note }],
       skipped: [],

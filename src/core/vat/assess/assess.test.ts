@@ -224,6 +224,8 @@ test('what a supplier sells that bears the yacht’s name, or debits the company
     [{ ...numberedAsUs('Sliema Marine'), buyer }, 'purchase', 'out'],
     [{ ...numberedAsUs('Our trading name'), buyer }, 'sale'],
     [numberedAsUs('Our trading name'), 'sale', 'in'],
+    // It took the seller for the buyer, or this is a sale, matched to what was given back.
+    [{ vendor: CHARTER_COMPANY, buyer: namesake }, 'purchase', 'out'],
   ];
   const ids = papers.map(([facts, , direction], index) => {
     const id = addReadInvoice(mcId, { ...facts, invoiceNumber: `2026-${index + 100}` });
@@ -233,6 +235,8 @@ test('what a supplier sells that bears the yacht’s name, or debits the company
   await runVatPass(mcId);
   const directions = await Promise.all(ids.map(async (id) => (await bridge.vatDetermination(id))?.direction));
   expect(directions).toEqual(papers.map(([, direction]) => direction));
+  const { summary } = (await bridge.vatDetermination(ids.at(-1) ?? 0)) ?? {};
+  expect(summary).toMatch(/^To check: Names the company as the seller, but the money went the other way/);
 });
 
 test('an invoice to the company under a number that nobody knows waits for a person, or for that registration', async () => {

@@ -3,7 +3,7 @@ import { sha256Hex } from '#core/base/hash';
 import { type DocumentRow, FIGURE_COLUMNS, readingOfRow } from '#core/documents/rows';
 import { sql } from '#core/store/db';
 import { appVersion } from '#shared/edition';
-import { type JsonRecord, oneOf, parseJson, records, text } from '#shared/values';
+import { isOneOf, type JsonRecord, oneOf, parseJson, records, text } from '#shared/values';
 import {
   groupLabelOf,
   hasUnknownNumber,
@@ -14,6 +14,7 @@ import {
   knownParties,
   mayBeForCompany,
   ownSaleFinder,
+  takesMoney,
 } from '../company-identity';
 import { chargesVat } from '../customs-paper';
 import type { DeterminationInput, DocOverrides, ViesProof } from '../determinations';
@@ -168,10 +169,14 @@ export function inputFor(row: AssessedRow, context: AssessmentContext): Determin
   doc.documentType = NOT_VAT_SOURCES.has(row.source ?? '')
     ? 'payslip'
     : (row.document_type ?? doc.documentType ?? 'unknown');
-  const issued = isIssuedByCompany(
-    { type: doc.documentType, vendor: doc.vendor, buyer: doc.buyer, direction: row.bank_direction },
+  const { bank_direction: direction } = row;
+  const isNamedSeller = isIssuedByCompany(
+    { type: doc.documentType, vendor: doc.vendor, buyer: doc.buyer, direction },
     context,
   );
+  // The reader may have taken each party for the other, or somebody has matched a sale to what was given back of it.
+  const isInDoubt = isNamedSeller && isOneOf(direction, ['in', 'out']) && direction !== takesMoney(doc.documentType);
+  const issued = isNamedSeller && !isInDoubt;
   const isUnclear = !issued && mayBeOurs(row, doc, checks, context);
   const addressedToCompany = issued ? null : addressedHere(row, doc, checks, isUnclear, context);
   const viesOf = (party: VatParty | null) => context.vies.get(canonicalNumberOf(party) ?? '') ?? null;
@@ -186,7 +191,7 @@ export function inputFor(row: AssessedRow, context: AssessmentContext): Determin
       (isUnclear || isForSister(doc.buyer, context) ? 'out' : null),
     paymentCategory: row.payment_category,
     profile,
-    issuedByCompany: issued,
+    issuedByCompany: isInDoubt ? null : issued,
     addressedToCompany,
     // Where it is unclear, another company may only pass on the post.
     addressedToGroup: issued || isUnclear ? null : groupLabelOf(doc.buyer, context),

@@ -22,10 +22,11 @@ const judgedFor = (managedClientId: number) => textSetting(`fiscal_company:${man
 
 /**
  * This computer's, or that of the document's last check, on whichever it was made. This one may have asked long ago or never, and what
- * it finds would count on all others.
+ * it finds would count on all others. A supplier who has left VIES since was in it when this invoice came.
  */
-function newestViesAnswer({ fiscal_checks }: DocumentRow, vatId: string): KnownViesAnswer | null {
+function viesAnswerFor({ fiscal_checks, issue_date }: DocumentRow, vatId: string): KnownViesAnswer | null {
   const [own, told] = [viesAnswer(vatId), viesAnswerIn(records(parseJson(fiscal_checks)), vatId)];
+  if (told?.valid && text(told.checkedAt) >= text(issue_date)) return told;
   return own && own.checkedAt.slice(0, 10) >= text(told?.checkedAt) ? own : told;
 }
 
@@ -35,7 +36,7 @@ function newestViesAnswer({ fiscal_checks }: DocumentRow, vatId: string): KnownV
  */
 function judge(row: DocumentRow, company: CompanyIdentity): void {
   const isRead = Boolean(row.vision_parsed_at) || row.document_type === 'photo';
-  const context = { read: isRead, company, viesOf: (vatId: string) => newestViesAnswer(row, vatId) };
+  const context = { read: isRead, company, viesOf: (vatId: string) => viesAnswerFor(row, vatId) };
   const { verdict, flags, checks, rulesVersion } = assessFiscalInvoice(fiscalDocOf(row), context);
   const found = JSON.stringify(checks);
   if (row.fiscal_checked_at && row.fiscal_rules_version === rulesVersion && row.fiscal_checks === found) return;

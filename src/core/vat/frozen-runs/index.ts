@@ -15,6 +15,7 @@ import { primaryOf } from '#core/store/companies';
 import { placeholders, sql, transaction } from '#core/store/db';
 import { bringToDisk } from '#core/store/on-disk';
 import { nowIso } from '#shared/clock';
+import { localDay } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { listOf, optional, shaped } from '#shared/shapes';
 import { isOneOf, isRecord, numberOr, oneOf, parseJson, text } from '#shared/values';
@@ -142,11 +143,17 @@ const filingsOf = shaped({
   refunds: listOf(shaped({ country: text, currency: text, vat: asNumber })),
 });
 
+/** A run that was kept before its days were over was a look at them, and no return. */
+export const wasLook = ({ createdAt, to }: FrozenRunSummary) => localDay(Date.parse(createdAt)) <= to;
+
+/** Picks the runs of a period that were no such look. */
+export const IS_RETURN_OF = "period_from = ? AND period_to = ? AND date(created_at, 'localtime') > period_to";
+
 /** What the newest run files that was kept for exactly these days. */
 export function keptFilings(mcIds: readonly number[], { from, to }: Period) {
   const query = sql<{ summary: string; signature: string | null }>(`
     SELECT summary, signature FROM vat_runs
-    WHERE managed_client_id IN (${placeholders(mcIds)}) AND period_from = ? AND period_to = ?
+    WHERE managed_client_id IN (${placeholders(mcIds)}) AND ${IS_RETURN_OF}
     ORDER BY created_at DESC, rowid DESC LIMIT 1`);
   const run = query.get(...mcIds, from, to);
   return run ? { ...filingsOf(parseJson(run.summary)), signed: Boolean(run.signature) } : null;

@@ -3,7 +3,7 @@ import { markDirtyLazy } from '#core/sharing/changed';
 import { savedFrom } from '#core/sharing/opened';
 import { WHOLE_COMPANY } from '#core/sharing/typed-tables';
 import { primaryOf } from '#core/store/companies';
-import { sql, transaction } from '#core/store/db';
+import { databaseNow, sql, transaction } from '#core/store/db';
 import { companyUidOf } from '#core/store/managed-clients';
 import { type JsonRecord, parseJson, record, recordOrNull, text } from '#shared/values';
 import { profileConfirmed } from '../law/activities';
@@ -22,13 +22,13 @@ export function getVatProfile(mcId: number): VatProfile {
   return { ...clean(body, primary), updatedAt: row.updated_at, updatedBy: row.updated_by };
 }
 
-function store(mcId: number, body: object, by: string | null): VatProfile {
+function store(mcId: number, body: object, by: string | null, at = databaseNow()): VatProfile {
   const primary = primaryOf(mcId);
   sql(`
-    INSERT INTO vat_profiles (managed_client_id, body, rev, updated_by, updated_at) VALUES (?, ?, 1, ?, CURRENT_TIMESTAMP)
+    INSERT INTO vat_profiles (managed_client_id, body, rev, updated_by, updated_at) VALUES (?, ?, 1, ?, ?)
     ON CONFLICT (managed_client_id) DO UPDATE SET
       body = excluded.body, rev = rev + 1, updated_by = excluded.updated_by, updated_at = excluded.updated_at
-  `).run(primary, JSON.stringify(body), by);
+  `).run(primary, JSON.stringify(body), by, at);
   markDirtyLazy(primary, 'vat-profile');
   return getVatProfile(primary);
 }
@@ -63,18 +63,18 @@ export function saveVatProfile(
   });
 }
 
-/** Changes the stored profile, if there is one, in the name of whoever saved it. `revise` answers null to leave it. */
+/** Changes the stored profile, if there is one. It stays saved by whom it was, and when. `revise` answers null to leave it. */
 export function reviseVatProfile(mcId: number, revise: (body: JsonRecord | null) => JsonRecord | null): void {
-  const row = sql<{ body: string; updated_by: string | null }>(
-    'SELECT body, updated_by FROM vat_profiles WHERE managed_client_id = ?',
+  const row = sql<{ body: string; updated_at: string; updated_by: string | null }>(
+    'SELECT body, updated_at, updated_by FROM vat_profiles WHERE managed_client_id = ?',
   ).get(primaryOf(mcId));
   const body = row && revise(recordOrNull(parseJson(row.body)));
-  if (body) store(mcId, body, row.updated_by);
+  if (body) store(mcId, body, row.updated_by, row.updated_at);
 }
 
-/** Storing rules does not confirm a derived profile. */
-export function saveSupplierRules(mcId: number, rules: SupplierRule[], by: string | null): VatProfile {
-  const profile = getVatProfile(mcId);
-  if (profileConfirmed(profile)) return saveVatProfile(mcId, { ...profile, supplierRules: rules }, by);
-  return store(mcId, { rulesOnly: true, supplierRules: cleanRules(rules) }, by);
+/** Whoever stores rules confirms no profile, neither a derived one nor anew what somebody has saved. */
+export function saveSupplierRules(mcId: number, rules: SupplierRule[], by: string | null): void {
+  const supplierRules = cleanRules(rules);
+  if (profileConfirmed(getVatProfile(mcId))) reviseVatProfile(mcId, (body) => ({ ...body, supplierRules }));
+  else store(mcId, { rulesOnly: true, supplierRules }, by);
 }

@@ -1,6 +1,8 @@
 /** The engine's stored answers, in which each purchase counts once. */
 import { eachInSteps, type Steps } from '#core/base/steps';
-import { putAside, type Repetition, repeatedPapers, settledByPeople } from '#core/documents/repeated-papers';
+import { repeatedPapers } from '#core/documents/repeated-papers';
+import { putAside, settledByPeople } from '#core/documents/repeated-papers/answers';
+import type { Repetition } from '#core/documents/repeated-papers/paper';
 import { papersOfRejected } from '#core/payments/bills/filing/papers';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';

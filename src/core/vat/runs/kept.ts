@@ -1,15 +1,15 @@
 /** Which of today's documents the kept returns hold. */
 import { perRun } from '#core/base/lifecycle';
 import { firstInvoiceNo } from '#core/documents/invoice-numbers';
-import { CORRECTED_WITHIN } from '#core/documents/repeated-papers';
+import { CORRECTED_WITHIN } from '#core/documents/repeated-papers/of-one-number';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { getOrCreate, sumBy } from '#shared/collections';
-import { daysBetween } from '#shared/days';
+import { daysBetween, localDay } from '#shared/days';
 import { round2 } from '#shared/money';
 import { normVendor } from '#shared/supplier-names';
 import { isOneOf } from '#shared/values';
-import { type FrozenRunSummary, getVatRun, listVatRuns } from '../frozen-runs';
+import { type FrozenRunSummary, getVatRun, listVatRuns, wasLook } from '../frozen-runs';
 import { type PaperNames, type RunDocument, UNDECIDED, type VatRunPreview, type VatRunSummary } from './record';
 import type { KeptRun } from './returns';
 
@@ -122,6 +122,7 @@ function confirmedIn({ profileConfirmed, gaps }: VatRunSummary): number {
 export function keptAlike({ summary, items }: VatRunPreview): FrozenRunSummary | null {
   const last = listVatRuns(summary.mcId).find(({ from, to }) => from === summary.from && to === summary.to);
   if (!last || confirmedIn(summary) > confirmedIn(last)) return null;
+  if (wasLook(last) && localDay() > last.to) return null;
   const isAlike =
     filedBy(last, [...documentsOf(last).values()]) === filedBy(summary, items.documents.filter(isCounted));
   return isAlike ? last : null;

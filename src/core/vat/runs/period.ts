@@ -74,6 +74,9 @@ const isIn = (run: KeptRun | undefined, held: KeptDocument | undefined) => run?.
 
 const claimOf = ({ totals }: RunDocument) => totals.deductibleInReturn + totals.refundable;
 
+/** Its supplier's VAT, or the company's own: a filed purchase may turn out to be a sale. */
+const chargedOf = ({ direction, totals }: RunDocument) => (direction === 'sale' ? -totals.vat : totals.vat);
+
 /** Only an invoice would deduct anything, whatever a run of another release has deducted or owed for it. */
 function isMereReceipt(document: RunDocument): boolean {
   return document.documentValid === 'simplified' && claimOf(document) === 0 && !isOwed(document);
@@ -85,7 +88,7 @@ function isCorrected(document: RunDocument, filed: KeptDocument): boolean {
   const isDueElsewhere =
     document.direction === 'sale' && document.registration?.country !== filed.registration?.country;
   const isOwedOtherwise = !isMereReceipt(document) && differs(({ totals }) => totals.selfAssessedOutput);
-  const isTaxedOtherwise = differs(({ totals }) => totals.vat) || isOwedOtherwise;
+  const isTaxedOtherwise = differs(chargedOf) || isOwedOtherwise;
   if (document.currency !== filed.currency || isDueElsewhere || isTaxedOtherwise) return true;
   const [now, then] = [saidOf(document), filed.said];
   if (now.shares !== then.shares) return differs(claimOf);

@@ -28,7 +28,7 @@ import { checkTaxId } from '../tax-numbers';
 import { freshlyCheckedNumbers } from '../vies/answers';
 import { datedAnswers } from './answers';
 import type { RunInput } from './build';
-import { counted, namesOf } from './gaps';
+import { counted, namesOf } from './gaps/sentences';
 import { lacksRegistration } from './kept';
 import { countedIn, type Period, type RunDocument, UNDECIDED } from './record';
 import { areAlike, keptRuns, otherReturns } from './returns';

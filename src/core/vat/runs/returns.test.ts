@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { overviewNeeds } from '#core/company/overview/needs';
 import { mergeDocumentInto } from '#core/documents/consolidate/fold';
 import { deleteInvoice } from '#core/documents/ingest';
@@ -6,7 +6,7 @@ import { setFigures } from '#core/documents/ingest/by-hand';
 import { linkDocument } from '#core/documents/links';
 import { updateDocument } from '#core/documents/rows';
 import { sql } from '#core/store/db';
-import { SECOND_MS } from '#shared/days';
+import { DAY_MS, endOfMonth, HOUR_MS, SECOND_MS } from '#shared/days';
 import { addPayment } from '#testing/fixtures/documents';
 import { addReadInvoice, CHARTER_COMPANY, LAW_FIRM, LEGAL_FEES, MALTESE_CHARTER } from '#testing/fixtures/vat';
 import { startCharterCompany, YEAR } from '#testing/fixtures/vat-runs';
@@ -35,6 +35,26 @@ test('a document of a kept quarter that came late and waits for a decision keeps
   expect(overviewNeeds(mcId)?.vatRun).toMatchObject({ period: 'Q4 2026', toCheck: 2 });
   const { companies } = await core.bridge.roleHomeFacts('owner', { mcIds: [mcId] });
   expect(companies[0]?.vat).toMatchObject({ period: 'Q4 2026', toCheck: 2 });
+});
+
+test('a run that was kept before its quarter was over is no return of it, though nothing came since', async () => {
+  const quarter = ['2027-01-01', '2027-03-31'] as const;
+  addReadInvoice(mcId, { ...LEGAL_FEES, issueDate: '2027-01-05' });
+  const keep = async () => freezeVatRun(mcId, await prepareVatRun(mcId, ...quarter), 'Ana');
+  await keep();
+  const isKept = async () => {
+    const { companies } = await core.bridge.roleHomeFacts('owner', { mcIds: [mcId] });
+    const prepared = await core.bridge.vatRunPrepare(mcId, ...quarter);
+    return [overviewNeeds(mcId)?.vatRun?.kept, companies[0]?.vat?.kept, prepared.ok && prepared.kept !== null];
+  };
+  // The first morning of New Zealand's April.
+  vi.stubEnv('TZ', 'Pacific/Auckland');
+  await core.clock.jump(80 * DAY_MS + 10 * HOUR_MS);
+  const before = await isKept();
+  await keep();
+  const after = await isKept();
+  vi.unstubAllEnvs();
+  expect([before, after]).toEqual([Array(3).fill(false), Array(3).fill(true)]);
 });
 
 test('a purchase that came after its quarter was kept is named where the quarter is shown again', async () => {
@@ -215,6 +235,18 @@ test('a month that the accountant gets by itself hides no return of its quarter 
   expect((await keep('2026-04-01', '2026-06-30')).returns).toMatchObject([{ netDue: -360 }]);
 });
 
+test('what a quarter has deducted is not deducted again by the next, though each of its months was kept before', async () => {
+  const keep = async (from: string, to: string) => {
+    await core.clock.jump(60 * SECOND_MS);
+    return freezeVatRun(mcId, await prepareVatRun(mcId, from, to), 'Ana');
+  };
+  for (const month of ['2026-01', '2026-02', '2026-03']) await keep(`${month}-01`, endOfMonth(`${month}-01`));
+  const vendor = { name: 'Sliema Marine', countryCode: 'MT', vatId: 'MT15121333' };
+  addReadInvoice(mcId, { vendor, line: 'Repairs', rate: 18, issueDate: '2026-03-20' });
+  expect((await keep('2026-01-01', '2026-03-31')).returns).toMatchObject([{ netDue: -180 }]);
+  expect((await keep('2026-04-01', '2026-06-30')).returns).toEqual([]);
+});
+
 test('what a month has deducted is not deducted again by the first quarter, though looks were kept beside it', async () => {
   const keep = async (from: string, to: string) => {
     await core.clock.jump(60 * SECOND_MS);
@@ -317,6 +349,24 @@ test('the next run names a filed invoice that turns out to be a pro forma', asyn
   expect(await next()).toEqual([expect.stringMatching(/^1 document has other VAT than in the kept run/)]);
   await core.clock.jump(60 * SECOND_MS);
   await freezeVatRun(mcId, await prepareVatRun(mcId, '2026-04-01', '2026-06-30'), 'Ana');
+  expect(await next()).toEqual([]);
+});
+
+test('the next run says that a filed purchase was a sale, which its operator has invoiced for the company', async () => {
+  const second = ['2026-04-01', '2026-06-30'] as const;
+  const keep = async () => (await freezeVatRun(mcId, await prepareVatRun(mcId, ...second), 'Ana')).returns;
+  const iban = 'MT84MALT011000012345MTLCAST001S';
+  sql('INSERT INTO bank_wallets (managed_client_id, accounts) VALUES (?, ?)').run(mcId, JSON.stringify([{ iban }]));
+  const vendor = { name: 'Sliema Charter Base', countryCode: 'MT', vatId: 'MT15121333', iban };
+  const fee = addReadInvoice(mcId, { vendor, line: 'Yacht charter, June', rate: 18, issueDate: '2026-06-30' });
+  expect(await keep()).toMatchObject([{ netDue: -180 }]);
+  await core.clock.jump(60 * SECOND_MS);
+  // Only the money that comes in tells.
+  linkDocument(fee, addPayment(mcId, 'fee', -1180, { direction: 'in', date: '2026-07-20' }));
+  const next = async () => (await prepareVatRun(mcId, '2026-07-01', '2026-09-30')).summary.gaps;
+  expect(await next()).toEqual([expect.stringMatching(/^1 document has other VAT than in the kept run/)]);
+  await core.clock.jump(60 * SECOND_MS);
+  expect(await keep()).toMatchObject([{ netDue: 180 }]);
   expect(await next()).toEqual([]);
 });
 

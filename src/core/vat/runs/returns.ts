@@ -61,7 +61,9 @@ export function otherReturns(period: Period, runs: readonly KeptRun[]): KeptRun[
     (run) => run.from <= period.to && run.to >= period.from && !isLook(run) && !areAlike(run, period),
   );
   const isOfOtherKind = (run: KeptRun) => beside.some((other) => areAlike(run, other));
-  const isSide = (run: KeptRun) => isLook(run) || (beside.length === 0 && isSum(run, runs));
+  // The accountant may have got each month of the last quarter by itself.
+  const isQuarterToo = (run: KeptRun) => [period, run].every((days) => isOfMonths(3, days));
+  const isSide = (run: KeptRun) => isLook(run) || (beside.length === 0 && !isQuarterToo(run) && isSum(run, runs));
   const likeliest = runs.toSorted(
     (one, other) =>
       Number(isOfOtherKind(one)) - Number(isOfOtherKind(other)) ||

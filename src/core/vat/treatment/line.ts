@@ -8,11 +8,7 @@ import { AT_COST, EXEMPT_148, ONLY_AT_COST, REVERSE } from '../law/markers';
 import { isRateValidOn, ratesOn } from '../law/rates';
 import type { NaturedLine } from '../lines/nature';
 import type { VatSystem } from '../parties';
-
-export interface ActiveRegistration {
-  country: string;
-  vatNumber: string | null;
-}
+import type { ActiveRegistration } from '../profile/registrations';
 
 /** What holds for every line of a document. */
 export interface LineContext {

@@ -1,4 +1,5 @@
 /** Where and how a line that the company sells is taxed. */
+import { text } from '#shared/values';
 import { C } from '../law/citations';
 import { isAmongRates } from '../law/countries';
 import { AT_COST, EXEMPT_138, EXEMPT_148, EXPORT, PREPAYMENT, REVERSE } from '../law/markers';
@@ -78,7 +79,8 @@ function isSaleOfGoods(sale: LineCase): boolean {
 }
 
 function saleToEuBusiness(sale: LineCase): void {
-  const { line, customer, input } = sale;
+  const { line, customer, date } = sale;
+  const { customerVies } = sale.input;
   line.placeOfSupply = customer.country;
   if (isSaleOfGoods(sale)) {
     rule(line, { treatment: 'exempt_with_credit', placeRule: 'art. 138' }, C.art138, C.art262);
@@ -86,7 +88,9 @@ function saleToEuBusiness(sale: LineCase): void {
     rule(line, { treatment: 'reverse_charge', liable: 'customer', placeRule: 'art. 44' }, C.art44, C.art262);
     if (!isReverseCharge(sale)) line.review.push('The invoice must say “Reverse charge” (art. 226(11a)).');
   }
-  if (input.customerVies?.valid === false) {
+  // Who has left VIES since was in it when this invoice was issued.
+  const wasValid = customerVies?.validOn && customerVies.validOn >= text(date);
+  if (customerVies?.valid === false && !wasValid) {
     line.review.push(
       `The customer’s VAT number ${customer.vatId} is not valid in VIES — the 0% supply needs a valid number.`,
     );

@@ -33,11 +33,14 @@ export function viesAnswer(vatId: string): StoredViesAnswer | null {
 
 /** Every stored answer by its number, with the consultation number that proves it. */
 export function viesProofs(): Map<string, ViesProof> {
-  const rows = sql<ViesCheckRow>('SELECT * FROM vies_checks').all();
+  const rows = sql<ViesCheckRow & { valid_on: string | null }>(`
+    SELECT *, (SELECT max(checked_at) FROM vies_log AS log WHERE log.vat_id = vies_checks.vat_id AND log.valid) AS valid_on
+    FROM vies_checks
+  `).all();
   return new Map(
-    rows.map((row) => [
-      row.vat_id,
-      { valid: row.valid === 1, checkedAt: row.checked_at, consultation: row.consultation },
+    rows.map(({ vat_id, valid, valid_on: validOn, checked_at: checkedAt, consultation }) => [
+      vat_id,
+      { valid: valid === 1, validOn, checkedAt, consultation },
     ]),
   );
 }

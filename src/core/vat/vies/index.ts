@@ -12,7 +12,14 @@ import { type JsonRecord, list, record } from '#shared/values';
 import { cardFactsOf } from '../company-identity';
 import { EU, normalizeCountryCode } from '../law/countries';
 import { checkTaxId, compactTaxNumber, type TaxIdCheck } from '../tax-numbers';
-import { freshlyCheckedNumbers, PER_RUN, storeVies, type ViesAnswer } from './answers';
+import {
+  freshlyCheckedNumbers,
+  PER_RUN,
+  type StoredViesAnswer,
+  storeVies,
+  type ViesAnswer,
+  viesAnswer,
+} from './answers';
 
 const QUALIFIED_CHECK_PATH = '/taxation_customs/vies/rest-api/check-vat-number';
 const TIMEOUT_MS = 15 * SECOND_MS;
@@ -127,12 +134,13 @@ function dueNumbers(mcId: number): [number: string, spellings: string[]][] {
   );
 }
 
-function judgeAgain(mcId: number, supplierNumbers: string[]): void {
+/** For an invoice that had come when VIES last had the number, that answer stands. */
+function judgeAgain(mcId: number, supplierNumbers: string[], before: StoredViesAnswer | null): void {
   const scope = scopeSql(mcId);
   sql(`
     UPDATE parsed_invoices SET fiscal_checked_at = NULL
-    WHERE ${scope.sql} AND supplier_vat_id IN (SELECT value FROM json_each(?))
-  `).run(...scope.args, JSON.stringify(supplierNumbers));
+    WHERE ${scope.sql} AND supplier_vat_id IN (SELECT value FROM json_each(?)) AND coalesce(issue_date, '~') > ?
+  `).run(...scope.args, JSON.stringify(supplierNumbers), before?.valid ? before.checkedAt.slice(0, 10) : '');
 }
 
 /** Asks about the company's suppliers, one after another. A number without an answer stays due. */
@@ -147,9 +155,10 @@ export async function runViesPass(
   for (const [vatId, spellings] of asking) {
     const answer = await viesCheck(vatId, null, requester);
     if (!answer) continue;
+    const before = viesAnswer(vatId);
     // At once, since a pass that is cut short does not ask a fresh number again.
     storeVies({ ...answer, vatId });
-    judgeAgain(mcId, spellings);
+    judgeAgain(mcId, spellings, before);
     answered++;
   }
   return { asked: asking.length, answered, left: due.length - asking.length };

@@ -3,7 +3,7 @@ import { range } from '#shared/collections';
 import { DAY_MS } from '#shared/days';
 import { startCore } from '#testing/core';
 import { addBank, column, insertRow } from '#testing/fixtures/store';
-import { addReadInvoice, CHARTER_COMPANY, LAW_FIRM, MALTESE_CHARTER } from '#testing/fixtures/vat';
+import { addReadInvoice, CHARTER_COMPANY, LAW_FIRM, LEGAL_FEES, MALTESE_CHARTER } from '#testing/fixtures/vat';
 import { ensureFiscalCheck } from '../fiscal-validity/pass';
 import { prepareVatRun } from '../runs';
 import { runViesPass } from '.';
@@ -56,4 +56,29 @@ test('a run that asks VIES asks about its customers too', async () => {
   expect(await viesGaps(false)).toHaveLength(1);
   expect(await viesGaps(true)).toEqual([]);
   expect(column('SELECT vat_id FROM vies_log')).toContain(LAW_FIRM.vatId);
+});
+
+test('who leaves VIES, as a supplier or a customer, is asked about with later invoices only', async () => {
+  const { bridge, sandbox, clock } = await startCore();
+  const mcId = addBank();
+  await bridge.vatProfileSave(mcId, MALTESE_CHARTER);
+  insertRow('company_profile', { managed_client_id: mcId, vat_number: CHARTER_COMPANY.vatId, tax_country: 'MT' });
+  for (const party of [CHARTER_COMPANY, LAW_FIRM]) sandbox.vies.register({ ...party, address: '' });
+  const toCheck = async (month: string) => {
+    const { summary } = await prepareVatRun(mcId, `${month}-01`, `${month}-28`, { askVies: true });
+    return summary.review.length;
+  };
+  const trade = (issueDate: string) => {
+    const facts = { ...LEGAL_FEES, vatScheme: 'reverse_charge' as const, issueDate };
+    addReadInvoice(mcId, facts);
+    addReadInvoice(mcId, { ...facts, vendor: CHARTER_COMPANY, buyer: LAW_FIRM, invoiceNumber: `A-${issueDate}` });
+  };
+  trade('2026-05-12');
+  expect(await toCheck('2026-05')).toBe(0);
+  sandbox.vies.strikeOff(LAW_FIRM.vatId);
+  await clock.jump(91 * DAY_MS);
+  expect(await runViesPass(mcId)).toMatchObject({ answered: 2 });
+  expect(await ensureFiscalCheck(mcId)).toMatchObject({ checked: 0 });
+  trade('2026-09-01');
+  expect([await toCheck('2026-05'), await toCheck('2026-09')]).toEqual([0, 2]);
 });

@@ -12,9 +12,9 @@ import { addPayment } from '#testing/fixtures/documents';
 import { addLocalBank, COMPANY_UID, insertRow } from '#testing/fixtures/store';
 import { addReadInvoice, CHARTER_COMPANY, LAW_FIRM, LEGAL_FEES, MALTESE_CHARTER } from '#testing/fixtures/vat';
 import { startCharterCompany, YEAR } from '#testing/fixtures/vat-runs';
-import { freezeVatRun } from '../frozen-runs';
-import type { VatProfileInput } from '../profile/record';
-import { prepareVatRun } from '.';
+import { freezeVatRun } from '../../frozen-runs';
+import type { VatProfileInput } from '../../profile/record';
+import { prepareVatRun } from '..';
 
 let core: Awaited<ReturnType<typeof startCharterCompany>>['core'];
 let mcId: number;
@@ -48,6 +48,16 @@ test('a yacht that is also used privately deducts the company’s own share, and
   const { returns, review, gaps } = await summaryOfYear();
   expect([returns, review]).toMatchObject([[{ netDue: -264 }], []]);
   expect(gaps.filter((gap) => /^60% of the VAT .* confirm that this is allowed in IT/.test(gap))).toHaveLength(1);
+});
+
+test('a run says that the pro-rata share is still that of an earlier year', async () => {
+  const shareGaps = async () => (await summaryOfYear()).gaps.filter((gap) => gap.includes('share of 60%'));
+  await core.bridge.vatProfileSave(mcId, { ...MALTESE_CHARTER, deduction: 'pro_rata', proRataPct: 60 });
+  expect(await shareGaps()).toEqual([]);
+  sql("UPDATE vat_profiles SET updated_at = '2025-11-02 08:00:00'").run();
+  // Nobody looks at the share for that.
+  await core.bridge.vatSupplierRuleSet(mcId, { name: LAW_FIRM.name, vat: LAW_FIRM.vatId }, 'professional');
+  expect(await shareGaps()).toEqual([expect.stringMatching(/was saved in 2025 — it is worked out anew/)]);
 });
 
 test('a run says how a chartered yacht deducts in a state that allows nothing for one of mixed use', async () => {

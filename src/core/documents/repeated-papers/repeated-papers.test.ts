@@ -4,9 +4,9 @@ import { range } from '#shared/collections';
 import { startOfflineCore } from '#testing/core';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { addBank, insertRow } from '#testing/fixtures/store';
-import { linkDocument } from './links';
-import { repeatedPapers } from './repeated-papers';
-import type { DocumentColumns } from './rows';
+import { linkDocument } from '../links';
+import type { DocumentColumns } from '../rows';
+import { repeatedPapers } from '.';
 
 const SLIP = { document_type: 'receipt', invoice_number: null } as const;
 
