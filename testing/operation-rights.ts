@@ -64,7 +64,7 @@ export const BY_ABILITY: Partial<Record<NeededAbility, string[]>> = {
 
 /** Those of the above that ask for a further ability. */
 export const ASK_FOR_MORE = words(`
-  accountProfileSuggest b0250Facts b0250Thread budget2AdvanceCosts crewInvite paymentExecute provPhoto
+  accountProfileSuggest b0250Facts b0250Thread billPay budget2AdvanceCosts crewInvite paymentExecute provPhoto
   statementsIssue syncReconcileRun`);
 
 /** The network service decides each of these, by the role that it knows. Most change nothing here unless it agrees. */

@@ -3,7 +3,7 @@
  * the budget's figures are hundredths in every currency.
  */
 import { pad2 } from './days';
-import { currencyDecimals } from './money';
+import { currencyDecimals, toCents } from './money';
 import { isKeyOf } from './values';
 
 /** The typographic minus, as wide as a plus. */
@@ -129,6 +129,11 @@ export function money0(hundredths: number, currency = 'EUR'): string {
 export function money2(hundredths: number, currency = 'EUR'): string {
   const size = unitsAndCents(hundredths, { thousands: ',', decimal: '.' });
   return `${hundredths < 0 ? MINUS : ''}${symbol(currency)}${size}`;
+}
+
+/** As `money2`, from main units. */
+export function money2FromUnits(amount: number, currency: string): string {
+  return money2(toCents(amount), currency);
 }
 
 /** "3,450.25" in the given marks, without a sign. */

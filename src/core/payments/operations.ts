@@ -22,7 +22,7 @@ import { payDirectoryStatus, publishPayDirectory, resolvePayDirectory } from './
 import { draftFromInvoice, problemIn, transferType } from './drafts';
 import { accountWords, paidBefore, rivalWords } from './earlier';
 import { approvedSum, asBilled } from './earlier/billed';
-import { paidForDocuments } from './earlier/find';
+import { paidForDocuments } from './earlier/certain';
 import { readBanksAside, unreadWords } from './earlier/read-banks';
 import { restToPay } from './earlier/rest';
 import { executePayment } from './execute';

@@ -12,7 +12,7 @@ import { eachStoredCompany } from '#core/ledger/transaction-lists';
 import { scopeSql } from '#core/store/companies';
 import { fromSnapshot, placeholders, sql } from '#core/store/db';
 import type { CompanyTransaction } from '#shared/bank-records';
-import { chunk, minBy } from '#shared/collections';
+import { chunk, indexBy, minBy } from '#shared/collections';
 import { daysBetween } from '#shared/days';
 import { NEVER_PAID } from '#shared/document-kinds';
 import { txnKey } from '#shared/txn-key';
@@ -38,6 +38,8 @@ const TRANSACTIONS_AT_ONCE = 500;
 const CLEAR_LEAD_DAYS = 7;
 /** Next month's bill is often of nearly this one's amount, so an amount that differs proves nothing later on. */
 const UNEQUAL_WITHIN_DAYS = 14;
+/** Next month's payment is hardly made before its bill. */
+const MONTH_DAYS = 31;
 /** Scores are sums of binary fractions, which can fall just short of the figure they stand for. */
 const SCORE_EPS = 1e-9;
 
@@ -222,18 +224,35 @@ function* linkStrongest(queue: readonly QueueItem[], ledger: Ledger): Steps<numb
   return linked;
 }
 
+/** Whether no other payment of its sum is left to the supplier, and its day fits. */
+function isLastLeft({ invoice, candidates }: QueueItem, txn: CompanyTransaction, ledger: Ledger): boolean {
+  const isLeft = (other: CompanyTransaction) =>
+    seriesOf(other) === seriesOf(txn) &&
+    !ledger.claims.has(txnKey(other.bankMc, other.id)) &&
+    ledger.mayBePaidBy(invoice, other);
+  const days = daysBetween(invoice.issueDate ?? '', txn.date ?? '');
+  return days >= 0 && days <= MONTH_DAYS && candidates.filter((other) => isLeft(other.txn)).length === 1;
+}
+
 /**
- * Where one sum is paid each month, only the day on which a bill was marked may tell which payment is its own. All that need no such
- * word choose before.
+ * Where one sum is paid each month, only the day on which a bill was marked may tell which payment is its own, or that all others are
+ * taken. All that need no such word choose before.
  */
 function* linkByMark(queue: readonly QueueItem[], ledger: Ledger, only: ReadonlyMap<number, MarkedPaid>) {
-  const distance: Ledger['distance'] = (invoice, txn) => {
-    const days = ledger.distance(invoice, txn);
-    if (Number.isFinite(days) || !only.get(invoice.id)?.isOfThen(txn)) return days;
-    return Math.abs(daysBetween(invoice.issueDate ?? '', txn.date ?? ''));
+  const marked = indexBy(
+    queue.filter(({ invoice }) => only.has(invoice.id)),
+    ({ invoice }) => invoice.id,
+  );
+  const linkWhere = (isOwn: (item: QueueItem, txn: CompanyTransaction) => boolean) => {
+    const distance: Ledger['distance'] = (invoice, txn) => {
+      const [days, item] = [ledger.distance(invoice, txn), marked.get(invoice.id)];
+      if (Number.isFinite(days) || !item || !isOwn(item, txn)) return days;
+      return Math.abs(daysBetween(invoice.issueDate ?? '', txn.date ?? ''));
+    };
+    return linkStrongest([...marked.values()], { ...ledger, distance });
   };
-  const marked = queue.filter(({ invoice }) => only.has(invoice.id));
-  return yield* linkStrongest(marked, { ...ledger, distance });
+  const linked = yield* linkWhere(({ invoice }, txn) => only.get(invoice.id)?.isOfThen(txn) ?? false);
+  return linked + (yield* linkWhere((item, txn) => isLastLeft(item, txn, ledger)));
 }
 
 function* lookAround(mcId: number): Steps<{ transactions: CompanyTransaction[]; held: Held; queue: QueueItem[] }> {

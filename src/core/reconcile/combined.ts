@@ -9,6 +9,7 @@ import { unlinkedPayments } from '#core/documents/links/decisions';
 import { otherPrimaryOn } from '#core/documents/links/lists';
 import { type CompanyTransaction, partyName } from '#shared/bank-records';
 import { range, sumBy, unique } from '#shared/collections';
+import { daysBetween } from '#shared/days';
 import { NEVER_PAID } from '#shared/document-kinds';
 import { normVendor } from '#shared/supplier-names';
 import { txnKey } from '#shared/txn-key';
@@ -28,6 +29,7 @@ import {
   mayBeExchangedFor,
   SHOWN_WITHIN,
 } from './near-sums';
+import { loadDeposits } from './strict/payments';
 
 /** Among more, a sum comes about by chance. */
 const MOST_OPEN = 10;
@@ -35,6 +37,8 @@ const MOST_OPEN = 10;
 const PAID_WITHIN = 30;
 /** Of what somebody has said to be paid: a month's account is paid once its last invoice is due. */
 const MARKED_WITHIN = 60;
+/** A yard asks for its deposit long before the work. */
+const AHEAD_WITHIN = 300;
 const NOT_COMBINED = ['proforma', 'credit_note', 'payslip', ...NEVER_PAID] as const;
 
 type Payment = CompanyTransaction;
@@ -63,6 +67,8 @@ interface Party extends Dealings, Pick<Bounds, 'wasPaid'> {
   mayBelong(document: DocumentToMatch, txn: Payment): boolean;
   /** Whether the payment's day and currency suit the document, too. */
   mayPay(document: DocumentToMatch, txn: Payment): boolean;
+  /** Whether it was made before the document came, on a pro forma. */
+  mayBeDeposit(document: DocumentToMatch, txn: Payment): boolean;
   /** The last day that the bank has shown. */
   shownTo: string;
 }
@@ -115,7 +121,7 @@ function partReadings({ documents, payments, mayBelong, wasPaid }: Party): Readi
 }
 
 function readingsOf(party: Party): Reading[] {
-  const { documents, payments, paid, mayBelong, mayPay, shownTo, wasPaid } = party;
+  const { documents, payments, paid, mayBelong, mayPay, mayBeDeposit, shownTo, wasPaid } = party;
   const byPayment = payments.flatMap((txn) => {
     const possible = documents.filter((document) => mayPay(document, txn));
     const choices = choicesOf(possible, ({ total }) => centsOf(total), centsOf(txn.amount));
@@ -127,7 +133,8 @@ function readingsOf(party: Party): Reading[] {
     });
   });
   const inParts = documents.flatMap((document) => {
-    const possible = payments.filter((txn) => mayPay(document, txn));
+    const isDeposit = (txn: Payment) => mayBeDeposit(document, txn);
+    const possible = payments.filter((txn) => mayPay(document, txn) || isDeposit(txn));
     const choices = choicesOf(possible, ({ amount }) => centsOf(amount), centsOf(document.total));
     // Instalments are mostly equal, so then they have to be all that the supplier got.
     const areAllSince = (chosen: readonly Payment[]) =>
@@ -137,7 +144,7 @@ function readingsOf(party: Party): Reading[] {
       const isCertain =
         isTelling(parts, 2 ** possible.length, document.currency) ||
         chosen.every((txn) => isNamed(document, txn)) ||
-        (wasPaid(document) && areAllSince(chosen));
+        (wasPaid(document) && (areAllSince(chosen) || chosen.some(isDeposit)));
       return parts.length > 1 ? { documents: [document], payments: chosen, isCertain } : [];
     });
   });
@@ -209,12 +216,18 @@ export function* linkCombined(
     scoreCurrency(document, txn) === 1 &&
     daysAfter(document, txn) <= (wasPaid(document) ? MARKED_WITHIN : PAID_WITHIN) &&
     mayBelong(document, txn);
+  const deposits = loadDeposits(mcId);
+  const mayBeDeposit = (document: DocumentToMatch, txn: Payment) => {
+    const ahead = deposits.has(txnKey(txn.bankMc, txn.id)) ? daysBetween(txn.date ?? '', document.issueDate ?? '') : 0;
+    return ahead > 0 && ahead <= AHEAD_WITHIN && scoreCurrency(document, txn) === 1 && mayBelong(document, txn);
+  };
   let linked = 0;
-  for (const [party, own] of byParty) {
+  for (const [name, own] of byParty) {
     const elsewhere = own.filter(wasPaid).flatMap((document) => exchangedFor(document, others));
-    const paid = unique([...(payments.get(party) ?? []), ...elsewhere]);
+    const paid = unique([...(payments.get(name) ?? []), ...elsewhere]);
     const free = paid.filter(isFree);
-    const readings = readingsOf({ documents: own, payments: free, paid, mayBelong, mayPay, shownTo, wasPaid });
+    const party = { documents: own, payments: free, paid, mayBelong, mayPay, mayBeDeposit, shownTo, wasPaid };
+    const readings = readingsOf(party);
     const certain = undisputed(readings).filter((reading) => reading.isCertain && reading.documents.every(isWanted));
     linked += sumBy(certain, settle);
     yield;

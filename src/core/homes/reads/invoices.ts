@@ -4,7 +4,7 @@ import type { Steps } from '#core/base/steps';
 import { type DocumentRow, documentRow } from '#core/documents/rows';
 import { billsOfDocuments } from '#core/payments/bills/filing/papers';
 import { documentsGivenBack } from '#core/payments/bills/money-back';
-import { paidForDocuments } from '#core/payments/earlier/find';
+import { paidForDocuments } from '#core/payments/earlier/certain';
 import { restToPay, stillOwed } from '#core/payments/earlier/rest';
 import { primaryOf } from '#core/store/companies';
 import { placeholders, sql } from '#core/store/db';

@@ -101,3 +101,23 @@ test('a number alone is no invoice: another supplier’s bill of the same number
   await backgroundIdle();
   expect(atOnce(openInvoices([first, second], DAY))).toMatchObject([{ total: 5000 }, { total: 120 }]);
 });
+
+test.each([false, true])('money for a yard’s bill leaves it to the yacht to pay (documented: %s)', async (isLinked) => {
+  const { second: holding, payee: yacht } = await startWithTwoBanks();
+  const parsed_json = JSON.stringify({ vendor: { name: 'Kalkara Marine Ltd' } });
+  const bill = addDocument(yacht, { ...INVOICE, parsed_json });
+  if (isLinked) linkDocument(addDocument(holding, { ...INVOICE, parsed_json }), 't-1');
+  pairInternalTransfers();
+  await backgroundIdle();
+  expect(column('SELECT managed_client_id FROM document_links')).toEqual(isLinked ? [holding] : []);
+  expect(column('SELECT linked_transfer_id FROM parsed_invoices WHERE id = ?', bill)).toEqual([null]);
+});
+
+test.each(['credit_note', 'contract'])('money from another company has its %s at both', async (document_type) => {
+  const { second: issuer, payee: client } = await startWithTwoBanks();
+  const parsed_json = JSON.stringify({ vendor: { name: 'Holding' } });
+  addDocument(client, { ...INVOICE, document_type, parsed_json });
+  pairInternalTransfers();
+  await backgroundIdle();
+  expect(column('SELECT managed_client_id FROM document_links')).toEqual([issuer, client]);
+});

@@ -17,7 +17,9 @@ import { clientFolder } from '#core/store/managed-clients';
 import { ownSaleFinder } from '#core/vat/company-identity';
 import { SerialQueues } from '#shared/async';
 import { now } from '#shared/clock';
+import { NEVER_PAID } from '#shared/document-kinds';
 import { toCents } from '#shared/money';
+import { isOneOf, parseJson, record } from '#shared/values';
 import { type InternalTransferRow, stampPair } from './pairs';
 
 type Pair = InternalTransferRow & { out_mc: number; in_mc: number };
@@ -56,6 +58,17 @@ function isIssuedBy(mcId: number, documentId: number): boolean {
   return document !== null && ownSaleFinder()({ ...document, managed_client_id: mcId, direction: 'in' });
 }
 
+/**
+ * Whether somebody else has issued it, and wants money. What a company gets pays none of its own bills, as when a holding sends it
+ * what a yard asks for.
+ */
+function isOthersBill(mcId: number, documentId: number): boolean {
+  const document = documentRow(documentId);
+  const { vendor } = record(parseJson(document?.parsed_json));
+  const isBill = !isOneOf(document?.document_type, ['credit_note', ...NEVER_PAID]);
+  return isBill && Boolean(record(vendor).name) && !isIssuedBy(mcId, documentId);
+}
+
 /** Two suppliers may use one number. So it names a document of the two companies that the one paid has issued, or of that sum. */
 function documentReferredTo(pair: Pair, byNumber: Map<string, NumberedDocument[]>): number | undefined {
   const named = pair.reference ? byNumber.get(comparableNumber(pair.reference)) : undefined;
@@ -64,7 +77,11 @@ function documentReferredTo(pair: Pair, byNumber: Map<string, NumberedDocument[]
   const isOfThatSum = ({ total, currency }: NumberedDocument) =>
     toCents(Math.abs(total ?? 0)) === toCents(pair.amount) && currency === pair.currency;
   const ofParties = named.filter(({ managed_client_id: mcId }) => parties.includes(mcId));
-  return ofParties.find((document) => isOfThatSum(document) || isIssuedBy(pair.in_mc, document.id))?.id;
+  const isPayeesToPay = ({ id, managed_client_id: mcId }: NumberedDocument) =>
+    entityMcIds(pair.in_mc).includes(mcId) && isOthersBill(pair.in_mc, id);
+  return ofParties.find((document) =>
+    isOfThatSum(document) ? !isPayeesToPay(document) : isIssuedBy(pair.in_mc, document.id),
+  )?.id;
 }
 
 function copyPath(source: DocumentRow, mcId: number): string {
@@ -123,7 +140,7 @@ async function share(pair: Pair, invoiceId: number): Promise<void> {
   const source = documentRow(invoiceId);
   if (!source || !mayRead(source.managed_client_id, 'docs.read')) return;
   await serveSide(source, pair.out_mc, pair.out_transfer_id);
-  await serveSide(source, pair.in_mc, pair.in_transfer_id);
+  if (!isOthersBill(pair.in_mc, invoiceId)) await serveSide(source, pair.in_mc, pair.in_transfer_id);
   stampPair(pair, invoiceId);
   emit('internalTransfersChanged');
 }

@@ -14,6 +14,7 @@ import { prepareVatRun } from '#core/vat/runs';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import type { SampleFacts } from '#sandbox/model/samples/reading';
 import { payeeWaitOf } from '#shared/bills/words';
+import { range } from '#shared/collections';
 import { DAY_MS, MINUTE_MS } from '#shared/days';
 import type { JsonRecord } from '#shared/values';
 import { inKeychain, setUpPaymentKey } from '#testing/addon';
@@ -385,8 +386,12 @@ describe('paying', () => {
     bill.body.payee = { name, iban: 'de89 3704 0044 0532 0130 00' };
     bill.body.money.amount = '118001';
     expect(await press()).toMatchObject(refusal('above Aurelia Yachting Ltd’s limit'));
-    expect(bill.state).toBe('approved');
     bill.body.money.amount = '118000';
+    const setAbilities = sql('UPDATE account_access SET abilities = ?');
+    setAbilities.run('["payments.execute"]');
+    expect(await press()).toMatchObject(refusal('hold this company’s bank connection'));
+    expect(bill.state).toBe('approved');
+    setAbilities.run('["payments.execute", "bank.hold"]');
     const payment = { beneficiaryIban: 'DE89370400440532013000' };
     expect(await press()).toMatchObject({ ok: true, state: 'paying', payment });
   });
@@ -602,6 +607,19 @@ describe('filing', () => {
     const again = sql<number>('SELECT id FROM parsed_invoices WHERE external_ref = ?').pluck().get(lost.id) ?? 0;
     expect(mergeDocumentInto(own, again, 'the same invoice')).toBe(true);
     expect(await bring()).toEqual({ bills: 2, added: 0 });
+  });
+
+  test('a bill that came before hundreds of others becomes a document once it is paid', async () => {
+    const core = await startSignedIn();
+    const old = await addBill(core, { number: 'old' });
+    for (const number of range(5).map(String)) await paidBill(core, { number });
+    core.sandbox.network.bills.settings.pageSize = 1;
+    await core.bridge.billsList(core.mcId);
+    const bring = () => core.clock.run(bringPaidBills(core.mcId));
+    expect(await bring()).toEqual({ bills: 5, added: 5 });
+    await core.clock.jump(200 * DAY_MS);
+    markPaid(core, old);
+    expect(await bring()).toEqual({ bills: 6, added: 1 });
   });
 
   test('a bill that a colleague filed keeps what was read from its file', async () => {

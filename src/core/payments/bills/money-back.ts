@@ -19,7 +19,7 @@ import { compareText, joinWords } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { isOneOf, text } from '#shared/values';
 import { inAnyCurrency } from '#shared/written-money';
-import { paidForBills } from '../earlier/find';
+import { paidForBills } from '../earlier/certain';
 import { asPayment, COLUMNS, type LedgerRow, returnedFor, withoutOwn } from '../earlier/ledger';
 import { LISTED_WITHIN, restToPay, wholeOfBill } from '../earlier/rest';
 import { wentTo } from '../earlier/sources/to-payee';

@@ -11,12 +11,12 @@ import { DAY_MS } from '#shared/days';
 import { parseStamp } from '#shared/stamps';
 import { joinPresent, joinWords } from '#shared/text';
 import { isOneOf, text } from '#shared/values';
+import { money2FromUnits } from '#shared/written-money';
 import { cancelledBefore, paidBefore, paidSoFar } from '../earlier';
 import { wholeSum } from '../earlier/billed';
 import { declinedRefusal } from '../earlier/declined';
 import type { Owed } from '../earlier/owed';
 import { isKeptCommission } from '../earlier/sources/kept-back';
-import { moneyWords } from '../earlier/words';
 import type { PaidBefore } from '../records';
 import { restsOf } from '../to-pay/facts/rests';
 import { getBill } from './client';
@@ -38,12 +38,12 @@ const IF_PART = `If that was a part of this bill, ${PAY_REST}`;
 /** Whoever asked for the money may have taken off what has come already. */
 function ifPaidOf({ payreq }: BillDetail, { amount, currency }: Owed): string {
   if (!payreq) return IF_PAID;
-  return `If ${moneyWords(amount, currency)} is what that has left of what was asked for, pay it. If not, mark this bill as paid instead once that has gone through.`;
+  return `If ${money2FromUnits(amount, currency)} is what that has left of what was asked for, pay it. If not, mark this bill as paid instead once that has gone through.`;
 }
 
 function ifPartOf({ payreq }: BillDetail, { amount, currency }: Owed): string {
   if (!payreq) return IF_PART;
-  return `If that was a part of what was asked for, and ${moneyWords(amount, currency)} is not yet what is left of it, ${PAY_REST}`;
+  return `If that was a part of what was asked for, and ${money2FromUnits(amount, currency)} is not yet what is left of it, ${PAY_REST}`;
 }
 
 /** The rest is paid from Banking, where the service is not asked whether the bill may be paid. */

@@ -2,7 +2,7 @@
 import { background } from '#core/base/background';
 import { log } from '#core/base/log';
 import { documentRow } from '#core/documents/rows';
-import { denyReason } from '#core/identity/access';
+import { denyReason, holdRefusal } from '#core/identity/access';
 import type { Confirmation } from '#core/identity/payment-key';
 import { paymentLimitRefusal } from '#core/ledger/company-rules';
 import { otherCurrencyOf } from '#core/ledger/wallets';
@@ -174,8 +174,18 @@ async function particularsOf(
   }
 }
 
-async function refusalToPay(primary: number, bill: BillDetail, { method, told }: PayInput): Promise<Failure | null> {
+/** A person can be given the right to pay without the one to hold a bank, through which a payment has to go. */
+export function bankRefusal(primary: number, { state }: BillDetail, input: PayInput): Failure | null {
+  const isNew = FROM_AN_ACCOUNT.includes(input.method) && state !== 'paying';
+  const refusal = isNew ? holdRefusal(payingBank(primary, input)) : null;
+  return refusal === null ? null : failed(refusal);
+}
+
+async function refusalToPay(primary: number, bill: BillDetail, input: PayInput): Promise<Failure | null> {
+  const { method, told } = input;
   if (ALREADY_PAID.includes(method)) return null;
+  const denied = bankRefusal(primary, bill, input);
+  if (denied) return denied;
   const { iban, accountNumber } = bill.payee;
   // Said before anybody is offered its rest, which can't be paid from here either.
   const isWithoutIban = accountNumber && !iban && bill.state !== 'paying';

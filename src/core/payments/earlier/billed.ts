@@ -3,7 +3,7 @@ import { documentRow } from '#core/documents/rows';
 import { primaryOf } from '#core/store/companies';
 import { billsOfDocuments } from '../bills/filing/papers';
 import { billSum } from '../bills/told';
-import { paidForBills } from './find';
+import { paidForBills } from './certain';
 import type { Owed } from './owed';
 import { type BillSum, wholeOfBill } from './rest';
 

@@ -601,6 +601,12 @@ test.each<[expected: 'refused' | 'asked' | 'paid', name: string, earlier: Earlie
   ],
   ['paid', 'an invoice of a sum that was paid a year ago', [{ paid: 310, words: 'Ropes' }], { paper: INVOICE }],
   [
+    'asked',
+    'an invoice that has waited since then',
+    [{ paid: 310, by: 'hand', words: 'Ropes' }],
+    { paper: paper('RB-1001', 320) },
+  ],
+  [
     'paid',
     'a settlement after what was paid in mere words, or to somebody else',
     [

@@ -134,8 +134,11 @@ describe('an invoice that was paid', () => {
     const added = await core.clock.run(
       core.bridge.billAddFiles(id, [await sampleFile({ type: 'credit_note', total: 180 })]),
     );
-    await core.clock.run(core.bridge.billToRecords(id, added.added[0]?.bill ?? ''));
+    await core.clock.run(core.bridge.syncLogNow(null));
     const next = buy(1180);
+    const waiting = await pay(core, core, id, next);
+    expect(waiting).toMatchObject({ earlier: expect.stringMatching(/^€180.00 was credited on 1 Jun 2026/) });
+    await core.clock.run(core.bridge.billToRecords(id, added.added[0]?.bill ?? ''));
     const asked = await pay(core, core, id, next);
     expect(asked).toMatchObject({ earlier: expect.stringMatching(/^€180.00 was credited on 1 Jun 2026/) });
     expect(await pay(core, core, id, next, undefined, toldOf(asked))).toMatchObject({ status: 'executed' });

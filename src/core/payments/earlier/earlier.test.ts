@@ -216,6 +216,18 @@ describe('an invoice that was paid', () => {
     expect(await earlier()).toMatch(/^€1,250.50 was paid by Boreas Marine Ltd .*11 Jun 2026 \(“Invoice RB 2026 17”\)/);
   });
 
+  test('with another company’s card is paid only on purpose', async () => {
+    const { core, id } = await startPaying({ companies: ['aurelia', 'boreas'] });
+    const sourceInvoiceId = addDocument(id, { invoice_number: 'RB-2026/17', total: 1250.5 });
+    const card = { merchant: FUEL_PAYMENT.beneficiaryName, partnerName: null, cardLast4: '4417', date: '2026-06-11' };
+    const boreas = core.mcIdOf('boreas');
+    addPayment(boreas, 'card', 1250.5, card);
+    const earlier = () => core.bridge.paymentEarlier(id, { ...FUEL_PAYMENT, sourceInvoiceId });
+    expect(await earlier()).toMatch(/^€1,250.50 was paid by Boreas Marine Ltd .*11 Jun 2026/);
+    linkDocument(addDocument(boreas, { invoice_number: 'RB-2026/18', total: 1250.5 }), 'card');
+    expect(await earlier()).toBeNull();
+  });
+
   test('in part from a cash box is paid whole only on purpose', async () => {
     const { core, id, sent } = await startPaying();
     const { id: bill, invoiceId } = await approvedBill(core);

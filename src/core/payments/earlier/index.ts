@@ -66,7 +66,7 @@ function allPaid(owed: Owed, earlier: readonly EarlierPayment[]): EarlierPayment
 
 /** For whoever decides on it before anybody pays. What only might have been a part of it is left to whoever pays. */
 export function paidSoFar(owed: Owed, told: readonly string[]): PaidBefore | null {
-  const payments = allPaid(owed, earlierPayments(owed).earlier).filter(({ isLoose }) => !isLoose);
+  const payments = allPaid(owed, earlierPayments(owed).earlier).filter(({ sharesOnlyPayee }) => !sharesOnlyPayee);
   return questionOf(owed, payments, told);
 }
 

@@ -3,7 +3,7 @@ import { linkDocument } from '#core/documents/links';
 import { startOfflineCore } from '#testing/core';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { addLocalBank } from '#testing/fixtures/store';
-import { paidForDocuments } from './find';
+import { paidForDocuments } from './certain';
 import { matchedTo } from './ledger';
 import { stillOwed } from './rest';
 

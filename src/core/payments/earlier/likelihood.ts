@@ -8,12 +8,12 @@ import { daysBetween, utcDay } from '#shared/days';
 import { joinPresent } from '#shared/text';
 import { isOneOf, text } from '#shared/values';
 import { billedTogether } from './bought-by-card';
+import { isOfOtherInvoice, namesWholeOthers } from './other-papers/invoices';
+import { type MarkedPaper, markedAsPaid } from './other-papers/marked-bills';
 import type { Wanted } from './owed';
 import { comeTo } from './rest';
 import { areApart, isNumbered, isOfOneNumber, isSameSum } from './same-invoice';
 import { isSurelyFor, type Sent, toldSince } from './sent';
-import { isOfOtherInvoice, namesWholeOthers } from './sources/invoices';
-import { type MarkedBill, markedAsPaid } from './sources/marked';
 
 /** Of the time that usually passes between two payments. What comes sooner is not the next one. */
 const PUNCTUAL = 0.75;
@@ -31,12 +31,12 @@ interface Beside {
   /** All that the payee was paid. */
   paid: readonly Sent[];
   /** The bill that accounts for it, since somebody has marked that as paid. */
-  marked?: MarkedBill;
+  marked?: MarkedPaper;
 }
 
 type Rule = (beside: Beside) => boolean;
 
-/** "perhaps" asks, too, although nothing but the payee speaks for it. */
+/** "perhaps" asks only whoever pays, since nothing but the payee speaks for it. */
 type Verdict = 'ask' | 'pass' | 'perhaps';
 
 /** The first rule that holds for a payment decides, else it is "perhaps". docs/one-purchase.md has the same list, with the reasons. */
@@ -124,8 +124,8 @@ function isForIt({ wanted, sent }: Beside): boolean {
   return sent.isSamePay === true || isSurelyFor(wanted, sent);
 }
 
-function isOld({ sent: { day } }: Beside): boolean {
-  return day !== null && day < toldSince();
+function isOld({ wanted, sent: { day } }: Beside): boolean {
+  return day !== null && day < toldSince(wanted.issued);
 }
 
 function isElsewhere({ sent }: Beside): boolean {
@@ -216,7 +216,7 @@ export function likelyFor(wanted: Wanted, payments: readonly Sent[]): Sent[] {
   const paid = payments.filter((sent) => sent.standing === 'paid' && sent.day && !sent.isElsewhere);
   const marked = markedAsPaid(
     wanted,
-    paid.filter(({ isCredit, left, day }) => !isCredit && left > 0 && text(day) >= toldSince()),
+    paid.filter(({ isCredit, left, day }) => !isCredit && left > 0 && text(day) >= toldSince(wanted.issued)),
   );
   return payments.flatMap((sent) => {
     const beside = { wanted, sent, paid, marked: marked.get(sent) };
@@ -224,7 +224,7 @@ export function likelyFor(wanted: Wanted, payments: readonly Sent[]): Sent[] {
     if (verdict === 'pass') return [];
     const how = joinPresent([sent.how, isDeposit(beside) && 'on a pro forma'], ' ');
     const isMerelyAlike = !isSurelyFor(wanted, sent);
-    const doubts = { isMerelyAlike, isDeposit: isDeposit(beside), isLoose: verdict === 'perhaps' };
+    const doubts = { isMerelyAlike, isDeposit: isDeposit(beside), sharesOnlyPayee: verdict === 'perhaps' };
     return [{ ...sent, ...doubts, how, words: sent.says.reference }];
   });
 }

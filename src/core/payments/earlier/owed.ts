@@ -10,9 +10,9 @@ import { text } from '#shared/values';
 import { billsOfDocuments, documentsOfBills } from '../bills/filing/papers';
 import { paymentRowOfKey } from '../intents';
 import type { PaymentRow } from '../records';
+import { PAPER_TYPE } from './other-papers/matched';
 import type { BillSum } from './rest';
 import type { Paying } from './same-invoice';
-import { PAPER_TYPE } from './sources/to-payee';
 
 /** What a payment is to pay. */
 export interface Owed extends Paying {

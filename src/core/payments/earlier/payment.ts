@@ -37,8 +37,8 @@ export interface EarlierPayment {
   isMerelyAlike?: boolean;
   /** It was paid on a pro forma, of which no invoice has come that accounts for it. */
   isDeposit?: boolean;
-  /** It went to the payee, and nothing else says that it is for the same thing. */
-  isLoose?: boolean;
+  /** Of those, one that went to the payee without anything else that speaks for it. Only whoever pays is asked about it. */
+  sharesOnlyPayee?: boolean;
   /** Of one that only the log tells of: by what its bank knows it. */
   atBank?: BankIds;
 }

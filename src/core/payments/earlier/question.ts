@@ -2,11 +2,12 @@
 import { unique } from '#shared/collections';
 import { joinPresent } from '#shared/text';
 import { numberOr } from '#shared/values';
+import { money2FromUnits } from '#shared/written-money';
 import type { PaidBefore } from '../records';
 import { type Owed, totalOnPaper, wholeOf } from './owed';
 import type { EarlierPayment } from './payment';
 import { comeTo, restOf, wholeOfBill } from './rest';
-import { earlierWords, moneyWords } from './words';
+import { earlierWords } from './words';
 
 const DOUBT = 'That may have been for something else';
 const DEPOSIT_DOUBT = `${DOUBT}, or a deposit, and this is the rest`;
@@ -20,7 +21,7 @@ function doubtOf({ amount, currency }: Owed, payments: readonly EarlierPayment[]
   const deposits = payments.filter(({ isDeposit }) => isDeposit);
   const isSumOfAll = payments.length > 1 && comeTo(amount, currency, payments);
   if (deposits.length === 0)
-    return isSumOfAll ? `Together that is exactly ${moneyWords(amount, currency)}. ${DOUBT}` : DOUBT;
+    return isSumOfAll ? `Together that is exactly ${money2FromUnits(amount, currency)}. ${DOUBT}` : DOUBT;
   // What was only marked as paid has no day, and no payment that could be matched.
   return deposits.some(({ day }) => day) ? `${DEPOSIT_DOUBT}: ${UNTIL_MATCHED}` : DEPOSIT_DOUBT;
 }
@@ -39,7 +40,9 @@ function restWords(owed: Owed, payments: readonly EarlierPayment[]): string | fa
   // What is merely alike, such as a deposit on a pro forma, may be a part of the rest.
   const isOwed = payments.every(isCertain) ? 'is still owed' : 'may still be owed';
   return (
-    open > 0 && open < total && `${moneyWords(open, owed.currency)} of ${moneyWords(total, owed.currency)} ${isOwed}`
+    open > 0 &&
+    open < total &&
+    `${money2FromUnits(open, owed.currency)} of ${money2FromUnits(total, owed.currency)} ${isOwed}`
   );
 }
 
@@ -52,7 +55,7 @@ function leftBy(owed: Owed, payments: readonly EarlierPayment[]): Omit<PaidBefor
     return { rest: numberOr(left(certain), 0), mayBeWhole, mayBePart: !mayBeWhole, mayBeLeft: numberOr(least, 0) };
   // Of those that are merely alike, such as the deposits of several orders, hardly more than one is for it.
   const parts = payments.filter((one) => left([one]) !== 0);
-  const mayBePart = parts.length > 0 && payments.every((one) => one.isLoose || parts.includes(one));
+  const mayBePart = parts.length > 0 && payments.every((one) => one.sharesOnlyPayee || parts.includes(one));
   const mayBeLeft = parts.length === 1 ? numberOr(left(parts), 0) : 0;
   return { rest: 0, mayBeWhole: mayBeWhole || parts.length < payments.length, mayBePart, mayBeLeft };
 }

@@ -1,6 +1,7 @@
 /** Payments of the same thing that are under way. Nobody pays beside one. */
 import { joinPresent } from '#shared/text';
 import { isOneOf } from '#shared/values';
+import { money2FromUnits } from '#shared/written-money';
 import { mayBeAtBank, type PaymentRow } from '../records';
 import { type Owed, wantedBy, wholeOf } from './owed';
 import { type EarlierPayment, readySinceOf } from './payment';
@@ -8,7 +9,6 @@ import { restToPay } from './rest';
 import { isSameSum } from './same-invoice';
 import { loggedFor } from './sources/logged';
 import { recordedFor } from './sources/own-payments';
-import { moneyWords } from './words';
 
 /** What is of the same sum and has not ended, unless both are parts of one invoice, such as its halves. */
 export function rivalsAmong(
@@ -40,7 +40,7 @@ export function isAnotherReady(owed: Owed): boolean {
 export function stoppedWords(itself: PaymentRow, rival: EarlierPayment): string | null {
   const { amount, currency, how, readySince } = rival;
   if (!readySince || mayBeAtBank(itself)) return null;
-  const other = joinPresent([moneyWords(amount, currency), how], ' ');
+  const other = joinPresent([money2FromUnits(amount, currency), how], ' ');
   const way =
     readySinceOf(itself) < readySince
       ? 'Keep this one, which was begun first, and cancel the other under “Payments…” in Banking'

@@ -33,14 +33,15 @@ export interface Sent extends EarlierPayment {
   isSamePay?: boolean;
 }
 
-/** Later, a number may be the next year's. */
-export function toldSince(): string {
-  return addDays(utcDay(), -NUMBERED_WITHIN);
-}
-
 /** The first day on which a card may have paid what is invoiced on that day. */
 export function boughtSince(issued: string): string {
   return addDays(issued, -INVOICED_WITHIN);
+}
+
+/** Later, a number may be the next year's. But an invoice that has waited for longer may have been paid ever since its day. */
+export function toldSince(issued: string | null = null): string {
+  const usual = addDays(utcDay(), -NUMBERED_WITHIN);
+  return issued && issued < usual ? boughtSince(issued) : usual;
 }
 
 export function isSurelyFor(wanted: Paying, { says, isDoubtful }: Sent): boolean {

@@ -1,8 +1,8 @@
-import { toCents } from '#shared/money';
+/** How earlier payments are told in words. */
 import { capitalize, joinPresent } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import { shortDayText } from '#shared/written-days';
-import { money2 } from '#shared/written-money';
+import { money2FromUnits } from '#shared/written-money';
 import type { EarlierPayment } from './payment';
 import { isSameSum, type Paying } from './same-invoice';
 
@@ -20,16 +20,12 @@ const VERBS: Record<EarlierPayment['standing'], string> = {
 const MOST_TOLD = 4;
 const MOST_LETTERS = 60;
 
-export function moneyWords(amount: number, currency: string): string {
-  return money2(toCents(amount), currency);
-}
-
 function oneOf({ standing, isCredit, amount, currency, day, how, to, words }: EarlierPayment): string {
   const word = isOneOf(standing, ['asked', 'requested']) ? 'since' : 'on';
   const verb = isCredit ? 'was credited' : VERBS[standing];
   const when = day && `${word} ${shortDayText(day)}`;
   const written = words && `(“${words.length > MOST_LETTERS ? `${words.slice(0, MOST_LETTERS).trim()}…` : words}”)`;
-  return joinPresent([moneyWords(amount, currency), to && `to ${to}`, verb, how, when, written], ' ');
+  return joinPresent([money2FromUnits(amount, currency), to && `to ${to}`, verb, how, when, written], ' ');
 }
 
 /**

@@ -418,6 +418,7 @@ describe('the view', () => {
     expect(await reviewed('iban_changed', 'check')).toBe('iban_changed!');
     expect(await reviewed('duplicate', 'check')).toBe('duplicate!');
     expect(await reviewed('addressed', 'check')).toBe('addressed!');
+    expect(await reviewed('sums', 'check')).toBe('sums!');
     expect(await reviewed('due', 'check')).toBeNull();
   });
 

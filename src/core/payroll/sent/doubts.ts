@@ -2,7 +2,6 @@
  * What an issued payslip or settlement pays and should not. Contracts may overlap or be ended later, and one device may have put
  * somebody into a payroll company's settlement whom another paid directly.
  */
-import { moneyWords } from '#core/payments/earlier/words';
 import { primaryOf } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { round2 } from '#shared/money';
@@ -12,6 +11,7 @@ import { periodBounds, periodLabel } from '#shared/payroll/periods';
 import type { Payslip, Settlement } from '#shared/payroll/records';
 import { joinWords } from '#shared/text';
 import { shortDayText } from '#shared/written-days';
+import { money2FromUnits } from '#shared/written-money';
 import { coveredDays } from '../computation/days';
 import { notYetSent, paymentsFor } from '../left-to-pay';
 import { slipsForRun } from '../payslips/store';
@@ -63,7 +63,7 @@ function paidWithAnother(paper: Paper, papers: readonly Paper[], payslips: reado
 function paidBeyond(paper: Paper, { amount, currency }: Paid): string[] {
   const asked = isPayslip(paper) ? paper.net : paper.toPay;
   if (currency !== paper.currency || round2(amount) <= round2(asked)) return [];
-  return [`${paper.ref} asks for only ${moneyWords(asked, currency)}`];
+  return [`${paper.ref} asks for only ${money2FromUnits(asked, currency)}`];
 }
 
 /** More than is due by a last day that was entered once the payslip was closed. A settlement pays the whole. */

@@ -1,6 +1,5 @@
 import { type LoggedMove, postedMoves } from '#core/cash/book/logged-moves';
 import { expensesOf } from '#core/cash/book/spent';
-import { moneyWords } from '#core/payments/earlier/words';
 import { everybodyOf } from '#core/provisioning/members';
 import { untilWritten } from '#core/store/until-written';
 import { sumBy } from '#shared/collections';
@@ -11,6 +10,7 @@ import type { Payslip } from '#shared/payroll/records';
 import { bareUid } from '#shared/provisioning/ids';
 import { folded, oneSpelling } from '#shared/text';
 import { shortDayText } from '#shared/written-days';
+import { money2FromUnits } from '#shared/written-money';
 import { storedItems } from '../runs/stored-items';
 import { LEAST_PART } from './by-likeness';
 
@@ -45,7 +45,9 @@ function advanceLeft(
   );
   const left = -sumBy(theirs, ({ amountMinor }) => fromMinor(amountMinor, currency)) - takenOff;
   if (left <= net * LEAST_PART) return [];
-  return [`${employeeName} still has ${moneyWords(left, currency)} of an advance in cash, which no payslip takes off`];
+  return [
+    `${employeeName} still has ${money2FromUnits(left, currency)} of an advance in cash, which no payslip takes off`,
+  ];
 }
 
 /**
@@ -69,7 +71,7 @@ export function wagesInCash(mcId: number, payslip: Payslip): string[] {
     // In a month's first days people still get the pay of the one before.
     const since = monthOf(addDays(date, -FIRST_DAYS));
     if (!isWages || items.some((item) => item.period >= since && item.amount === amount)) return [];
-    const had = `${employeeName} seems to have had ${moneyWords(amount, currency)} in cash on ${shortDayText(date)}`;
+    const had = `${employeeName} seems to have had ${money2FromUnits(amount, currency)} in cash on ${shortDayText(date)}`;
     return [`${had} (“${what}”), which no payslip takes off`];
   });
   const takenOff = sumBy(items, (item) => (item.period >= period ? item.amount : 0));

@@ -2,6 +2,7 @@
 
 import { unlinkedPayments } from '#core/documents/links/decisions';
 import type { LinkRow } from '#core/documents/rows';
+import { returnOf } from '#core/ledger/returned';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import type { CompanyTransaction } from '#shared/bank-records';
@@ -40,6 +41,28 @@ export function loadHalves(mcId: number): Map<string, 'invoice' | 'receipt'> {
   return new Map(halves.map(({ bank, transferId, role }) => [txnKey(bank, transferId), role]));
 }
 
+/** The payments, by `txnKey`, that were made on a pro forma. */
+export function loadDeposits(mcId: number): Set<string> {
+  const scope = scopeSql(mcId);
+  const links = sql<Pick<LinkRow, 'managed_client_id' | 'transfer_id'>>(
+    `SELECT managed_client_id, transfer_id FROM document_links WHERE ${scope.sql} AND status = 'active' AND role = 'proforma'`,
+  ).all(...scope.args);
+  return new Set(links.map((link) => txnKey(link.managed_client_id, link.transfer_id)));
+}
+
+function cameBack({ bankMc, id, date, ...txn }: CompanyTransaction): boolean {
+  return returnOf({ ...txn, mcId: bankMc, key: String(id), day: date, txn }) !== null;
+}
+
+/** Leaves out what came back where the payee was then paid anew. */
+function withoutReturned(payments: CompanyTransaction[]): CompanyTransaction[] {
+  const isRepeated = (txn: CompanyTransaction) =>
+    payments.some(
+      (other) => other !== txn && seriesOf(other) === seriesOf(txn) && (other.date ?? '') >= (txn.date ?? ''),
+    );
+  return payments.filter((txn) => !isRepeated(txn) || !cameBack(txn));
+}
+
 export class Payments {
   readonly #claims: Map<string, number>;
   readonly #byCents: Map<number, { txn: CompanyTransaction; place: number }[]>;
@@ -58,13 +81,14 @@ export class Payments {
   exactCandidates(document: DocumentToMatch): CompanyTransaction[] {
     const total = Math.abs(document.total ?? 0);
     if (total === 0) return [];
-    return [-1, 0, 1]
+    const exact = [-1, 0, 1]
       .flatMap((step) => this.#byCents.get(cents(total) + step) ?? [])
       .sort((one, other) => one.place - other.place)
       .map(({ txn }) => txn)
       .filter((txn) => txn.id !== null && Math.abs(Math.abs(txn.amount) - total) <= AMOUNT_EPS)
       .filter((txn) => scoreCurrency(document, txn) > 0 && scoreDirection(document, txn) > 0)
       .filter((txn) => this.isFreeFor(document.id, txn) && Number.isFinite(this.#distance(document, txn)));
+    return withoutReturned(exact);
   }
 
   /**

@@ -9,7 +9,8 @@ import { mapConcurrently } from '#shared/async';
 import { majorOf } from '#shared/bills/conversions';
 import type { BillDetail } from '#shared/bills/detail';
 import type { BillRow } from '#shared/bills/row';
-import { endOfMonth, isDay, monthOf, startOfMonth } from '#shared/days';
+import { uniqueBy } from '#shared/collections';
+import { addDays, endOfMonth, isDay, monthOf, startOfMonth, utcDay } from '#shared/days';
 import { fileBills, getBill, listEveryBill } from '../client';
 import { toPayOn } from '../client/remembered';
 import { billInvoice } from '../told';
@@ -17,6 +18,8 @@ import { followsBill, materialize } from './documents';
 
 const BILLS_AT_ONCE = 6;
 const LONGEST_PERIOD = 16;
+/** Days. */
+const PAID_LATELY = 92;
 
 /** By their first and last month. */
 const PERIOD_SUFFIXES = new Map([
@@ -45,9 +48,14 @@ function ensureTable(): void {
   `);
 }
 
+/** Of hundreds not all are listed, so those that were paid lately are asked for, too: one may have waited for long. */
 async function paidBills(mcId: number): Promise<BillRow[]> {
   const paid = await listEveryBill(mcId, { state: 'paid' });
-  return paid.ok ? paid.bills : [];
+  if (!paid.ok) return [];
+  const today = utcDay();
+  const lately = { state: 'paid', from: addDays(today, -PAID_LATELY), to: today };
+  const others = paid.cursor ? await listEveryBill(mcId, lately) : paid;
+  return uniqueBy([...paid.bills, ...(others.ok ? others.bills : [])], ({ bill }) => bill);
 }
 
 const BILLED = ['total', 'currency', 'invoice_number', 'vendor_name', 'issue_date'] as const;

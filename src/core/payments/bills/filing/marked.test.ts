@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { signals } from '#core/base/signals';
 import { keep as keepRates } from '#core/budget/network/rates';
-import { linkDocument } from '#core/documents/links';
+import { linkDocument, linksOf } from '#core/documents/links';
 import { listLinksForTransfer } from '#core/documents/links/lists';
 import { documentRow } from '#core/documents/rows';
 import { eachStored } from '#core/ledger/transaction-lists';
@@ -90,6 +90,18 @@ test('each month’s bill of one sum is matched to the payment, with the bank’
   await core.clock.run(signIn(core, core.sandbox));
   await pay('KM-2', '2026-07-12', '2026-07-14');
   expect(['KM-1', 'KM-2'].map(paidBy)).toEqual([['KM-1'], ['KM-2']]);
+});
+
+test('of bills of one sum by standing order, one that is marked weeks later is matched to the only payment that is left', async () => {
+  const { core, mcId, approve, mark, paidBy } = await start();
+  const pay = (date: string) => addPayment(mcId, date, 410, { ...TO, date, narrative: 'Standing order' });
+  pay('2026-06-06');
+  await mark(await approve({ number: 'KM-1', date: '2026-06-03', total: 410 }));
+  await core.clock.jump(37 * DAY_MS);
+  await core.clock.run(signIn(core, core.sandbox));
+  pay('2026-07-06');
+  await mark(await approve({ number: 'KM-2', date: '2026-07-03', total: 410 }));
+  expect(['2026-06-06', '2026-07-06'].map(paidBy)).toEqual([['KM-1'], ['KM-2']]);
 });
 
 test.each([
@@ -297,6 +309,40 @@ test.each([
 });
 
 test.each([
+  ['of odd sums', 472.35],
+  ['of two halves', 590],
+])(
+  'a bill whose deposit was paid on a pro forma is matched to that and to the rest, which names nothing, %s',
+  async (_which, deposit) => {
+    const { mcId, approve, mark, paidBy } = await start();
+    addPayment(mcId, 'deposit', deposit, { ...TO, date: '2026-05-22', narrative: 'Deposit' });
+    await mark(await approve({ type: 'proforma', number: 'PF-77', date: '2026-05-20', total: deposit }));
+    const bill = await approve({ number: 'KM-6120', date: '2026-06-08' });
+    addPayment(mcId, 'rest', 1180 - deposit, { ...TO, narrative: 'Balance' });
+    await mark(bill);
+    expect(['deposit', 'rest'].map((id) => paidBy(id).sort())).toEqual([['KM-6120', 'PF-77'], ['KM-6120']]);
+  },
+);
+
+test('a deposit that the service has tied to its pro forma is matched to the invoice all the same', async () => {
+  const { core, id, holder } = await startPaying({ jobs: true });
+  const { bridge, clock } = core;
+  const payMarked = async (amount: number, date: string, facts: SampleFacts) => {
+    const bill = await approvedBill(core, facts);
+    holder.addRows([{ account: EUR_ACCOUNT.number, amount: -amount, narrative: 'Thanks', ...TO, date }]);
+    await clock.run(bridge.bankSyncHistory(id));
+    await clock.advance(5 * MINUTE_MS);
+    expect(await clock.run(bridge.billPay(id, bill.id, { method: 'outside' }))).toMatchObject({ ok: true });
+    await clock.advance(5 * MINUTE_MS);
+    return bill.invoiceId;
+  };
+  await payMarked(472.35, '2026-06-10', { type: 'proforma', number: 'PF-77', date: '2026-06-08', total: 472.35 });
+  const invoice = await payMarked(707.65, '2026-06-13', { number: 'KM-6120', date: '2026-06-12' });
+  expect(billsPaidOutside(core.mcId)).toMatchObject([{ tiedTo: expect.any(String) }, { tiedTo: null }]);
+  expect(linksOf(invoice).map((link) => link.allocated_amount)).toEqual([707.65, 472.35]);
+});
+
+test.each([
   ['2026-06-12', 0],
   ['2026-07-14', 0],
   ['2026-06-12', 0.61],
@@ -390,14 +436,16 @@ test('what was bought by card is not matched to an invoice of these days, whose 
   expect(paidBy('p')).toEqual(['T-p']);
 });
 
-test('a bill is matched to the payment that stayed, though one before came back and next month’s bill waits', async () => {
+test.each(['2026-06-07', TO.date])('a bill keeps the payment that stayed, though one of %s came back', async (date) => {
   const { core, mcId, approve, mark, paidBy } = await start();
   const bill = await approve({ number: 'KM-6120' });
   await approve({ number: 'KM-7120', date: '2026-07-01' });
-  addPayment(mcId, 'first', 1180, { ...TO, date: '2026-06-07', state: 'RETURNED' });
-  addPayment(mcId, 'back', -1180, { ...TO, date: '2026-06-08' });
+  addPayment(mcId, 'first', 1180, { ...TO, date, state: 'RETURNED' });
+  addPayment(mcId, 'back', -1180, { ...TO, date });
   addPayment(mcId, 'again', 1180, TO);
   await mark(bill);
+  expect([paidBy('first'), paidBy('again')]).toEqual([[], ['KM-6120']]);
+  expect(await core.clock.run(core.bridge.reconcileStrictRun(mcId))).toMatchObject({ ok: true });
   expect([paidBy('first'), paidBy('again')]).toEqual([[], ['KM-6120']]);
   expect((await core.clock.run(core.bridge.toPayView(mcId, true))).open).toMatchObject([{ invoice: 'KM-7120' }]);
 });
@@ -417,11 +465,11 @@ test('a bill that was marked as paid by mistake is owed whole once it is opened 
 });
 
 test.each([
-  ['payment', undefined],
-  ['purchase with its slip', '4417'],
+  ['payment', undefined, ['KM-6120']],
+  ['purchase with its slip', '4417', []],
 ])(
   'the %s that the service has tied to one bill is not found for another of its sum, which was paid in cash',
-  async (_what, card) => {
+  async (_what, card, matched) => {
     const { core, id, holder } = await startPaying({ jobs: true });
     const { bridge, clock } = core;
     const bills = [await approvedBill(core, { number: 'KM-6120' }), await approvedBill(core, { date: '2026-06-10' })];
@@ -438,7 +486,9 @@ test.each([
       await clock.advance(5 * MINUTE_MS);
     }
     expect(billsPaidOutside(core.mcId)).toMatchObject([{ tiedTo: expect.any(String) }, { tiedTo: null }]);
-    expect(bills.flatMap(({ invoiceId }) => documentRow(invoiceId)?.linked_transfer_id ?? [])).toEqual([]);
+    const documents = bills.map(({ invoiceId }) => documentRow(invoiceId));
+    const linked = documents.filter((document) => document?.linked_transfer_id);
+    expect(linked.map((document) => document?.invoice_number)).toEqual(matched);
   },
 );
 

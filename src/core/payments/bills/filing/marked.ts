@@ -21,6 +21,7 @@ import { quotesAnother } from '#core/reconcile/timing';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import type { CompanyTransaction } from '#shared/bank-records';
+import { indexBy } from '#shared/collections';
 import { addDays, dayParts, daysBetween, utcDay } from '#shared/days';
 import { joinPresent } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
@@ -63,8 +64,7 @@ function openMarkedBills(primary: number): Map<number, MarkedBill> {
   const since = addDays(utcDay(), -LOOKED_FOR);
   // A payslip that was scanned as a bill is matched with the pay.
   const marked = billsPaidOutside(primary).filter(
-    ({ markedOn, tiedTo, invoiceNumber }) =>
-      markedOn >= since && !tiedTo && !isWagesPaper({ invoice_number: invoiceNumber }),
+    ({ markedOn, invoiceNumber }) => markedOn >= since && !isWagesPaper({ invoice_number: invoiceNumber }),
   );
   const open = marked.length > 0 ? askedByBills(primary).filter(({ isOpen }) => isOpen) : [];
   const byId = new Map(
@@ -78,13 +78,13 @@ function openMarkedBills(primary: number): Map<number, MarkedBill> {
   );
 }
 
-/** The payments that the service has tied to such bills, by `txnKey`. Their documents may not be matched. */
-function tiedPayments(primary: number): Set<string> {
-  const tied = billsPaidOutside(primary).flatMap(({ tiedTo }) => tiedTo ?? []);
-  const rows = sql<{ bank: number; id: string }>(
-    'SELECT managed_client_id AS bank, transfer_id AS id FROM bank_transactions WHERE qzid IN (SELECT value FROM json_each(?))',
-  ).all(JSON.stringify(tied));
-  return new Set(rows.map(({ bank, id }) => txnKey(bank, id)));
+/** The payments that the service has tied to such bills, by `txnKey`, each with its bill. */
+function tiedPayments(primary: number) {
+  const tied = indexBy(billsPaidOutside(primary), ({ tiedTo }) => tiedTo);
+  const rows = sql<{ bank: number; id: string; qzid: string }>(
+    'SELECT managed_client_id AS bank, transfer_id AS id, qzid FROM bank_transactions WHERE qzid IN (SELECT value FROM json_each(?))',
+  ).all(JSON.stringify([...tied.keys()]));
+  return new Map(rows.map(({ bank, id, qzid }) => [txnKey(bank, id), tied.get(qzid)]));
 }
 
 /** What is paid in May for "Berth 5/26" is hardly for the year's fifth invoice. */
@@ -127,13 +127,21 @@ function wasLikelyPaid(primary: number, bill: MarkedBill): boolean {
   );
 }
 
-/** Tells which payments can be those of a marked bill. */
+/**
+ * Tells which payments can be those of a marked bill. What the service has tied to one is that one's alone, but a deposit that was paid
+ * on a pro forma is a part of the invoice, too.
+ */
 function paymentTest(primary: number) {
   const tied = tiedPayments(primary);
+  const mayHave = (payment: string, bill: MarkedBill) => {
+    const owner = tied.get(payment);
+    const isDeposit = owner?.isProforma && owner.amount < bill.amount && !bill.tiedTo;
+    return isDeposit || (owner?.tiedTo ?? null) === bill.tiedTo;
+  };
   return (bill: MarkedBill) =>
     (payment: CompanyTransaction): boolean => {
       const { bankMc, id, date, ...txn } = payment;
-      if (tied.has(txnKey(bankMc, id)) || !isLikelyFor(payment, bill)) return false;
+      if (!mayHave(txnKey(bankMc, id), bill) || !isLikelyFor(payment, bill)) return false;
       const isLater = text(date) > lastDayOf(bill.markedOn) && !isNamedBy(payment, bill);
       if (isLater && wasLikelyPaid(primary, bill)) return false;
       // Whoever marked the bill knew what had come back by then.
@@ -205,7 +213,7 @@ function boughtWithSlip<Bought extends ReturnType<typeof sentTo>[number]>(
 function* matchBoughtByCard(primary: number, marked: ReadonlyMap<number, MarkedBill>): Steps {
   const [halves, tied] = [loadHalves(primary), tiedPayments(primary)];
   for (const [documentId, bill] of marked) {
-    if (!bill.issueDate || bill.isProforma || !isStillOpen(documentId)) continue;
+    if (!bill.issueDate || bill.isProforma || bill.tiedTo || !isStillOpen(documentId)) continue;
     const owed = { ...bill, paperType: 'invoice', issued: bill.issueDate };
     const bought = sentTo(primary, owed, addDays(bill.issueDate, -LOOKED_FOR))
       .filter(({ mcId, key, day }) => text(day) <= lastDayOf(bill.markedOn) && !tied.has(txnKey(mcId, key)))

@@ -142,14 +142,16 @@ export function askedBy(kept: ReturnType<typeof keptBills>[number]): InvoiceFact
   return { ...invoiceOf(factsOf(kept)), document_type: paperTypeOf({ kind: textOrNull(kept.state.kind) }) };
 }
 
-/** The other bills that ask for the same and, as far as the log has told, are still to be paid. */
+/** What still waits in To Pay, as far as the log has told. */
+export function openBills(primary: number): ReturnType<typeof keptBills> {
+  return keptBills(primary).filter(({ state: { state } }) => !isPaid(state) && !isOneOf(state, DROPPED_BILLS));
+}
+
+/** The other bills that ask for the same and are still to be paid. */
 export function openForTheSame(primary: number, bill: BillDetail): string[] {
   const asked = { ...invoiceOf(bill), document_type: paperTypeOf(bill) };
-  const open = keptBills(primary).filter(
-    ({ object, state: { state } }) =>
-      bareBill(object) !== bill.bill && !isPaid(state) && !isOneOf(state, DROPPED_BILLS),
-  );
-  return open.filter((other) => askForTheSame(askedBy(other), asked)).map(({ object }) => bareBill(object));
+  const others = openBills(primary).filter(({ object }) => bareBill(object) !== bill.bill);
+  return others.filter((other) => askForTheSame(askedBy(other), asked)).map(({ object }) => bareBill(object));
 }
 
 /**

@@ -4,7 +4,11 @@ import { primaryOf, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { untilWritten } from '#core/store/until-written';
 import { isVoidState } from '#shared/bank-records';
+import { bareBill } from '#shared/provisioning/ids';
+import { parseStamp } from '#shared/stamps';
 import { compareText, joinPresent } from '#shared/text';
+import { text } from '#shared/values';
+import { askedBy, billsOfDocuments, openBills } from '../../bills/filing/papers';
 import { asPayment, COLUMNS, type LedgerRow, matchedTo } from '../ledger';
 import type { Wanted } from '../owed';
 import type { EarlierPayment } from '../payment';
@@ -15,8 +19,8 @@ import { isLive, type Recorded } from './own-payments';
 import { wentTo } from './to-payee';
 
 export interface Credit extends Paying {
-  /** Of its document. */
-  id: number;
+  /** Of its document or, without one, of its bill. */
+  id: number | string;
   day: string | null;
 }
 
@@ -54,6 +58,17 @@ function isRefunded(mcId: number, credit: Credit): boolean {
   return received.map(asPayment).some((payment) => !isVoidState(payment.txn.state) && wentTo(credit, payment));
 }
 
+/** Those that still wait in To Pay, and are not in Records yet. */
+function waiting(primary: number): OpenCredit[] {
+  const filed = new Set(billsOfDocuments(primary).values());
+  return openBills(primary).flatMap((bill) => {
+    const id = bareBill(bill.object);
+    const { document_type: type, total, currency, issue_date: day, vendor_name: beneficiaryName } = askedBy(bill);
+    if (type !== 'credit_note' || !total || !currency || text(day) < toldSince() || filed.has(id)) return [];
+    return [{ id, amount: Math.abs(total), currency, day, beneficiaryName, arrived: text(bill.state.created_at) }];
+  });
+}
+
 const unmatched = untilWritten((primary: number): OpenCredit[] => {
   const scope = scopeSql(primary);
   const credits = sql<OpenCredit>(
@@ -61,7 +76,7 @@ const unmatched = untilWritten((primary: number): OpenCredit[] => {
      FROM parsed_invoices WHERE ${scope.sql} AND issue_date >= ? AND document_type = 'credit_note' AND total
        AND NOT EXISTS (SELECT 1 FROM document_links AS link WHERE link.invoice_id = parsed_invoices.id AND link.status = 'active')`,
   ).all(...scope.args, toldSince());
-  return credits.filter((credit) => !isRefunded(primary, credit));
+  return [...credits, ...waiting(primary)].filter((credit) => !isRefunded(primary, credit));
 });
 
 /** The payee's credit notes that are matched to nothing: neither taken off a payment, as far as is known, nor refunded. */
@@ -119,11 +134,13 @@ export function creditedBy(owed: Wanted, own: readonly Recorded[]): Sent[] {
   // Whoever has begun to pay an invoice since it came was told of it, if it could be taken off that.
   const begun = own.filter((row) => isLive(row) && row.sent.left === 0 && !row.sent.isElsewhere);
   const wasTold = ({ amount, arrived }: OpenCredit) =>
-    begun.some((row) => row.created_at >= arrived && (amount > owed.whole || amount <= row.amount));
+    begun.some(
+      (row) => parseStamp(row.created_at) >= parseStamp(arrived) && (amount > owed.whole || amount <= row.amount),
+    );
   const credits = creditsLeft(owed);
   const takenOff = credits.find((credit) => isTakenOffNow(owed, credit));
   return credits
-    .filter((credit) => credit !== takenOff)
+    .filter((credit) => credit !== takenOff && credit.id !== owed.billId)
     .map(({ copy, ...credit }) => {
       return { ...ofCredit(credit), says: credit, left: credit.amount, wasTold: wasTold(credit), copy };
     });

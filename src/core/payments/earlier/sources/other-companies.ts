@@ -7,8 +7,9 @@ import { companyNameOf, lite, primaryOf } from '#core/store/companies';
 import { unique, uniqueBy } from '#shared/collections';
 import { joinPresent } from '#shared/text';
 import { text } from '#shared/values';
-import { paidForDocuments } from '../find';
-import { OF_SUM, paymentsWhere } from '../ledger';
+import { paidForDocuments } from '../certain';
+import { type LedgerPayment, OF_SUM, paymentsWhere } from '../ledger';
+import { leftOf } from '../other-papers/matched';
 import type { Owed } from '../owed';
 import { type EarlierPayment, ofLedger } from '../payment';
 import { toldSince } from '../sent';
@@ -26,6 +27,11 @@ export function paidByOthers(owed: Owed): EarlierPayment[] {
     return { ...payment, how: joinPresent([`by ${companyNameOf(company)}`, how], ' '), words, isMerelyAlike: true };
   };
 
+  const wordsOf = (line: LedgerPayment) => text(payingOf(line).reference);
+  // Nobody can write a number on a card's purchase. So only an invoice of its own shows that it was for something else.
+  const isUnbilledPurchase = (line: LedgerPayment) =>
+    Boolean(line.txn.cardLast4) && leftOf(line, payingOf(line), { ...owed, paperType: invoice.document_type }) > 0;
+
   const matchedBy = (company: number) => {
     const papers = copiesIn(company, invoice);
     const paymentsOf = paidForDocuments(papers.map(({ id }) => id));
@@ -38,10 +44,9 @@ export function paidByOthers(owed: Owed): EarlierPayment[] {
   const namedBy = (company: number) => {
     // Before the invoice's day, its number is another's, such as a policy's for the month before.
     const lines = paymentsWhere(company, OF_SUM, currency, -amount, invoice.issue_date ?? toldSince());
-    return lines.flatMap((line) => {
-      const words = text(payingOf(line).reference);
-      return wentTo(owed, line) && namesNumber(words, number) ? told(ofLedger(line), company, words) : [];
-    });
+    return lines
+      .filter((line) => wentTo(owed, line) && (namesNumber(wordsOf(line), number) || isUnbilledPurchase(line)))
+      .map((line) => told(ofLedger(line), company, wordsOf(line)));
   };
   const payments = others.flatMap((company) => {
     // The payment of its own paper mostly names the number, too.

@@ -7,11 +7,12 @@ import { text } from '#shared/values';
 import { declinedAt } from '../../approval/decisions';
 import { type PaymentRow, wasReturned } from '../../records';
 import { bankIdsOf } from '../ledger';
+import { isOfAnother, PAPER_TYPE } from '../other-papers/matched';
 import type { Wanted } from '../owed';
 import { ofRow } from '../payment';
 import { isLikelyPayee, isSameSum } from '../same-invoice';
 import { isSurelyFor, type Sent, sentFor } from '../sent';
-import { isOfAnother, PAPER_TYPE, type sentTo } from './to-payee';
+import type { sentTo } from './to-payee';
 
 export const isCancelled = ({ status }: PaymentRow) => status === 'cancelled';
 export const isDeclined = (row: PaymentRow) => declinedAt(row) !== null;

@@ -14,11 +14,11 @@ import { isKeyOf, parseJson, record, text } from '#shared/values';
 import { billsOfDocuments } from '../../bills/filing/papers';
 import { isOpenProforma } from '../../bills/filing/proformas';
 import { billsPaidOutside, isBillPaid } from '../../bills/told';
+import { isOfAnother } from '../other-papers/matched';
 import type { Wanted } from '../owed';
 import type { EarlierPayment } from '../payment';
 import { isSameSum } from '../same-invoice';
 import { type Sent, sentFor } from '../sent';
-import { isOfAnother } from './to-payee';
 
 /** How an export says that an invoice was paid without a transfer. */
 const PAID_WITH = { cash: 'in cash', own: 'with somebody’s own money', card: 'by card' };

@@ -17,7 +17,7 @@ import { approvalRefusal } from '../../bills/before-approval';
 import { actOnBill, getBill } from '../../bills/client';
 import { failed } from '../../bills/client/transport';
 import { paidBeforeRefusal } from '../../bills/paid-before';
-import { asOrdered, type PayInput, payFromMac, paymentUnderWay } from '../../bills/pay';
+import { asOrdered, bankRefusal, type PayInput, payFromMac, paymentUnderWay } from '../../bills/pay';
 import type { OutgoingPayment } from '../../records';
 import { rememberAct, rememberPayeeWait } from '../kept';
 import { keyed, type ToPayRefusal } from './confirmation';
@@ -83,7 +83,8 @@ export async function pay(mcId: number, id: string, { what, seen, ...input }: To
     return failed(billCodeSentence(CHANGED_AFTER_APPROVAL, 409), CHANGED_AFTER_APPROVAL);
 
   // Said before the person confirms what would be refused.
-  const refusal = input.method === 'bank' ? await paidBeforeRefusal(primary, bill, input.told) : null;
+  const paidBefore = () => (input.method === 'bank' ? paidBeforeRefusal(primary, bill, input.told) : null);
+  const refusal = bankRefusal(primary, bill, input) ?? (await paidBefore());
   if (refusal) return refusal;
   const paid = act('bill.pay', companyUidOf(primary), bill.bill, bill.fingerprint, '', 'paid');
   const answer = await keyed(primary, paid, what, (confirm) => payFromMac(primary, id, input, { confirm }));

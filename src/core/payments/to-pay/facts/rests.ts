@@ -9,7 +9,7 @@ import { isOneOf } from '#shared/values';
 import { documentsOfBills } from '../../bills/filing/papers';
 import { billsGivenBack } from '../../bills/money-back';
 import { sumOfBill } from '../../bills/told';
-import { paidForBills } from '../../earlier/find';
+import { paidForBills } from '../../earlier/certain';
 import { stillOwed, wholeOfBill } from '../../earlier/rest';
 import { minorOf } from './bill-facts';
 

@@ -26,8 +26,8 @@ const COUNTRIES: Partial<Record<string, string>> = {
   PT: 'Portugal',
 };
 
-/** The checks whose doubt may mean that the bill would be paid twice, for another company or to a thief. */
-const TOLD_IN_DOUBT = ['addressed', 'duplicate', 'already_paid', 'iban_changed'];
+/** The checks whose doubt may mean that the bill would be paid twice, for another company, to a thief or with a misread sum. */
+const TOLD_IN_DOUBT = ['addressed', 'duplicate', 'already_paid', 'iban_changed', 'sums'];
 
 export interface FactsOfBill {
   nameOf(person: string): string | null;

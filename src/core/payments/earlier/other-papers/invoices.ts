@@ -10,7 +10,7 @@ import { askedByBills } from '../../bills/told';
 import type { Wanted } from '../owed';
 import { isLikelyPayee, isSameSum, type Paying } from '../same-invoice';
 import { type Sent, toldSince } from '../sent';
-import { isOfAnother } from './to-payee';
+import { isOfAnother } from './matched';
 
 interface Invoice extends Paying {
   id: number;

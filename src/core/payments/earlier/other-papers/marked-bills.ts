@@ -12,7 +12,7 @@ import { isLikelyPayee, isOfOneNumber, isSameSum } from '../same-invoice';
 import type { Sent } from '../sent';
 
 /** What the bill asked for. One for a pro forma leaves the invoice after it open. */
-export type MarkedBill = 'invoice' | 'proforma';
+export type MarkedPaper = 'invoice' | 'proforma';
 
 /**
  * The payee's, each with the payments that are matched to its document. Invoices come before pro formas. What accounts for a copy of
@@ -37,8 +37,8 @@ function billsOf(payee: Wanted) {
  * ones have left of a bill. One that has a paper, such as a pro forma, comes after all others. To a pro forma that is paid now,
  * another is like an invoice.
  */
-export function markedAsPaid(payee: Wanted, payments: readonly Sent[]): ReadonlyMap<Sent, MarkedBill> {
-  const marked = new Map<Sent, MarkedBill>();
+export function markedAsPaid(payee: Wanted, payments: readonly Sent[]): ReadonlyMap<Sent, MarkedPaper> {
+  const marked = new Map<Sent, MarkedPaper>();
   if (payments.length === 0) return marked;
   const placeOf = ({ copy, day }: Sent) => `${copy ? 1 : 0} ${text(day)}`;
   const inOrder = payments.toSorted((one, other) => compareText(placeOf(one), placeOf(other)));
