@@ -142,7 +142,10 @@ function execute(holder: Holder, transfer: Transfer): void {
   const recipient = recipientOf(holder, partnerAccount);
   if (recipient?.account.currency !== sender.currency) return;
   const from = { partnerName: holder.state.profile.companyName, partnerAccount: account };
-  book(recipient.holder, { account: recipient.account.number, amount, type: `${kind}_INCOMING`, narrative, ...from });
+  // Inside the bank a transfer is one thing, with one id on both sides.
+  const ofBank = transfer.route === 'internal' ? { id } : {};
+  const received = { account: recipient.account.number, amount, type: `${kind}_INCOMING`, narrative };
+  book(recipient.holder, { ...ofBank, ...received, ...from });
 }
 
 export function transferRoutes(api: Api): void {

@@ -251,9 +251,11 @@ export function isUnfunded(state: string | null | undefined): boolean {
   return state?.startsWith(UNFUNDED_STATE) ?? false;
 }
 
-const SETTLED_STATES = ['completed', 'executed', 'done', 'success'];
+/** Each bank has its word for it. One that says more, such as "authorisation completed", may speak of money that is still here. */
+const SETTLED =
+  /^((payment|transfer|transaction)[ _-])?(completed?|executed|settled|booked|posted|paid|done|success(ful)?)$/i;
 
 /** Whether a transaction's state says that the money has moved. */
 export function isSettledState(state: string | null | undefined): boolean {
-  return SETTLED_STATES.includes(state?.toLowerCase() ?? '');
+  return SETTLED.test(state ?? '');
 }

@@ -33,7 +33,7 @@ export type Category = (typeof CATEGORIES)[number];
 export const NOT_CATEGORISED = 'Not categorised yet';
 
 /** Equity and loans, which are reported apart from trading income. */
-export const FUNDING_CATEGORIES: readonly Category[] = ['Owner funding', 'Shareholder loan'];
+export const FUNDING_CATEGORIES = ['Owner funding', 'Shareholder loan'] as const;
 
 /** The bank's own charges and services, for which nobody issues an invoice. */
 export const FEE_EXEMPT_CATEGORIES = ['Banking fees', 'FX', 'Cash & ATM'] as const;

@@ -4,14 +4,16 @@ import { sumBy } from '#shared/collections';
 import { fromMinor, toMinor } from '#shared/money';
 import { isOneOf } from '#shared/values';
 
-export const OWN_MOVE_CATEGORIES: readonly Category[] = ['Internal transfer', 'FX'];
+export const OWN_MOVE_CATEGORIES = ['Internal transfer', 'FX'] as const;
 
-export const NOT_SPENDING: readonly Category[] = [
+export const NOT_SPENDING = [
   ...OWN_MOVE_CATEGORIES,
   ...FUNDING_CATEGORIES,
   'Charter & revenue',
   'Refunds',
-];
+] as const satisfies readonly Category[];
+
+export type SpendingCategory = Exclude<Category, (typeof NOT_SPENDING)[number]>;
 
 interface Move {
   category?: string | null;

@@ -65,17 +65,17 @@ export function newestStoredDay(mcId: number): string {
 /** A held card payment or an unpaid transfer may take weeks to be paid or called off, and a paid one to come back. */
 const UNSETTLED_DAYS = 60;
 
-/** From when on what is unsettled is read again. An older payment is never heard of any more. */
-export const unsettledSince = () => addDays(utcDay(), -UNSETTLED_DAYS);
+/** From when on what is unsettled on a day is read again. An older payment is never heard of any more. */
+export const unsettledSince = (day = utcDay()) => addDays(day, -UNSETTLED_DAYS);
 
-/** The first day until `before` with money that was still on its way when it was last read. */
-export function firstUnsettledDay(mcId: number, before: string): string | null {
+/** The first day from `since` until `before` with money that was still on its way when it was last read. */
+export function firstUnsettledDay(mcId: number, since: string, before: string): string | null {
   // Looking for the usual state first spares parsing nearly all of the rows.
   const rows = sql<{ date: string; data: string }>(`
     SELECT date, data FROM bank_transactions
     WHERE managed_client_id = ? AND date >= ? AND date < ? AND amount <> 0 AND NOT instr(data, '"state":"COMPLETED"')
     ORDER BY date
-  `).all(mcId, unsettledSince(), before);
+  `).all(mcId, since, before);
   const isOnItsWay = (state: string | null | undefined) => Boolean(state) && !isSettledState(state);
   return rows.find(({ data }) => isOnItsWay(parseStoredOrNull(data)?.state))?.date ?? null;
 }

@@ -156,7 +156,7 @@ const TIED_TO_PAYSLIP = `(txn.managed_client_id, txn.transfer_id) IN (
   WHERE document.source = 'payslip' AND link.status = 'active')`;
 
 /** Written as in their index, which spares reading the long rows. */
-const PARTY = `iif(json_valid(data), json_extract(data, '$.partnerName', '$.merchant', '$.partnerAccount'), '[]')`;
+export const PARTY = `iif(json_valid(data), json_extract(data, '$.partnerName', '$.merchant', '$.partnerAccount'), '[]')`;
 const REFERENCES = `iif(json_valid(data), json_extract(data, '$.bankReference', '$.reference'), '[]')`;
 
 function marksOfParty(facts: string): string[] {

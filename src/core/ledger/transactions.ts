@@ -185,6 +185,17 @@ export function confirmTransaction(mcId: number, key: string): void {
   sql(`UPDATE bank_transactions SET unconfirmed = 0 WHERE ${ONE_ROW} AND unconfirmed`).run(mcId, key);
 }
 
+/** The readable transactions that meet a condition of our own, never one from outside. */
+export function transactionsWhere(mcId: number, condition: string, ...values: string[]): KeyedTransaction[] {
+  const query = `SELECT transfer_id AS key, data FROM bank_transactions WHERE managed_client_id = ? AND ${condition}`;
+  return sql<{ key: string; data: string }>(query)
+    .all(mcId, ...values)
+    .flatMap(({ key, data }) => {
+      const txn = parseStoredOrNull(data);
+      return txn ? [{ key, txn }] : [];
+    });
+}
+
 /** Oldest first, after as many as `offset`. */
 export function getUncategorized(mcId: number, limit = 5000, offset = 0): KeyedTransaction[] {
   // For the order alone, SQLite would rather walk through the whole bank.

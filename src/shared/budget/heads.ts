@@ -1,7 +1,7 @@
 /** The 24 heads that a yacht's budget is laid out in, and the way from a bank line's category to its head. */
 import { CATEGORIES, type Category } from '#shared/categories';
 import { indexBy } from '#shared/collections';
-import { NOT_SPENDING } from '#shared/spending';
+import { NOT_SPENDING, type SpendingCategory } from '#shared/spending';
 import { isKeyOf, isOneOf } from '#shared/values';
 
 export const DEPARTMENTS = ['galley', 'interior', 'deck', 'engineering', 'bridge'] as const;
@@ -112,7 +112,7 @@ export const CATEGORY_HEAD: HeadsByCategory = {
   'Banking fees': 'P04',
   'Cash & ATM': 'O11',
   Other: 'O10',
-} satisfies Partial<Record<Category, HeadCode>>;
+} satisfies Record<SpendingCategory, HeadCode>;
 
 /** For a line carried over from a first budget: cash that was planned there is sundries, as O11 is never planned. */
 export const BETA_HEAD: HeadsByCategory = { ...CATEGORY_HEAD, 'Cash & ATM': 'O10' };

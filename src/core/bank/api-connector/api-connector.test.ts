@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import type { BankTransaction, WalletAccount } from '#shared/bank-records';
 import { now } from '#shared/clock';
+import { DAY_MS } from '#shared/days';
 import { parseJson } from '#shared/values';
 import { startClock } from '#testing/clock';
 import { startOfflineCore } from '#testing/core';
@@ -47,7 +48,7 @@ class MemoryBank extends ApiConnector {
 }
 
 async function setUp() {
-  await startOfflineCore({ now: '2025-03-10T10:00:00Z' });
+  const { clock } = await startOfflineCore({ now: '2025-03-10T10:00:00Z' });
   const bank = new MemoryBank();
   const row = (id: string, fields: Partial<BankTransaction>) => ({ ...blankTxn(), id, date: '2025-03-01', ...fields });
   bank.rows = [
@@ -55,12 +56,12 @@ async function setUp() {
     row('b', { accountName: 'BE68 EUR' }),
     row('c', { date: '2025-03-02', raw: { card: { id: 'k' } } }),
   ];
-  return { bank, id: addBank('Aurora Wise', { bank_kind: 'wise' }) };
+  return { bank, clock, id: addBank('Aurora Wise', { bank_kind: 'wise' }) };
 }
 
 describe('an API connector', () => {
   test('reads twelve whole months at first and 14 days again later, once however many ask, or from money still on its way', async () => {
-    const { bank, id } = await setUp();
+    const { bank, id, clock } = await setUp();
     await expect(bank.getTransactionDetail(id, 'a')).rejects.toMatchObject({ code: 'NOT_FOUND' });
     expect(await Promise.all([bank.syncHistory(id), bank.syncHistory(id)])).toEqual([{ count: 3 }, { count: 3 }]);
     await bank.syncHistory(id);
@@ -71,6 +72,11 @@ describe('an API connector', () => {
     await bank.syncHistory(id);
     await bank.syncHistory(id);
     expect(bank.periodsRead.at(-1)).toBe('2025-02-03 to 2025-03-10');
+    await clock.jump(90 * DAY_MS);
+    for (const since of ['2025-02-03', '2025-05-25']) {
+      await bank.syncHistory(id);
+      expect(bank.periodsRead.at(-1)).toBe(`${since} to 2025-06-08`);
+    }
   });
 
   test('pages and narrows the live window, newest first', async () => {

@@ -241,11 +241,13 @@ function firstDayToSync(mcId: number, { looksBack }: { looksBack: boolean }): st
   const { syncedAt } = getSyncState(mcId);
   const earliest = addMonths(startOfMonth(utcDay()), -FIRST_SYNC_MONTHS);
   const usual = syncedAt ? addDays(syncedAt, -RESYNC_OVERLAP_DAYS) : earliest;
+  // Over a winter nobody may read the bank, which has settled all that since.
+  const unsettled = unsettledSince(syncedAt ?? utcDay());
   const waiting = [
     rereadFrom(mcId, earliest),
-    firstUnsettledDay(mcId, usual),
+    firstUnsettledDay(mcId, unsettled, usual),
     // Once a day is enough: a bank may never list some of them again, such as those of a closed account.
-    ...(looksBack ? [firstReturnableDay(mcId, unsettledSince()), firstFeeBeside(mcId, earliest)] : []),
+    ...(looksBack ? [firstReturnableDay(mcId, unsettled), firstFeeBeside(mcId, earliest)] : []),
   ];
   return [usual, ...waiting.filter(isPresent)].sort()[0] ?? usual;
 }

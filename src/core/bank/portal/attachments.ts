@@ -8,6 +8,7 @@ import { withoutTimeStamp } from '#shared/file-names';
 import { isKeyOf, isRecord, numberOrNull, record, records, text, textOrNull } from '#shared/values';
 import { unreadable, WebbankError } from '../errors';
 import type { AttachmentDownload, BankId } from '../records';
+import { bankTransferId } from './combine';
 import { apiPath, bankIdOf } from './paths';
 import { call, enqueue, send, type Transport, write } from './session';
 
@@ -38,7 +39,7 @@ const SIGNATURES: [Extension, string][] = [
 ];
 
 export async function getTransferAttachments(mcId: number, transferId: BankId): Promise<BankDocument[]> {
-  const answer = await call(mcId, apiPath`/api/client/transfers/${transferId}/attachments`);
+  const answer = await call(mcId, apiPath`/api/client/transfers/${bankTransferId(transferId)}/attachments`);
   return records(record(answer).attachments).map(({ id, name, type }) => ({
     id: bankIdOf(id),
     name: text(name) || '(untitled)',

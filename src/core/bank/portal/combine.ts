@@ -5,11 +5,37 @@ import { type BankTransaction, isVoidState, type WalletCard } from '#shared/bank
 import { indexBy, uniqueBy } from '#shared/collections';
 import { capitalize, compareText, joinPresent } from '#shared/text';
 import { oneOf, text } from '#shared/values';
+import type { BankId } from '../records';
 
 const CARD_SCHEMES = new Map<number | null, string>([
   [1, 'Mastercard'],
   [2, 'Visa'],
 ]);
+
+/** Behind the id of a transfer between two accounts of the holder, this names the side that received it. */
+const RECEIVING_SIDE = ':in';
+
+export function isReceivingSide(transferId: BankId): boolean {
+  return String(transferId).endsWith(RECEIVING_SIDE);
+}
+
+/** The portal's own id of the transfer of which a row is a side. */
+export function bankTransferId(transferId: BankId): string {
+  return String(transferId).replace(RECEIVING_SIDE, '');
+}
+
+/**
+ * Both sides of such a transfer can bear the same id. The ledger would keep one of them, and one of the two accounts would not have
+ * moved. `isPaid` tells of the paying sides that were read before.
+ */
+export function withSidesApart(rows: BankTransaction[], isPaid: (id: BankId) => boolean): BankTransaction[] {
+  const paid = new Set(rows.filter(({ direction }) => direction === 'out').map(({ id }) => id));
+  return rows.map((row) => {
+    const { id, direction, sameProfile, isExchange } = row;
+    if (id === null || direction !== 'in' || !(sameProfile || isExchange)) return row;
+    return paid.has(id) || isPaid(id) ? { ...row, id: `${id}${RECEIVING_SIDE}` } : row;
+  });
+}
 
 /** `cards` is null when they could not be read. */
 export function combineRows(rows: BankTransaction[], cards: WalletCard[] | null): BankTransaction[] {

@@ -27,7 +27,7 @@ import { copyOrThrow, readCache, txnKey } from '../read-cache';
 import type { BankId, HistorySync, ListParams, SyncOptions } from '../records';
 import { asLook } from '../request-budget';
 import { ensureProfileId, getKnownCards } from './accounts';
-import { cardDigitsOf, combineRows } from './combine';
+import { cardDigitsOf, combineRows, isReceivingSide, withSidesApart } from './combine';
 import { fmtBankDate, toBankDate } from './dates';
 import { normalizeTransaction } from './normalize';
 import { apiPath, withQuery } from './paths';
@@ -158,7 +158,8 @@ async function buildCombinedList(mcId: number, params: ListParams): Promise<Bank
 }
 
 async function withWallets(mcId: number, rows: BankTransaction[]): Promise<BankTransaction[]> {
-  return withFormerCards(mcId, combineRows(rows, await getKnownCards(mcId).catch(() => null)));
+  const sides = withSidesApart(rows, (id) => storedRecordOf(mcId, String(id))?.direction === 'out');
+  return withFormerCards(mcId, combineRows(sides, await getKnownCards(mcId).catch(() => null)));
 }
 
 /**
@@ -308,7 +309,9 @@ export function syncBankHistory(mcId: number, { latest = false }: SyncOptions = 
 /** One transaction in full. It is asked for once in a session. */
 export async function getTransactionDetail(mcId: number, transferId: BankId): Promise<BankTransaction> {
   const key = `${mcId}|${transferId}`;
-  const kept = readCache().txnDetail.find(key);
+  // The portal would tell of the side that paid.
+  const received = isReceivingSide(transferId) ? storedRecordOf(mcId, String(transferId)) : null;
+  const kept = received ?? readCache().txnDetail.find(key);
   if (kept) return kept;
   return readCache().txnDetail.keep(key, await readTransaction(mcId, transferId));
 }

@@ -19,6 +19,7 @@ import { primeAccounts } from './accounts';
 import { partitionOf, TOKEN_COOKIE } from './token';
 
 const LIST = 'transactions/v2';
+const RESERVE = { number: '40030033', name: 'Reserve EUR', currency: 'EUR', amount: 50_000 };
 const EVENING = { account: EUR_ACCOUNT.number, date: '2026-06-15', time: '22:00' };
 
 async function setUp(options?: Parameters<typeof connectPortal>[1]) {
@@ -47,6 +48,26 @@ describe('accounts', () => {
     await core.restart();
     expect(await run(router.getAccounts(id))).toMatchObject(expected);
     expect(getStaleness(id).lastError).toContain('session expired');
+  });
+
+  test('a transfer between two of them moves both, though the portal lists it twice under one id', async () => {
+    const { id, holder, run } = await setUp({ accounts: [EUR_ACCOUNT, RESERVE] });
+    holder.addRows([{ account: EUR_ACCOUNT.number, date: '2026-03-02', amount: 300_000 }]);
+    const transfer = { id: 7001, date: '2026-06-10', type: 'INTERNAL' };
+    holder.addRows([
+      { ...transfer, account: RESERVE.number, amount: 50_000, partnerAccount: EUR_ACCOUNT.number },
+      { ...transfer, account: EUR_ACCOUNT.number, amount: -50_000, partnerAccount: RESERVE.number },
+    ]);
+    await run(router.getAccounts(id));
+    const endOfMay = () => loadWalletAccounts(id)?.map((account) => balanceAtEndOf(id, account, '2026-05-31'));
+    await run(router.syncBankHistory(id));
+    expect(endOfMay()).toEqual([300_000, 0]);
+
+    // The newest page ends between the two.
+    holder.addRows(range(199).map(() => ({ ...EVENING, amount: -1 })));
+    await run(router.syncBankHistory(id, { latest: true }));
+    expect(getStoredOne(id, '7001')).toMatchObject({ amount: -50_000 });
+    expect(await run(router.getTransactionDetail(id, '7001:in'))).toMatchObject({ amount: 50_000 });
   });
 
   test('a past day keeps its balance, whichever of a new balance and its movement is read first', async () => {

@@ -6,7 +6,7 @@ import { sumBy } from '#shared/collections';
 /** The id of the payment that a split part is of. */
 export const wholeOf = (target: string) => target.replace(/#\d+$/, '');
 
-/** The last part takes what rounding has left. */
+/** By the weight of each part, whatever these come to. The last takes what rounding has left. */
 export function splitInto(whole: MoneyItem, parts: readonly (Partial<MoneyItem> & { cents: number })[]): MoneyItem[] {
   const total = sumBy(parts, ({ cents }) => cents);
   if (total <= 0) return [whole];

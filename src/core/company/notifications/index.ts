@@ -1,6 +1,6 @@
 /** Desktop notifications: invoices that are due, missing documents, the daily digest, and an owner's answer. */
 import { showAndEmit } from '#bridge/events';
-import { background } from '#core/base/background';
+import { background, backgroundAfter } from '#core/base/background';
 import { host } from '#core/base/host';
 import type { MissingDocItem } from '#core/documents/compliance/reports';
 import { currentPersonUid } from '#core/identity/session-store';
@@ -14,7 +14,7 @@ import { hasFired, recordFired } from '#core/store/notifications-log';
 import { getSettings } from '#core/store/settings';
 import { type Balances, byLargest, sumBalances } from '#shared/balances';
 import { bankName } from '#shared/bank-kinds';
-import { localDay } from '#shared/days';
+import { localDay, MINUTE_MS } from '#shared/days';
 import { list, parseJson, record, text } from '#shared/values';
 import { inAnyCurrency } from '#shared/written-money';
 import { canNotify, fire, isMuted, isQuietHour, moneyText, type Notice, weekKey, wholeEuros } from './notices';
@@ -22,6 +22,7 @@ import { canNotify, fire, isMuted, isQuietHour, moneyText, type Notice, weekKey,
 /** More missing documents or payments than this make one notice, which names this many. */
 const MAX_SINGLE_NOTICES = 3;
 const MAX_DIGEST_LINES = 6;
+const HELD_BACK_MS = 15 * MINUTE_MS;
 
 type DueInvoice = Pick<
   CockpitInvoice,
@@ -150,12 +151,13 @@ export function notifyDailyDigest(rows: readonly DigestRow[]): void {
   host().notifications.show({ title: `Quendrill — daily digest (Σ ${total} open)`, body: lines.join('\n') });
 }
 
+/** One that still waits. */
 function paymentOfRecord(companyId: number, recordId: string): AskedPayment | undefined {
   const scope = scopeSql(companyId, 'state.managed_client_id');
   return sql<AskedPayment>(`
     SELECT payment.managed_client_id, beneficiary_name, amount, currency, approval_request_json
     FROM record_sync_state AS state JOIN outgoing_payments AS payment ON payment.id = state.local_id
-    WHERE state.kind = 'payment' AND state.record_id = ? AND ${scope.sql}
+    WHERE state.kind = 'payment' AND state.record_id = ? AND status = 'awaiting_owner' AND ${scope.sql}
   `).get(recordId, ...scope.args);
 }
 
@@ -221,6 +223,11 @@ export function notifyPaymentDecisions(companyId: number, decisions: readonly Pa
   if (decisions.length === 0 || !personUid || !canNotify()) return;
   const settings = getSettings();
   if (settings.notify_payments === false || isMuted(settings, companyId)) return;
+  // Nobody else looks for the answer again, and the owner may live in another time zone.
+  if (isQuietHour(settings)) {
+    backgroundAfter(HELD_BACK_MS, '[notify] payment decisions', () => notifyPaymentDecisions(companyId, decisions));
+    return;
+  }
   for (const decision of decisions) {
     background('[notify] a payment decision', () => {
       const notice = decisionNotice(companyId, personUid, decision);

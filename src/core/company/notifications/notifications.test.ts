@@ -156,8 +156,8 @@ test('who decides is told once, also on a Mac that others share, and not of what
   expect(await hear()).toEqual([]);
 });
 
-test('only the person who asked hears of the owner’s answer', async () => {
-  const core = await startSignedIn({ companies: ['aurelia'], ...at(12) });
+test('only the person who asked hears of the owner’s answer, after the quiet hours', async () => {
+  const core = await startSignedIn({ companies: ['aurelia'], ...at(6, 50) });
   const managed_client_id = core.mcId;
   const decisions = [DEMO_PEOPLE.manager, DEMO_PEOPLE.operator].map(({ uid }, index) => {
     const approval_request_json = JSON.stringify({ by_person_uid: uid });
@@ -166,13 +166,23 @@ test('only the person who asked hears of the owner’s answer', async () => {
       managed_client_id,
       amount: 50,
       currency: 'GBP',
+      status: 'awaiting_owner',
       approval_request_json,
     });
     insertRow('record_sync_state', { managed_client_id, kind: 'payment', local_id: String(index + 1), record_id: uid });
     return { recordId: `answer-${index}`, parentId: uid };
   });
+  const told = 'Aurelia Yachting Ltd: a payment waits for you | A payment · £50.00 — the owner answered.';
   notifyPaymentDecisions(core.mcId, [...decisions, ...decisions, { recordId: 'x', parentId: 'unknown' }]);
-  expect(taken(core)).toEqual([
-    'Aurelia Yachting Ltd: a payment waits for you | A payment · £50.00 — the owner answered.',
-  ]);
+  expect(taken(core)).toEqual([]);
+  await core.clock.advance(15 * MINUTE_MS);
+  expect(taken(core)).toEqual([told]);
+
+  // Whoever has seen the answer by themselves may have sent it before morning.
+  sql("UPDATE outgoing_payments SET status = 'executed'").run();
+  notifyPaymentDecisions(
+    core.mcId,
+    decisions.map((decision) => ({ ...decision, recordId: 'later' })),
+  );
+  expect(taken(core)).toEqual([]);
 });

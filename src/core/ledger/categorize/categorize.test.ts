@@ -457,4 +457,10 @@ test('dollars that guests send for the crew are no cost once it has them in euro
     '5 ana': passedOn,
     '6 gift': 'Payroll & crew (cache)',
   });
+  // What a person files while a pass looks through the lines stands.
+  setCategory(bank, '4 tom', 'Payroll & crew', 'ai');
+  const pass = categorizeStored(bank);
+  setCategory(bank, '4 tom', 'Payroll & crew', 'manual');
+  await pass;
+  expect(verdicts(bank)).toMatchObject({ '4 tom': 'Payroll & crew (manual)' });
 });

@@ -8,41 +8,22 @@ import { attempt, background, backgroundAfter } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { inTurns, type Steps } from '#core/base/steps';
 import { queueCategoryChoice } from '#core/sharing/outbox/hooks';
-import { scopeSql } from '#core/store/companies';
-import { sql, transaction } from '#core/store/db';
+import { transaction } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
-import { holderOf } from '#core/store/own-transfers';
 import { appMeta } from '#core/store/settings';
-import { type CategorySource, STATION_SOURCE, TAXONOMY_VERSION } from '#shared/categories';
+import { TAXONOMY_VERSION } from '#shared/categories';
 import { uniqueBy } from '#shared/collections';
 import { MINUTE_MS } from '#shared/days';
 import { scheduleAllocation } from '../allocations';
-import { categoryOf, clearCategory, getUncategorized, type KeyedTransaction, setCategory } from '../transactions';
+import { categoryOf, clearCategory, setCategory } from '../transactions';
 import { classifyMerchants, isSettled, type PassOptions, wasAsked } from './classify';
+import { CHARTER_BACK, chartererOf, type DecidedRow, type OpenRow, ROWS_PER_READ, sortUncategorized } from './decide';
 import { fileGratuities } from './gratuities';
-import {
-  assertCategory,
-  getCached,
-  invoiceVendors,
-  knownMerchants,
-  learnMerchant,
-  type MerchantRow,
-} from './merchants';
+import { assertCategory, getCached, knownMerchants, learnMerchant } from './merchants';
 import { broadcast } from './notice';
 import { fileOwnersFunding } from './owners';
-import { largestFirst, type MerchantItem, merchantItem } from './prompt';
-import {
-  categoryKeyOf,
-  chartererTest,
-  fitsDirection,
-  goesBack,
-  isDepositLeft,
-  isWages,
-  merchantKeyOf,
-  plainKey,
-  stationOf,
-  structuralCategory,
-} from './rules';
+import { largestFirst, type MerchantItem } from './prompt';
+import { fitsDirection, plainKey } from './rules';
 import { clearWrongDirections, sweepCardFx, sweepStations, sweepStructural } from './sweeps';
 import { fileTied } from './tied';
 
@@ -52,27 +33,7 @@ export interface PassResult {
   waiting?: WaitReason;
 }
 
-interface Verdict {
-  category: string;
-  source: CategorySource;
-}
-
-type DecidedRow = Verdict & { key: string };
-
-/** A row that only the model can decide. */
-interface OpenRow {
-  key: string;
-  merchant: MerchantItem;
-  goesBack: boolean;
-}
-
-/** What a charterer gets back, such as the rest of an advance, was never earned and is no cost. */
-const CHARTER_BACK: Verdict = { category: 'Charter & revenue', source: 'structural' };
-
-const WAGES: Verdict = { category: 'Payroll & crew', source: 'rule' };
-
 const MAX_NEW_PER_RUN = 250;
-const ROWS_PER_READ = 5000;
 const ASK_LATER_MS = 10 * MINUTE_MS;
 
 const state = perRun(() => ({
@@ -81,70 +42,6 @@ const state = perRun(() => ({
   /** Those with merchants about whom no model could be asked. */
   unfinished: new Set<number>(),
 }));
-
-interface Known {
-  own: ReturnType<typeof holderOf>;
-  vendors: Map<string, string>;
-  merchants: Map<string, MerchantRow>;
-  isCharterer(name: string): boolean;
-}
-
-/**
- * Who has sent what a person or the company's own invoice has filed as a charter's, or a deposit. One that comes from somebody who was
- * paid before is rather the company's own, given back.
- */
-function charterPayers(mcId: number): string[] {
-  const scope = scopeSql(mcId);
-  const received = sql<{ name: string; narrative: string | null; reference: string | null; isFiled: number }>(`
-    WITH line AS (
-      SELECT iif(json_valid(data), data ->> 'partnerName', NULL) AS name, * FROM bank_transactions WHERE ${scope.sql}
-    ), payee AS (SELECT name, min(date) AS since FROM line WHERE direction = 'out' GROUP BY name)
-    SELECT DISTINCT name, data ->> 'narrative' AS narrative, data ->> 'reference' AS reference,
-      category IS 'Charter & revenue' AND category_source IN ('manual', 'invoice') AS isFiled
-    FROM line LEFT JOIN payee USING (name)
-    WHERE direction = 'in' AND name <> ''
-      AND (isFiled OR (coalesce(category, 'Other') = 'Other' AND date <= coalesce(since, date)))
-  `).all(...scope.args);
-  return received.flatMap(({ name, isFiled, ...words }) => (isFiled || isDepositLeft(words) ? name : []));
-}
-
-/** The category, or else the merchant to ask about. */
-function decide(
-  { key: transfer, txn }: KeyedTransaction,
-  { own, vendors, merchants, isCharterer }: Known,
-): Verdict | MerchantItem {
-  const vendor = vendors.get(transfer);
-  const structural = structuralCategory(txn, { ...own, vendor });
-  if (structural) return { category: structural, source: 'structural' };
-  const name = merchantKeyOf(txn, vendor);
-  if (!name) return { category: 'Other', source: 'structural' };
-  if (goesBack(txn, vendor) && isCharterer(txn.merchant || txn.partnerName || name)) return CHARTER_BACK;
-  const key = categoryKeyOf(txn, vendor, merchants);
-  const known = merchants.get(key);
-  if (known?.source !== 'manual') {
-    if (isWages(txn, vendor)) return WAGES;
-    const station = !vendor && txn.direction === 'out' ? stationOf(txn) : null;
-    if (station) return { category: station.category, source: STATION_SOURCE };
-  }
-  return known ? { category: known.category, source: 'cache' } : merchantItem(key, txn, vendor);
-}
-
-function sortUncategorized(mcId: number, offset = 0): { decided: DecidedRow[]; open: OpenRow[] } {
-  const rows = getUncategorized(mcId, ROWS_PER_READ, offset);
-  if (rows.length === 0) return { decided: [], open: [] };
-  const merchants = knownMerchants(mcId);
-  const isCharterer = chartererTest(merchants, () => charterPayers(mcId));
-  const known = { own: holderOf(mcId), vendors: invoiceVendors(mcId), merchants, isCharterer };
-  const decided: DecidedRow[] = [];
-  const open: OpenRow[] = [];
-  for (const row of rows) {
-    const { key, txn } = row;
-    const verdict = decide(row, known);
-    if ('category' in verdict) decided.push({ key, ...verdict });
-    else open.push({ key, merchant: verdict, goesBack: goesBack(txn, known.vendors.get(key)) });
-  }
-  return { decided, open };
-}
 
 function merchantsOf(open: OpenRow[]): MerchantItem[] {
   const merchants = open.map(({ merchant }) => merchant).sort(largestFirst);
@@ -197,7 +94,7 @@ async function categorizeByModel(mcId: number, open: OpenRow[], options: PassOpt
     }
   });
   const merchants = knownMerchants(mcId);
-  const isCharterer = chartererTest(merchants, () => charterPayers(mcId));
+  const isCharterer = chartererOf(mcId, merchants);
   const decided = open.flatMap(({ key, merchant, goesBack }): DecidedRow[] => {
     if (goesBack && isCharterer(merchant.label || plainKey(merchant.key))) return [{ key, ...CHARTER_BACK }];
     const category = merchants.get(merchant.key)?.category;
@@ -266,9 +163,10 @@ export async function categorizeStored(
     let result: PassResult = { classified: 0 };
     do {
       const round = await runRound(mcId, options, asked);
-      result = { ...round, classified: result.classified + round.classified };
+      const refiled = fileOwnersFunding(mcId) + (await fileGratuities(mcId));
+      result = { ...round, classified: result.classified + round.classified + refiled };
     } while (askedAgain.delete(mcId));
-    return { ...result, classified: result.classified + fileOwnersFunding(mcId) + fileGratuities(mcId) };
+    return result;
   } finally {
     running.delete(mcId);
     askedAgain.delete(mcId);

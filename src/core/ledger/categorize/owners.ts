@@ -1,13 +1,13 @@
 /** What the owners send to their company. */
 import { peopleOf } from '#core/provisioning/members';
-import { transaction } from '#core/store/db';
+import { sql, transaction } from '#core/store/db';
 import { APA, DEPOSIT, INVOICE_REF, LEGAL_FORM, LOAN, REFUND } from '#core/vat/bank-rows/words';
 import { paymentWords } from '#shared/bank-records';
-import { setCategory } from '../transactions';
+import { PARTY } from '../returned';
+import { type KeyedTransaction, setCategory, transactionsWhere } from '../transactions';
 import { invoiceVendors, knownMerchants } from './merchants';
 import { broadcast } from './notice';
 import { categoryKeyOf, writtenName } from './rules';
-import { transactionsWhere } from './sweeps';
 
 /** An owner may also charter or lease the yacht, or give something back. */
 const NO_FUNDING = [/charter|\b(?:leas(?:e|ing)|hire|rent)\b/i, APA, DEPOSIT, INVOICE_REF, REFUND];
@@ -29,15 +29,29 @@ function ownerTest(mcId: number): (payer: string) => boolean {
   };
 }
 
+/** What the model took for income. The index tells who has paid it, which spares reading what others sent. */
+function takenForIncome(mcId: number): KeyedTransaction[] {
+  const isOwner = ownerTest(mcId);
+  const income = "direction = 'in' AND category IN ('Charter & revenue', 'Other')";
+  const payers = sql<string>(
+    `SELECT DISTINCT ${PARTY} FROM bank_transactions WHERE managed_client_id = ? AND ${income}`,
+  );
+  const owners = payers
+    .pluck()
+    .all(mcId)
+    .filter((party) => isOwner(JSON.parse(party)[0] ?? ''));
+  if (owners.length === 0) return [];
+  // The plus keeps SQLite from the index of the guesses, which doesn't tell who has paid.
+  const guessed = `${income} AND +category_source IN ('ai', 'cache') AND ${PARTY} IN (SELECT value FROM json_each(?))`;
+  return transactionsWhere(mcId, guessed, JSON.stringify(owners));
+}
+
 /**
  * Most companies' first bank is read before the owner has ever signed in, and the model is asked about each payer only once. So each
  * pass looks for what it then took for income.
  */
 export function fileOwnersFunding(mcId: number): number {
-  const isOwner = ownerTest(mcId);
-  const guessed =
-    "direction = 'in' AND category IN ('Charter & revenue', 'Other') AND category_source IN ('ai', 'cache')";
-  const received = transactionsWhere(mcId, guessed).filter(({ txn }) => isOwner(txn.partnerName ?? ''));
+  const received = takenForIncome(mcId);
   if (received.length === 0) return 0;
   const merchants = knownMerchants(mcId);
   const vendors = invoiceVendors(mcId);

@@ -4,13 +4,12 @@ import { transaction } from '#core/store/db';
 import type { Category } from '#shared/categories';
 import { chunk, getOrCreate } from '#shared/collections';
 import { scheduleLinked } from '../allocations';
-import { categoryOf, setCategory } from '../transactions';
+import { categoryOf, setCategory, transactionsWhere } from '../transactions';
 import { BATCH, classifyMerchants } from './classify';
 import { getManualMerchant, invoiceVendors, knownMerchants, learnMerchant } from './merchants';
 import { broadcast } from './notice';
 import { largestFirst, type MerchantItem, merchantItem } from './prompt';
 import { categoryKeyOf, merchantKeyOf } from './rules';
-import { transactionsWhere } from './sweeps';
 
 export interface AiMerchant {
   item: MerchantItem;

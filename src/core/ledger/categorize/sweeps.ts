@@ -7,7 +7,14 @@ import { textSetting } from '#core/store/settings';
 import { CATEGORIES, STATION_SOURCE } from '#shared/categories';
 import { chunk } from '#shared/collections';
 import { isOneOf } from '#shared/values';
-import { clearCategory, type KeyedTransaction, parseStoredOrNull, setCategory, storedRecordOf } from '../transactions';
+import {
+  categoryOf,
+  clearCategory,
+  type KeyedTransaction,
+  setCategory,
+  storedRecordOf,
+  transactionsWhere,
+} from '../transactions';
 import { invoiceVendors, knownMerchants } from './merchants';
 import { broadcast } from './notice';
 import { fitsDirection, merchantKeyOf, stationOf, structuralCategory } from './rules';
@@ -16,17 +23,6 @@ const STRUCTURAL_SWEEP_VERSION = '2027-01-01-own-words-v1';
 const CARD_FX_VERSION = '2026-09-25-card-fx-v1';
 const STATION_SWEEP_VERSION = '2026-10-03-stations-v1';
 const ROWS_PER_STEP = 500;
-
-/** The readable transactions that meet a condition of our own, never one from outside. */
-export function transactionsWhere(mcId: number, condition: string): KeyedTransaction[] {
-  const query = `SELECT transfer_id AS key, data FROM bank_transactions WHERE managed_client_id = ? AND ${condition}`;
-  return sql<{ key: string; data: string }>(query)
-    .all(mcId)
-    .flatMap(({ key, data }) => {
-      const txn = parseStoredOrNull(data);
-      return txn ? [{ key, txn }] : [];
-    });
-}
 
 /** Answers the number of rows repaired: 0 when this version has run before. */
 function sweepOnce(settingKey: string, version: string, find: () => KeyedTransaction[], repair: (key: string) => void) {
@@ -73,7 +69,9 @@ export function* sweepStructural(mcId: number): Steps {
       const wrong = some.flatMap((key) => {
         const txn = storedRecordOf(mcId, key);
         const category = txn && structuralCategory(txn, { ...own, vendor: vendors.get(key) });
-        return category && isOneOf(category, ['Internal transfer', 'Refunds']) ? { key, category } : [];
+        if (!category || !isOneOf(category, ['Internal transfer', 'Refunds'])) return [];
+        // A person, a colleague or an invoice may have filed it since the first turn.
+        return isOneOf(categoryOf(mcId, key)?.source, ['structural', 'ai', 'cache']) ? { key, category } : [];
       });
       for (const { key, category } of wrong) setCategory(mcId, key, category, 'structural');
       return wrong.length;
