@@ -36,7 +36,18 @@ test('what waits in two companies is decided in one place', async ({ openDemo })
   await expect(page.getByText('The two lines, before → after')).toBeVisible();
   await expect(badge).toHaveAccessibleName(`${waiting - 1} waiting for you`);
 
+  // Another card moves up under the pointer. What was still meant for this one must not decide on that.
   await page.getByRole('radio', { name: 'All' }).click();
+  const approve = card(page, 'APA-REPAY').getByRole('button', { name: 'Approve' });
+  const underPointer = approve.evaluate(async (button) => {
+    const { x, y } = button.getBoundingClientRect();
+    const isThere = () => document.querySelector(`[data-key="${button.dataset.key}"]`) !== null;
+    while (isThere()) await new Promise(requestAnimationFrame);
+    return document.elementFromPoint(x + 4, y + 4)?.closest('button')?.textContent;
+  });
+  await approve.click();
+  expect(await underPointer).toBeUndefined();
+
   await press(card(page, 'BP-2340'), 'Reject…');
   await expect(page.getByRole('dialog')).toContainText('Reject the €8,906.00 bill');
   await press(page.getByRole('dialog'), 'Cancel');

@@ -68,6 +68,7 @@ test('the captain starts a year, works on its draft, and answers the owner’s r
     await expect(toast(page, /set to €40,000$/)).toBeVisible();
     await lineRow(page, 'O10').click();
     await button(page, 'Remove this line').click();
+    await button(page, 'Remove').click();
     await expect(lineRow(page, 'O10')).toBeHidden();
     await button(page, /Add line$/).click();
     await page.getByRole('menuitem', { name: /^O07/ }).click();
@@ -119,6 +120,7 @@ test('the captain starts a year, works on its draft, and answers the owner’s r
     await expect(toast(page, /set to €50,000$/)).toBeVisible();
     await lineRow(page, 'O06').click();
     await button(page, 'Remove this line').click();
+    await button(page, 'Remove').click();
     await expect(lineRow(page, 'O06')).toBeHidden();
   });
 

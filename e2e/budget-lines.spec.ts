@@ -27,6 +27,7 @@ test('a draft’s lines are set, added and removed, and follow its use and curve
   await button(page, 'Save the rule').click();
   await expect(page.getByText('Money to Atlas Marine or Bluewater lands here.')).toBeVisible();
   await button(page, 'Remove this line').click();
+  await button(page, 'Remove').click();
   await expect(lineRow(page, 'P07')).toHaveCount(1);
   await button(page, 'Copy CSV').click();
   await expect(toast(page, 'The lines copied as CSV')).toBeVisible();

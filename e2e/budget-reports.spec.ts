@@ -31,6 +31,7 @@ test('the owner’s report is sent once its lines have their notes, and its line
     await page.getByRole('button', { name: 'Owner report' }).click();
   }
   await send.click();
+  await page.getByRole('button', { name: 'Send it' }).click();
   await expect(page.locator('#qz-live-status')).toHaveText('Owner report sent');
   await expect(page.getByText(/^Sent \w{3} \d+ \w{3}$/)).toBeVisible();
 

@@ -126,6 +126,8 @@ test('payments are documented by review, by a final invoice and as own funds', a
   await queue.locator('.sheet-footer').getByRole('button', { name: 'Close' }).click();
   await expect(payment('€1,260.00')).toHaveCount(1);
 
+  // Its tick goes with it once it has its document.
+  await payment('€9,680.00').getByRole('checkbox').check();
   await payment('€9,680.00').getByRole('button').click();
   const chain = page.locator('.chain');
   await expect(chain).toContainText('the pro-forma stays in history');
@@ -137,6 +139,7 @@ test('payments are documented by review, by a final invoice and as own funds', a
   await page.getByRole('button', { name: 'Mark as final' }).click();
   await expect(chain.locator('.chain-entry.superseded')).toContainText('PF-0241');
   await expect(chain.locator('.chain-entry:not(.superseded)')).toContainText('F-0801');
+  await expect(payment('€9,680.00')).toHaveCount(0);
 
   await payment('€412.50').getByRole('button').click();
   await chain.getByRole('button', { name: '+ Add receipt' }).click();

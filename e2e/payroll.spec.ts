@@ -97,6 +97,7 @@ test('a contract is read, blocked until the year’s figures are verified, corre
   await page.keyboard.press('Enter');
   await expect(row).toContainText('€1,940.00');
   await press(page, 'Approve run');
+  await press(form, 'Approve');
   await expect(page.getByText('Approved', { exact: true })).toBeVisible();
   await press(row, 'Salary advance (deducted) −100.00');
   await press(form, 'Remove');

@@ -67,6 +67,9 @@ test('the chef builds an order, saves it, changes it and submits it', async ({ o
   await page.getByRole('searchbox', { name: /^Search the catalogue/ }).fill('basil');
   await page.keyboard.press('Enter');
   await page.getByLabel('Quantity of Basil').fill('3');
+  // The wheel scrolls on, and changes no number.
+  await page.getByLabel('Quantity of Basil').hover();
+  await page.mouse.wheel(0, 10);
   await page.getByLabel('Price of Basil').fill('1,99');
   await expect(page.getByRole('row', { name: /Basil/ })).toContainText('€5.97');
   await expect(page.getByLabel('Delivery day')).toHaveValue(shortDayText(delivery));

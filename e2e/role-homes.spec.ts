@@ -61,9 +61,26 @@ test('the owner approves from their home, and the operator sends it from theirs'
   if (Number(count) > 6) await button(listed, /^Show \d+ more$/).click();
   await expect(listed.locator('.rh-btn')).toHaveCount(Number(count));
 
+  const mcId = await companyId(desk, 'aurelia');
+  const fromAccount = (await desk.bridge.paymentList(mcId)).find(
+    ({ status }) => status === 'awaiting_owner',
+  )?.fromAccount;
+  const sails = { amount: 930, beneficiaryName: 'Velas Sur S.L.', beneficiaryIban: 'ES9121000418450200051332' };
+  const draft = { type: 'sepa', fromAccount: fromAccount ?? '', currency: 'EUR', ...sails } as const;
+  expect(await desk.bridge.paymentAskOwner(mcId, draft)).toMatchObject({ ok: true });
+
   const { app: owner } = await openDemo({ as: 'owner', company: null });
   const { page } = owner;
+  const ownersId = await companyId(owner, 'aurelia');
+  const states = async () => (await owner.bridge.approvalsList(ownersId)).map(({ state }) => state).sort();
   await expect(page.getByRole('heading', { level: 1 })).toHaveText(/^Good \w+, Helena$/);
+  await expect
+    .poll(async () => {
+      await desk.bridge.networkSyncNow(mcId);
+      await owner.bridge.networkSyncNow(ownersId);
+      return states();
+    })
+    .toEqual(['waiting', 'waiting']);
   const asked = card(page, 'Bluewater Crew Services Ltd');
   await expect(asked).toContainText('€12,400.00');
   expect(await seriousAxeFindings(page)).toEqual([]);
@@ -83,7 +100,12 @@ test('the owner approves from their home, and the operator sends it from theirs'
   await button(asked, 'Approve').click();
   await expect(toast(page, 'Approved — the operator can send it')).toBeVisible();
   await expect(asked).toBeHidden();
+  // The other payment has moved up. A Space to scroll on must not approve it.
+  await page.keyboard.press('Space');
   await owner.bridge.syncLogNow(null);
+  expect(await states()).toEqual(['approved', 'waiting']);
+  await page.keyboard.press('Tab');
+  await expect(button(card(page, 'Velas Sur S.L.'), 'Decline')).toBeFocused();
 
   await desk.bridge.syncLogNow(null);
   await openTab(desk, { company: null });
@@ -104,7 +126,6 @@ test('the owner approves from their home, and the operator sends it from theirs'
   await press(desk.page, 'Done');
   await expect(toPay).not.toContainText('Bluewater');
   // The Bank tab was never opened, and the ledger has the payment all the same.
-  const mcId = await companyId(desk, 'aurelia');
   const newest = async () => (await desk.bridge.bankStoredTransactions(mcId, { limit: 1 })).transfers[0]?.amount;
   await expect.poll(newest).toBe(-12_400);
 });

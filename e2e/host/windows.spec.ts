@@ -1,4 +1,4 @@
-import { globSync, readFileSync, statSync } from 'node:fs';
+import { globSync, readFileSync, statSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect } from '@playwright/test';
 import { DOWNLOADS_URL, MAKER_SITE_URL } from '#shared/addresses';
@@ -30,7 +30,10 @@ test('a page can neither navigate away nor open a window', async ({ app, probe, 
   expect(sandbox.requests('bank.test')).toEqual([]);
 });
 
-test('page storage and cookies survive a restart, and no file shows a cookie', async ({ app, probe }) => {
+test('page storage and cookies survive a restart on another computer, and no file shows a cookie', async ({
+  app,
+  probe,
+}) => {
   await app.page.evaluate(() => localStorage.setItem('route', 'bank'));
   await probe.openPopup(SITE);
   await (await app.window(SITE)).getByText('Sign in').click();
@@ -38,7 +41,9 @@ test('page storage and cookies survive a restart, and no file shows a cookie', a
     .poll(() => probe.cookies(SITE))
     .toMatchObject([{ name: 'COToken', value: 'plain-secret', httpOnly: true }]);
 
-  await app.restart();
+  await app.stop();
+  symlinkSync('former-computer-4242', join(app.userData, 'browser', 'SingletonLock'));
+  await app.start();
 
   expect(await app.page.evaluate(() => localStorage.getItem('route'))).toBe('bank');
   expect(await probe.fetchText(`${SITE}/cookies`)).toBe('COToken=plain-secret');

@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, lstatSync, mkdirSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
+import { hostname } from 'node:os';
 import { join } from 'node:path';
 import type { CDPSession } from 'puppeteer-core';
 import { sleep } from '#shared/clock';
@@ -60,6 +61,18 @@ async function untilLoaded(session: CDPSession, url: string): Promise<void> {
     }
   };
   while ((await loadedUrl()) !== url) await sleep(LOAD_POLL_MS);
+}
+
+/**
+ * The browser locks its profile in the computer's name, and does not start while another computer seems to have it. A folder that
+ * was copied while the app ran brings such a lock along. So does a crash, if the computer has another name since. Only one copy of
+ * the app gets as far as this.
+ */
+function dropForeignLock(profile: string): void {
+  const lock = join(profile, 'SingletonLock');
+  if (!lstatSync(lock, { throwIfNoEntry: false })?.isSymbolicLink()) return;
+  const [holder] = readlinkSync(lock).split(/-\d+$/);
+  if (holder !== hostname()) rmSync(lock);
 }
 
 export interface RunningBrowser extends LaunchedBrowser {
@@ -158,12 +171,14 @@ export class ShellBrowser {
   }
 
   async #launch(args: string[]): Promise<RunningBrowser> {
-    const folder = join(this.#owner.profileFolder(), 'Default');
+    const profile = this.#owner.profileFolder();
+    const folder = join(profile, 'Default');
     if (!existsSync(folder)) {
       mkdirSync(folder, { recursive: true });
       writeFileSync(join(folder, 'Preferences'), JSON.stringify(PREFERENCES));
     }
     try {
+      dropForeignLock(profile);
       // A page answers nothing while the browser asks the person whether to leave it, and that may last all night.
       const launched = await launchBrowser(this.#command(args), 0);
       const running = { ...launched, root: await launched.browser.target().createCDPSession() };

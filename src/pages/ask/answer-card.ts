@@ -5,7 +5,7 @@ import { bridge } from '#pages/kit/bridge';
 import { button, linkButton } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';
 import { copyAndSay } from '#pages/kit/copy-button';
-import { type Child, classes, el, fill } from '#pages/kit/el';
+import { type Child, classes, el, fill, flag } from '#pages/kit/el';
 import { select } from '#pages/kit/field';
 import { ipcErrorText } from '#pages/kit/format';
 import { toast } from '#pages/kit/toast';
@@ -20,11 +20,18 @@ export interface CardHost {
   openPeek(key: string, row: HTMLElement): void;
 }
 
+/** Of the words that fit under a column, such as "2027-10". */
+const LONGEST_UNDER_COLUMN = 10;
+
 function barsEl(bars: readonly Bar[], currency: string, label: string): HTMLElement {
   const heights = barHeights(bars);
+  const tallest = Math.max(1, ...heights);
+  const hasNames = bars.some((bar) => bar.label.length > LONGEST_UNDER_COLUMN);
   const columns = bars.map((bar, index) => {
     const column = el('span', { class: 'ask-bar-column' });
-    column.style.height = `${heights[index]}px`;
+    const height = heights[index] ?? 0;
+    column.style.setProperty('--height', `${height}px`);
+    column.style.setProperty('--share', `${(100 * height) / tallest}%`);
     const amount = money(bar.value, currency, { whole: true });
     return el(
       'div',
@@ -34,7 +41,7 @@ function barsEl(bars: readonly Bar[], currency: string, label: string): HTMLElem
       el('span', { class: 'ask-bar-label', title: bar.label }, bar.label),
     );
   });
-  return el('div', { class: 'ask-bars', role: 'img', 'aria-label': label }, columns);
+  return el('div', { class: 'ask-bars', role: 'img', 'aria-label': label, 'data-names': flag(hasNames) }, columns);
 }
 
 export function amountEl(row: AskDisplayRow, className: string): HTMLElement {

@@ -164,7 +164,7 @@ test('whoever ends a contract hears what was typed for the months after it', () 
   expect(told(...before)).toBeNull();
 });
 
-test('a month is approved without a word, unless somebody lacks a payslip or their final pay, or has an item twice', () => {
+test('whoever approves a month hears that it is for good, and who lacks a payslip or their final pay, or has an item twice', () => {
   const ask = (amount: number, blocked: PayRun['blocked'] = [], sums: number[] = []) => {
     const suggestions = [{ kind: 'leave_payout', label: 'Unused leave', amount, taxable: true, basis: '' }];
     const finalPay = [{ contractId: 1, employeeName: 'Ana', endDate: '2026-06-20', suggestions }];
@@ -173,10 +173,11 @@ test('a month is approved without a word, unless somebody lacks a payslip or the
     const payslips = [payslip as unknown as Payslip];
     return approvalQuestion({ period: '2026-06', status: 'draft', payslips, blocked, finalPay } as PayRun);
   };
-  expect(ask(0)).toBeNull();
+  const isFinal = { message: 'Nothing can be added or corrected afterwards.', danger: false };
+  expect(ask(0)).toMatchObject(isFinal);
   expect(ask(100)?.message).toMatch(/^Suggested for Ana, whose contract ends, and not added: Unused leave\. Nothing/);
   expect(ask(0, [{ contractId: 2, employeeName: 'Bo', reason: '' }])?.title).toBe('Approve June 2026 without Bo?');
-  expect(ask(0, [], [500, 600])).toBeNull();
+  expect(ask(0, [], [500, 600])).toMatchObject(isFinal);
   expect(ask(0, [], [500, 500])?.message).toBe('Ana may have one item twice: Bonus 1 +500.00 and Bonus 2 +500.00.');
 });
 

@@ -2,7 +2,7 @@
 import { begunWords, keepBegun } from '#pages/account/begun';
 import { linkButton } from '#pages/kit/button';
 import { choicePill } from '#pages/kit/chip';
-import { type Content, el, fill } from '#pages/kit/el';
+import { type Content, el, fill, isShown } from '#pages/kit/el';
 import { stack } from '#pages/kit/layout';
 import { toast } from '#pages/kit/toast';
 import { region } from '#pages/navigation/frame';
@@ -71,7 +71,8 @@ export function openAside(ctx: BudgetContext, spec: FlowSpec | SheetSpec | null)
   } else {
     runFlow(ctx, panel, spec);
   }
-  (panel.aside.querySelector<HTMLElement>(FIRST_FOCUS) ?? panel.aside).focus();
+  const fields = [...panel.aside.querySelectorAll<HTMLElement>(FIRST_FOCUS)];
+  (fields.find(isShown) ?? panel.aside).focus();
 }
 
 function runFlow<Kind extends FlowKind>(ctx: BudgetContext, panel: SidePanel, spec: FlowSpec<Kind>): void {

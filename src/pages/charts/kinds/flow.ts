@@ -22,6 +22,9 @@ export type FlowOptions = {
 };
 
 const MIN_WIDTH = 280;
+/** What "OUT ↓" takes up, with some space around it. */
+const NAME_WIDTH = 46;
+const NAME_HEIGHT = 20;
 const KEY_DIRECTIONS: Record<string, FlowDirection> = { ArrowUp: 'in', ArrowDown: 'out' };
 
 /** Money in above the zero line and money out below it, per bucket. */
@@ -55,11 +58,28 @@ function drawFlow(host: HTMLElement, width: number, options: FlowOptions): void 
     if (place % every === 0) labelUnder(plot, left + slotWidth / 2, bucket.label);
     return { group, head: bucket.long, rows: tooltipRows(bucket, ccy) };
   });
-  svgText(plot.svg, plot.left + 4, plot.top + 13, 'IN ↑', 'qzc-ax qzc-strong');
-  svgText(plot.svg, plot.left + 4, plot.bottom - 5, 'OUT ↓', 'qzc-ax qzc-strong');
+  const nameAt = (crosses: (bucket: FlowBucket) => boolean) => plot.left + firstFree(buckets, slotWidth, crosses) + 4;
+  const inAt = nameAt((bucket) => plot.y(bucket.in) < plot.top + NAME_HEIGHT);
+  const outAt = nameAt((bucket) => plot.y(-bucket.out) > plot.bottom - NAME_HEIGHT);
+  svgText(plot.svg, inAt, plot.top + 13, 'IN ↑', 'qzc-ax qzc-strong');
+  svgText(plot.svg, outAt, plot.bottom - 5, 'OUT ↓', 'qzc-ax qzc-strong');
 
   const direction = followDirection(plot);
   readSlots(plot, slots, onPick && ((index) => pick(buckets[index], direction())));
+}
+
+/** How far from the left a direction's name stands clear of the bars, if there is such a place. */
+function firstFree(
+  buckets: readonly FlowBucket[],
+  slotWidth: number,
+  crosses: (bucket: FlowBucket) => boolean,
+): number {
+  const needed = Math.ceil(NAME_WIDTH / slotWidth);
+  const place = buckets.findIndex((_, at) => {
+    const beneath = buckets.slice(at, at + needed);
+    return beneath.length === needed && !beneath.some((bucket) => bucket.known && crosses(bucket));
+  });
+  return Math.max(0, place) * slotWidth;
 }
 
 /** Lets the up and down arrows choose a direction. The stylesheet fades the current bucket's other bar. */

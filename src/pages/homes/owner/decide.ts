@@ -7,6 +7,7 @@ import { bridge } from '#pages/kit/bridge';
 import { type Action, button } from '#pages/kit/button';
 import { el, fill } from '#pages/kit/el';
 import { coalesced, until } from '#pages/kit/lifetime';
+import { steady } from '#pages/kit/repaint';
 import { focusPlace } from '#pages/kit/screens/redraw';
 import { muted } from '#pages/kit/text';
 import { sendDecision } from '#pages/payments/approval-cards';
@@ -69,6 +70,10 @@ export function decideSection(host: HTMLElement, { facts: opened, now, app, sign
       !count && notice(waiting, areArriving, read),
       (asked ?? []).map((item) => getOrCreate(cards, item, () => cardOf(item))),
       atBanks.map(bankWaitCard),
+    );
+    steady(
+      host,
+      (asked ?? []).map(({ paymentRecordId }) => paymentRecordId),
     );
     returnFocus();
     onCount(count !== null && elsewhere ? { payments: count, elsewhere } : null);

@@ -68,17 +68,42 @@ export function scrollPlace(page: HTMLElement, boxes?: string): () => void {
   };
 }
 
-/** Notes which control of the host has the focus, and answers the action that gives it to that control's successor. */
-export function focusPlace(host: HTMLElement): () => void {
+/**
+ * Notes which control of the host has the focus, and answers the action that gives it to that control's successor. A button whose
+ * row has gone has none: of several "Approve" the next one has moved up, and the Space that scrolls would approve another payment.
+ */
+export function focusPlace(host: HTMLElement, toRow = rowPlace(host)): () => void {
   const focused = document.activeElement;
   if (!(focused instanceof HTMLElement) || !host.contains(focused)) return () => {};
   const successorOfIt = successorOf(host, focused);
+  const count = alikeIn(host, focused).length;
+  const isPressed = focused.matches('button, tr');
   const caret = caretOf(focused);
   return () => {
     if (document.activeElement !== document.body) return;
+    if (isPressed && !focused.isConnected && alikeIn(host, focused).length !== count) return toRow();
     const successor = successorOfIt();
     successor?.focus({ preventScroll: true });
     if (successor) setCaret(successor, caret);
+    else if (focused.matches(ROWS)) toRow();
+  };
+}
+
+const ROWS = 'article, tr, .k-list-row';
+
+/** Notes which row has the focus, and answers the action that gives it to the one in its place: Tab then goes on from there. */
+export function rowPlace(host: HTMLElement): () => void {
+  const focused = document.activeElement;
+  const rows = () => [...host.querySelectorAll<HTMLElement>(ROWS)];
+  const place = rows().findLastIndex((row) => row.contains(focused));
+  return () => {
+    const row = place < 0 ? null : (rows()[place] ?? rows().at(-1));
+    if (row && !row.hasAttribute('tabindex')) {
+      row.setAttribute('tabindex', '-1');
+      // A later drawing has to find it unchanged, or it takes a button away while that is pressed.
+      row.addEventListener('blur', () => row.removeAttribute('tabindex'), { once: true });
+    }
+    row?.focus({ preventScroll: true });
   };
 }
 
@@ -90,11 +115,9 @@ export function openersPlace(): () => void {
   const opener = document.activeElement;
   if (!(opener instanceof HTMLElement) || opener === document.body) return () => {};
   const around = pathTo(opener, document.body).slice(0, -1);
-  const count = alikeIn(document.body, opener).length;
-  const returnFocus = focusPlace(document.body);
+  const returnFocus = focusPlace(document.body, () => {});
   return () => {
-    // Of several "End…" the next one has moved up, and ends another person's contract.
-    if (opener.isConnected || alikeIn(document.body, opener).length === count) returnFocus();
+    returnFocus();
     const nearest = around.findLast((part) => part.isConnected);
     if (document.activeElement === document.body && nearest instanceof HTMLElement) tabOnFrom(nearest);
   };

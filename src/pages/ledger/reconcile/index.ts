@@ -72,11 +72,12 @@ export function renderReconcileWorkspace(surface: Surface, mcId: number, options
   const picks = bulkBar(repaint);
 
   function attentionList(): Content {
-    if (listed.length === 0) {
+    const payments = listed.map((txn) => ({ txn, bank: txn.bankMc ?? mcId, key: txnKey(txn.bankMc ?? mcId, txn.id) }));
+    picks.keepListed(payments);
+    if (payments.length === 0) {
       const text = 'Every transaction in the period is documented or exempt. Nothing to reconcile. 🎉';
       return emptyState({ icon: CircleCheck, tone: 'ok', text });
     }
-    const payments = listed.map((txn) => ({ txn, bank: txn.bankMc ?? mcId, key: txnKey(txn.bankMc ?? mcId, txn.id) }));
     const spansBanks = payments.some(({ bank }) => bank !== mcId);
     return list(payments.map((payment) => paymentRow(payment, spansBanks)));
   }
@@ -141,14 +142,20 @@ async function recordKey({ bank, txn }: Payment): Promise<string> {
   return JSON.stringify(await bridge.complianceGet(bank, String(txn.id)).catch(() => null));
 }
 
-/** The ticked payments and what can be done with them together. A tick outlasts a new reading of the list. */
-function bulkBar(reload: () => Promise<void>): { bar: HTMLElement; tickFor(payment: Payment): HTMLElement } {
+/** The ticked payments and what can be done with them together. A tick lasts as long as its payment is listed. */
+function bulkBar(reload: () => Promise<void>) {
   const picked = new Map<string, Payment>();
   const words = strong();
 
   function paint(): void {
     bar.hidden = picked.size === 0;
     fill(words, `${picked.size} selected`);
+  }
+
+  /** What has got its document since would be marked with the others, though nobody sees it any more. */
+  function keepListed(payments: readonly Payment[]): void {
+    for (const key of picked.keys()) if (!payments.some((listed) => listed.key === key)) picked.delete(key);
+    paint();
   }
 
   function deselect(): Promise<void> {
@@ -193,5 +200,5 @@ function bulkBar(reload: () => Promise<void>): { bar: HTMLElement; tickFor(payme
     button('Deselect', { kind: 'quiet', size: 'small', onClick: deselect }),
   );
   paint();
-  return { bar, tickFor };
+  return { bar, tickFor, keepListed };
 }

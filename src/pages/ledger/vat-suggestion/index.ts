@@ -86,13 +86,14 @@ function keyed(key: string, tone: Tone, sentence: string): HTMLElement {
   return el('p', {}, chip(key, tone), ' ', sentence);
 }
 
-function proposalLines(proposal: VatProposal, decide: Decisions): Child[] {
+/** What is `told` above them is not said again. */
+function proposalLines(proposal: VatProposal, decide: Decisions, told: string): Child[] {
   const { nature, lines, outcome } = proposal;
   const cites = outcome.cites.map(({ ref, text }) => chip(ref, 'neutral', { title: text }));
   return [
     el('p', {}, strong('Tolvik suggests: '), proposalWords(proposal)),
     el('p', {}, `Then: ${outcomeWords(proposal)}`),
-    muted(outcome.summary),
+    !outcome.summary.endsWith(told) && muted(outcome.summary),
     cites.length > 0 && row({ wrap: true, gap: 1 }, cites),
     row(
       { wrap: true },
@@ -117,8 +118,9 @@ function ruleLines(rule: SupplierRule, lines: readonly number[], decide: Decisio
 
 function contentOf({ inDoubt, rule, current, proposal, toSay }: VatSuggestion, decide: Decisions): Content {
   if (inDoubt) {
-    const doubt = keyed('VAT · to check', 'warn', current.review[0] ?? current.summary);
-    if (proposal) return [doubt, ...proposalLines(proposal, decide)];
+    const reason = current.review[0] ?? current.summary;
+    const doubt = keyed('VAT · to check', 'warn', reason);
+    if (proposal) return [doubt, ...proposalLines(proposal, decide, reason)];
     if (rule) return [doubt, ...ruleLines(rule, toSay, decide)];
     if (toSay.length > 0) return [doubt, chooser(decide, toSay)];
     const noProposal = 'This is about the document itself — a person decides; Tolvik has no treatment to suggest.';

@@ -6,7 +6,7 @@ import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { type Content, el, fill } from '#pages/kit/el';
 import { coalesced, until } from '#pages/kit/lifetime';
-import { repaint } from '#pages/kit/repaint';
+import { repaint, steady } from '#pages/kit/repaint';
 import { emptyState, failedState, loadingState } from '#pages/kit/states';
 import type { Surface } from '#pages/kit/surfaces';
 import type { MountContext } from '#pages/navigation/modules';
@@ -172,6 +172,7 @@ function paint(inbox: Inbox): void {
     }),
   });
   repaint(slots.main, ...(answer.offline ? [] : answer.companies.map(unreadNote)), ...columns);
+  steady(slots.main, [...model.banners.map(({ title }) => title), ...model.decide.cards.map(({ id }) => id)]);
   repaint(slots.side, ...sideColumn(model));
   paintDetail(inbox, model);
 }

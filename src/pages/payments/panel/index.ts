@@ -14,6 +14,7 @@ import { coalesced, onReturn, until } from '#pages/kit/lifetime';
 import { list } from '#pages/kit/list';
 import { onPageEvent } from '#pages/kit/page-events';
 import { skeletonRows } from '#pages/kit/progress';
+import { steady } from '#pages/kit/repaint';
 import { typedSinceAct } from '#pages/kit/screens/typing';
 import { afterSheets } from '#pages/kit/sheets/after';
 import { emptyState } from '#pages/kit/states';
@@ -102,6 +103,10 @@ export async function renderPaymentsPanel(
       surface.setTitle(TITLE, null, headline);
       fill(surface.root, bucketCards(buckets, rows));
     }
+    steady(
+      surface.root,
+      [...buckets.toDo, ...withOwner].map(({ id }) => id),
+    );
   }
 
   const reload = coalesced(async () => {

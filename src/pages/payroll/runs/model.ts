@@ -96,19 +96,24 @@ function doubtsOf(run: PayRun) {
   return { twice, notAdded };
 }
 
+const FINAL = 'Nothing can be added or corrected afterwards.';
+
 /**
- * Asked before a month is approved in which somebody has no payslip yet, or several, or one item twice, or has a contract that
- * ends, which a renewed one does too.
+ * Asked before a month is approved, since no payslip takes an item after that. It names who has no payslip yet, or several, or one
+ * item twice, or a contract that ends, which a renewed one does too.
  */
 export function approvalQuestion(run: PayRun) {
-  const { period, blocked } = run;
+  const { period, blocked, payslips } = run;
   const { twice, notAdded } = doubtsOf(run);
-  if (blocked.length + notAdded.length + twice.length === 0) return null;
+  if (blocked.length + notAdded.length + twice.length === 0) {
+    const takesItems = payslips.some(({ status }) => status === 'computed');
+    const title = `Approve ${periodLabel(period)}?`;
+    return takesItems ? { title, message: FINAL, confirmLabel: 'Approve', danger: false } : null;
+  }
   const names = joinWords(blocked.map(({ employeeName }) => employeeName));
-  const frozen = notAdded.length > 0 && 'Nothing can be added after the approval.';
   return {
     title: `Approve ${periodLabel(period)} ${names ? `without ${names}` : 'as it is'}?`,
-    message: joinPresent([names && LACKING, ...twice, ...notAdded, frozen], ' '),
+    message: joinPresent([names && LACKING, ...twice, ...notAdded, notAdded.length > 0 && FINAL], ' '),
     confirmLabel: names ? 'Approve without them' : 'Approve as it is',
     danger: true,
   };
@@ -121,7 +126,7 @@ export function issueQuestion(run: PayRun, what: string, payslips: Payslip[]) {
   const { twice, notAdded } = doubtsOf({ ...run, payslips, finalPay });
   return {
     title: `Issue ${what}?`,
-    message: joinPresent([...twice, ...notAdded, 'Nothing can be added or corrected afterwards.'], ' '),
+    message: joinPresent([...twice, ...notAdded, FINAL], ' '),
     confirmLabel: 'Issue',
     danger: twice.length + notAdded.length > 0,
   };

@@ -5,6 +5,7 @@ import { chip } from '#pages/kit/chip';
 import { el, fill } from '#pages/kit/el';
 import { affixed, amountInput, textInput } from '#pages/kit/field';
 import { row } from '#pages/kit/layout';
+import { rowPlace } from '#pages/kit/screens/redraw';
 import { muted } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import { joinPresent } from '#shared/text';
@@ -118,11 +119,12 @@ export function lineTable(currency: () => string, onChange: () => void) {
   }
 
   function take(line: BuilderLine): void {
-    const index = rows.findIndex((shown) => shown.line === line);
-    rows[index]?.element.remove();
+    // To the next line, and not to its "Remove": the Space that scrolls on would take that one, too.
+    const moveFocus = rowPlace(body);
+    rows.find((shown) => shown.line === line)?.element.remove();
     rows = rows.filter((shown) => shown.line !== line);
     refresh();
-    (rows[index] ?? rows.at(-1))?.element.querySelector('button')?.focus();
+    moveFocus();
     onChange();
   }
 

@@ -47,12 +47,12 @@ function factsList(facts: readonly OrderFact[]): HTMLElement {
 
 /** `compact` leaves what an approver of an order over plan needs. */
 export function factsCard(page: OrderDetail, context: WordsContext, compact: boolean): HTMLElement {
-  const { order, check, approver, supplier } = page.answer;
+  const { order, check, approver, supplier, receipts } = page.answer;
   const facts = orderFacts(page, context);
-  // While somebody decides, their card shows the check.
-  const isDecided = order.state === 'submitted' && approver;
+  // While somebody decides, their card shows the check; later that of the advance does, until the goods have come.
+  const isToldBeside = order.state === 'submitted' ? approver : order.funding === 'apa' && receipts.length === 0;
   const hasEnded = isOneOf(order.state, ORDER_ENDS);
-  const checked = !isDecided && !hasEnded && check && checkLine(check.label, check.level, shortNote(check));
+  const checked = !isToldBeside && !hasEnded && check && checkLine(check.label, check.level, shortNote(check));
   if (!compact) return card({ title: 'Order' }, factsList(facts), checked);
   const size = joinPresent([plural(order.lines.length, 'line'), supplier?.name ?? 'No supplier yet']);
   const estimate = stack({ gap: 1 }, headlineAmount(sum(page, order.est_minor)), muted(size));

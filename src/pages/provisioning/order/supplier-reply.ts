@@ -4,7 +4,7 @@ import type { OrderDetail } from '#core/provisioning/orders/reads';
 import { bridge } from '#pages/kit/bridge';
 import { toggle } from '#pages/kit/choice';
 import { el, flag } from '#pages/kit/el';
-import { amountInput, field, textArea } from '#pages/kit/field';
+import { affixed, amountInput, field, textArea } from '#pages/kit/field';
 import { row, stack } from '#pages/kit/layout';
 import { muted, strong } from '#pages/kit/text';
 import { type LineEdit, withEdits } from '#shared/provisioning/order/line-edits';
@@ -12,7 +12,7 @@ import type { OrderLine } from '#shared/provisioning/records';
 import { LONGEST_NOTE } from '#shared/provisioning/vocabulary';
 import { joinPresent, joinWords } from '#shared/text';
 import { clippedOrNull, isPresent } from '#shared/values';
-import { plainHundredths } from '#shared/written-money';
+import { plainHundredths, symbol } from '#shared/written-money';
 import type { ProvContext } from '../frame/context';
 import { done } from '../kit/answers';
 import { p6Sheet } from '../kit/form-sheet';
@@ -62,7 +62,7 @@ function lineReply(page: OrderDetail, line: OrderLine, onEdit: () => void): Line
     { class: 'p6-reply-line', 'data-off': flag(false) },
     el('div', {}, strong(text), el('div', {}, muted(`${qtyWords(qty_milli, unit)} · ${sum(page, est_minor)}`))),
     row({ gap: 1 }, quantity, unit && muted(unitWord(qty_milli, unit))),
-    price,
+    affixed(price, { start: symbol(currency).trim(), end: unit && `/ ${unitWord(1000, unit)}` }),
     cannot,
   );
 

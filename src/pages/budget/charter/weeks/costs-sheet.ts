@@ -25,6 +25,7 @@ function costRow(ctx: YearContext, { period }: CharterCard, cost: AdvanceCost): 
   const { target, what, on, amount_minor, currency, original, charged } = cost;
   const paid = original && screenMoney2(original.minor, original.currency);
   const tick = checkbox(what, {
+    hint: joinPresent([dayLong(on), paid]),
     checked: charged,
     async onChange(isCharged) {
       const answer = await bridge.budget2ChargeAdvance(ctx.mcId, ctx.fy, period.qzid, [target], isCharged);
@@ -32,11 +33,7 @@ function costRow(ctx: YearContext, { period }: CharterCard, cost: AdvanceCost): 
       await ctx.reload();
     },
   });
-  return listRow({
-    title: tick,
-    subtitle: joinPresent([dayLong(on), paid]),
-    end: amountText(screenMoney2(amount_minor, currency)),
-  });
+  return listRow({ title: tick, end: amountText(screenMoney2(amount_minor, currency)) });
 }
 
 /** Until the charter is closed, for who may both read the ledger and change the budget. */

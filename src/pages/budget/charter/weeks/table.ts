@@ -138,7 +138,7 @@ export function weeksTable(ctx: ChartersContext, shown: CharterCard | null, { fu
     {
       title: 'Charter',
       wrap: true,
-      width: full ? 'max(130px, 11vw)' : undefined,
+      width: full ? 'max(120px, 10vw)' : undefined,
       cell: (each) => nameCell(ctx, each, each === shown, full),
       total: count,
     },

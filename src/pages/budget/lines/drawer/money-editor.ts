@@ -4,6 +4,7 @@ import { button } from '#pages/kit/button';
 import type { Content } from '#pages/kit/el';
 import { amountInput, field, onEnterKey, select } from '#pages/kit/field';
 import { row } from '#pages/kit/layout';
+import { confirmSheet } from '#pages/kit/sheets/ask';
 import { toast } from '#pages/kit/toast';
 import type { DriverComponent, LineBody } from '#shared/budget/plan/records';
 import type { ReportLine } from '#shared/budget/report/records';
@@ -131,6 +132,8 @@ function editorOf(ctx: YearContext, line: ReportLine, body: LineBody): Content {
 /** Null on a plan whose money is fixed. */
 export function removeButton(ctx: YearContext, { qzid, name }: ReportLine): HTMLButtonElement | null {
   async function remove(): Promise<void> {
+    const message = 'Its figures, its rule and its notes go with it.';
+    if (!(await confirmSheet({ title: `Remove ${name}?`, message, confirmLabel: 'Remove', danger: true }))) return;
     if (!(await saved(bridge.budget2SaveLine(ctx.mcId, ctx.fy, qzid, null), 'Not removed'))) return;
     ctx.openLine = null;
     await sayAndReload(ctx, `${name} removed from the draft`);

@@ -6,6 +6,7 @@ import './owner-report.css';
 import { bridge } from '#pages/kit/bridge';
 import type { ActDecl, ScreenBlock, ScreenRecord } from '#pages/kit/screens/blocks';
 import { drawPage } from '#pages/kit/screens/hosts';
+import { confirmSheet } from '#pages/kit/sheets/ask';
 import { loadingState } from '#pages/kit/states';
 import { toast, toastError } from '#pages/kit/toast';
 import { SERVICE_NAME } from '#shared/addresses';
@@ -175,6 +176,8 @@ export async function openOwnerReport(ctx: YearContext): Promise<void> {
   }
 
   async function send(): Promise<void> {
+    const message = 'The owner gets it with the figures as they are now. It can’t be sent again until tomorrow.';
+    if (!(await confirmSheet({ title: 'Send the owner report?', message, confirmLabel: 'Send it' }))) return;
     const answer = await bridge.p3ReportSend(mcId, fy);
     refusal = answer.ok ? null : answer.error;
     if (answer.ok) toast('Owner report sent');

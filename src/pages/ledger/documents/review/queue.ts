@@ -7,6 +7,7 @@ import { button, pressedOnce } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';
 import { classes, el, fill } from '#pages/kit/el';
 import { row, stack } from '#pages/kit/layout';
+import { steady } from '#pages/kit/repaint';
 import { emptyState } from '#pages/kit/states';
 import { sheetSurface } from '#pages/kit/surfaces';
 import { muted, strong, truncated } from '#pages/kit/text';
@@ -73,6 +74,10 @@ export async function openReviewQueue(
       ...items.map((item) =>
         reviewRow(item, { refresh, transactions, select, decided: (taken) => without(item, taken) }),
       ),
+    );
+    steady(
+      list,
+      items.map(({ invoice }) => invoice.id),
     );
     select(top, list.firstElementChild);
   }

@@ -99,7 +99,7 @@ function openMore({ classic, openRecords }: Screen): void {
         classic('incoming'),
       ),
       choice('Expected', 'Approved orders still waiting for their bill', () => classic('expected')),
-      choice('Closed', 'Rejected, withdrawn and duplicate bills, most of which can be put back', () =>
+      choice('Closed', 'Rejected, withdrawn and duplicate bills; most can be put back', () =>
         classic('bills', 'closed'),
       ),
       choice('Records', 'Invoices, receipts and documents that are not bills to pay', openRecords),
