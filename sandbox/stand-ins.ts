@@ -1,18 +1,18 @@
-import { archiveStandIn } from './archive/archive';
-import { exportFilesStandIn } from './export-files/files';
+import { archiveStandIn } from './archive';
+import { exportFilesStandIn } from './export-files';
 import type { StandInContext } from './frame/stand-in';
-import { geocoderStandIn } from './geocoder/geocoder';
-import { mapsStandIn } from './maps/maps';
+import { geocoderStandIn } from './geocoder';
+import { mapsStandIn } from './maps';
 import { modelStandIn } from './model/api';
 import { issuerStandIn } from './model/federation';
 import { networkStandIn } from './network/service';
 import { verificationProviderStandIn } from './network/verifications/provider';
 import { portalStandIn } from './portal/portal';
-import { relayStandIn } from './relay/relay';
+import { relayStandIn } from './relay';
 import { revolutStandIn } from './revolut/revolut';
-import { updatesStandIn } from './updates/feed';
-import { verifierStandIn } from './verifier/page';
-import { viesStandIn } from './vies/vies';
+import { updatesStandIn } from './updates';
+import { verifierStandIn } from './verifier';
+import { viesStandIn } from './vies';
 import { wiseStandIn } from './wise/wise';
 
 /** Every stand-in, one line each. Its handle appears on the sandbox under the same name. */

@@ -4,6 +4,7 @@
  */
 import { pad2 } from './days';
 import { currencyDecimals, toCents } from './money';
+import { pluralWord } from './text';
 import { isKeyOf } from './values';
 
 /** The typographic minus, as wide as a plus. */
@@ -43,6 +44,11 @@ export function trimmedNumber(value: number, most = 3): string {
 /** A whole number with its thousands grouped: "1,500". */
 export function formatCount(count: number): string {
   return formatNumber(count, 0);
+}
+
+/** The count with its word: "1 bank", "1,500 banks". */
+export function counted(count: number, one: string, many?: string): string {
+  return `${formatCount(count)} ${pluralWord(count, one, many)}`;
 }
 
 /** "1,234.50 EUR" */

@@ -3,7 +3,7 @@ import type { BankCapabilities, HolderIdentity } from '#core/bank/records';
 import type { AccountStats, CardStats } from '#core/ledger/figures';
 import type { bridge } from '#pages/kit/bridge';
 import type { TransferVat } from '#pages/ledger/facts/line-vat';
-import { type BankScope, buildRowMaps, isMultiBank } from '#pages/navigation/routes/ledger-rows';
+import { type BankScope, buildRowMaps, isMultiBank } from '#pages/ledger/scope';
 import { bankName } from '#shared/bank-kinds';
 import type { BankMoney, StoredTransaction, WalletAccount, WalletCard } from '#shared/bank-records';
 import type { RosterEntry } from '#shared/managed-client';

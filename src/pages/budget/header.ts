@@ -2,7 +2,7 @@
 import { button } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';
 import { type Child, el, fill } from '#pages/kit/el';
-import { redraw } from '#pages/kit/screens/redraw';
+import { redraw } from '#pages/kit/redraw/redraw';
 import { muted } from '#pages/kit/text';
 import type { Tone } from '#pages/kit/tone';
 import { SERVICE_NAME } from '#shared/addresses';

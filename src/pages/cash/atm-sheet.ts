@@ -9,7 +9,7 @@ import { button, linkButton } from '#pages/kit/button';
 import { type Content, el } from '#pages/kit/el';
 import { amountInput, field, select } from '#pages/kit/field';
 import { row, stack } from '#pages/kit/layout';
-import { redraw } from '#pages/kit/screens/redraw';
+import { redraw } from '#pages/kit/redraw/redraw';
 import { formSheet } from '#pages/kit/sheets/form';
 import { eyebrow, strong, truncated } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';

@@ -1,6 +1,6 @@
 /** The word tables and small phrases of the forecast and the funding requests. */
 
-import { firstName as firstWord } from '#pages/budget/words/people';
+import { firstNameOf } from '#pages/kit/format';
 import { span0250 } from '#shared/budget/words/screen-formats';
 import {
   type CashAnswer,
@@ -72,7 +72,7 @@ export function cadenceWords(cadence: CashAnswer['cadence']): string {
 }
 
 export function firstName(name: string | null | undefined): string {
-  return !name || name === THE_OWNER ? THE_OWNER : firstWord(name);
+  return name === THE_OWNER ? THE_OWNER : (firstNameOf(name) ?? THE_OWNER);
 }
 
 /** Why the money that an open request still counts on will not come; null while it may. */

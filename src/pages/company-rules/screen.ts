@@ -3,7 +3,7 @@ import { upToDateWords } from '#shared/written-days';
 import './rules.css';
 import { RotateCw } from 'lucide';
 import { note } from '#pages/budget/parts/text';
-import { entityTypeFor } from '#pages/companies/known';
+import { entityTypeFor } from '#pages/companies/roster';
 import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';

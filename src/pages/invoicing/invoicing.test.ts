@@ -3,8 +3,8 @@ import type { InvoicePayment } from '#shared/invoicing/records';
 import { invoiceLine, invoicing, salesInvoice } from '#testing/fixtures/invoice-screens';
 import { ctxOf, statusWords } from './context';
 import { apaFacts, cancelOf, effective, numberAfter } from './derived-facts';
+import { newView } from './frame/state';
 import { firstAct, withServerActs } from './journal';
-import { newView } from './module/state';
 import { deliveryWords } from './orders/facts';
 
 test.each([

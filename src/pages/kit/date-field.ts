@@ -2,7 +2,7 @@
 import { fullYear } from '#shared/days';
 import { parseDay } from '#shared/typed-day';
 import { el, isShown } from './el';
-import { committing } from './screens/timing';
+import { committing } from './redraw/timing';
 
 /**
  * A date field passes over "/" and ".", so that "1/2/2027" would be the 12th of February, and "27" is the year 27 to it. What was

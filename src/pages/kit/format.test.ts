@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { dayWord, fmtMoney, ibanGrouped, ipcErrorText, keepVesselName, periodWords } from './format';
+import { dayWord, fmtMoney, ibanGrouped, ipcErrorText, keepVesselName, moneyParts, periodWords } from './format';
 import { toastMs } from './toast';
 
 test.each([
@@ -12,6 +12,12 @@ test.each([
   [1212.5, 'EURO', 'EURO 1212.50'],
 ])('%d %s reads %s', (amount, currency, words) => {
   expect(fmtMoney(amount, currency)).toBe(words);
+});
+
+test('money parts follow the decimals of the currency', () => {
+  expect(moneyParts(-123_406, 'EUR')).toEqual({ sign: '−', whole: '€1,234', cents: '.06' });
+  expect(moneyParts(500, 'JPY')).toEqual({ sign: '', whole: 'JP¥500', cents: '' });
+  expect(moneyParts(123_456, 'EURO').whole).toBe('EURO 1,234');
 });
 
 test('a day reads as it is written, and a period names a shared year once', () => {

@@ -1,11 +1,30 @@
 import { groupIban } from '#shared/iban';
+import { currencyDecimals } from '#shared/money';
 import { shortDayText } from '#shared/written-days';
-import { inCurrency } from '#shared/written-money';
+import { inAnyCurrency, inCurrency, MINUS } from '#shared/written-money';
 
 /** An amount in major units, as in €12.50 or -€3.00. No currency means euro. */
 export function fmtMoney(amount: number, currency?: string | null): string {
   const code = currency || 'EUR';
   return inCurrency(amount, code) ?? `${code} ${amount.toFixed(2)}`;
+}
+
+/** Minor units in three parts that join to −€1,234.50, so that the cents can be set smaller. */
+export function moneyParts(minor: number, currency: string): { sign: string; whole: string; cents: string } {
+  const decimals = currencyDecimals(currency);
+  const scale = 10 ** decimals;
+  const size = Math.abs(minor);
+  return {
+    sign: minor < 0 ? MINUS : '',
+    whole: inAnyCurrency(Math.floor(size / scale), currency, 0),
+    cents: decimals === 0 ? '' : `.${String(size % scale).padStart(decimals, '0')}`,
+  };
+}
+
+/** The same in one piece. */
+export function cashMoney(minor: number, currency: string): string {
+  const { sign, whole, cents } = moneyParts(minor, currency);
+  return `${sign}${whole}${cents}`;
 }
 
 /** The day as it is written in the value, whatever the time zone: 19 Oct 2026. */
@@ -23,6 +42,11 @@ export function periodWords(from: string, to: string): string {
 
 export function ibanGrouped(iban: string | null | undefined): string {
   return groupIban(iban ?? '');
+}
+
+/** Null without a name. */
+export function firstNameOf(name: string | null | undefined): string | null {
+  return name?.trim().split(/\s+/)[0] || null;
 }
 
 /** Ties "M/Y" and its like to the name, so that the prefix never ends a line. */

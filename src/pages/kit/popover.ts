@@ -1,6 +1,6 @@
 import { type Attributes, type Content, classes, el } from './el';
 import { swallow } from './keys';
-import { openersPlace } from './screens/redraw';
+import { openersPlace } from './redraw/places';
 
 const GAP = 6;
 const EDGE = 8;

@@ -4,12 +4,12 @@ import { bankState, findCard, walletOf, watchCompany } from '#pages/bank/state';
 import { last4Of } from '#pages/bank/wallets/tiles/model';
 import { bridge } from '#pages/kit/bridge';
 import { ipcErrorText } from '#pages/kit/format';
-import { ledgerRead } from '#pages/navigation/routes/ledger-rows';
 import type { StoredTransaction, TransactionFilter, TransactionPage } from '#shared/bank-records';
 import { countBy } from '#shared/collections';
 import { linkedTxnKey } from '#shared/txn-key';
 import { buildVatByTransfer } from './facts/line-vat';
 import { storeFilter } from './list/filters';
+import { ledgerRead } from './scope';
 
 export const PAGE_SIZE = 100;
 const MAX_PAGES = 5000;

@@ -1,4 +1,4 @@
-/** The managed client that the screens act on. The panel host sets it from the route. */
+/** The managed client that the screens act on. The main panel sets it from the route. */
 import { listeners } from '#pages/kit/listeners';
 
 let selected: number | null = null;

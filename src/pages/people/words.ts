@@ -1,5 +1,5 @@
 /** How the people screens write a person and a time. */
-import { dayWord } from '#pages/kit/format';
+import { dayWord, firstNameOf } from '#pages/kit/format';
 import { listDay } from '#pages/sync/time-words';
 import { localDay, localTime } from '#shared/days';
 import { isoUtc } from '#shared/stamps';
@@ -17,7 +17,7 @@ export function initials(name: string | null | undefined, fallback = ''): string
 }
 
 export function firstName(name: string | null | undefined): string {
-  return wordsOf(name)[0] ?? 'them';
+  return firstNameOf(name) ?? 'them';
 }
 
 export function displayName({ person }: Pick<Member, 'person'>): string {

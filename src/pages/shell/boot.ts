@@ -17,8 +17,9 @@ import { playLaunchIntro } from '#pages/account/welcome/intro';
 import { installBankAccessAsks } from '#pages/bank/connect/access-asks';
 import { installBankIdentifySheet } from '#pages/bank/connect/identify';
 import { initPortal } from '#pages/bank/frame';
+import { initBudgetSwitch, readBudgetSwitch } from '#pages/budget/tab-switch';
 import { initCashLines } from '#pages/cash/book/bank-rows';
-import { initCashSwitches, readSwitches } from '#pages/cash/book/switches';
+import { initCashSwitches, readCashSwitches } from '#pages/cash/book/tab-switch';
 import { initPersonalState } from '#pages/companies/personal-state';
 import { keepRosterFresh, refreshRoster } from '#pages/companies/roster';
 import { bridge } from '#pages/kit/bridge';
@@ -30,8 +31,8 @@ import { pageEdition } from '#pages/navigation/edition';
 import { drawFrame, region } from '#pages/navigation/frame';
 import { forgetRoute, navigate, restoredRoute } from '#pages/navigation/routes';
 import { openInShell } from '#pages/navigation/routes/open-in-shell';
-import { initToPay, refreshToPay } from '#pages/payments/to-pay/module/availability';
-import { initProvSwitches, readProvSwitches } from '#pages/provisioning/frame/switches';
+import { initToPaySwitches, readToPaySwitches } from '#pages/payments/to-pay/tab-switch';
+import { initProvSwitches, readProvSwitches } from '#pages/provisioning/frame/tab-switch';
 import { initActivityCenter } from '#pages/sync/activity/core-work';
 import { loadSyncOverview } from '#pages/sync/feed';
 import { initFirstLaunch } from '#pages/sync/first-launch';
@@ -39,14 +40,13 @@ import { initSyncSummary } from '#pages/sync/status-line';
 import { initShellControls } from './frame/controls';
 import { initUpdateRequired } from './frame/update-required';
 import { redrawUnlessWriting } from './header-refresh';
-import { initNav } from './navigator';
-import { initAccountList } from './navigator/account-list';
-import { initHost } from './panel-host';
+import { initHost } from './main-panel';
+import { installShellNavigator } from './screen-keys';
 import { registerScreens } from './screens';
 import { initShellSearch } from './search';
 import { initSeats, readSeats } from './seats';
-import { installShellNavigator } from './shell-navigator';
-import { initBudgetSwitch, readFlag } from './workspace/budget-switch';
+import { initNav } from './sidebar';
+import { initAccountList } from './sidebar/account-list';
 
 /** The page's long-lived parts, in the order in which they are installed. */
 function parts(): (() => void)[] {
@@ -59,7 +59,7 @@ function parts(): (() => void)[] {
     installShellNavigator,
     initSeats,
     initBudgetSwitch,
-    initToPay,
+    initToPaySwitches,
     initCashSwitches,
     initProvSwitches,
     initCashLines,
@@ -110,7 +110,14 @@ export async function boot(): Promise<void> {
 }
 
 async function readTabRules(): Promise<void> {
-  await Promise.all([reloadIdentity(), readSeats(), readFlag(), refreshToPay(), readSwitches(), readProvSwitches()]);
+  await Promise.all([
+    reloadIdentity(),
+    readSeats(),
+    readBudgetSwitch(),
+    readToPaySwitches(),
+    readCashSwitches(),
+    readProvSwitches(),
+  ]);
 }
 
 function initAccountEntries(): void {

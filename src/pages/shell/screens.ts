@@ -5,30 +5,78 @@ import {
   Boxes,
   Building2,
   ChartColumn,
+  ChartPie,
   Check,
   Coins,
   FileCheck2,
+  Files,
   FileText,
   HandCoins,
   LayoutDashboard,
+  LayoutGrid,
   Network,
+  Percent,
   ReceiptText,
   Route,
+  Send,
   Settings2,
   ShoppingBasket,
   Sparkles,
   Upload,
   Users,
+  Wallet,
 } from 'lucide';
 import { renderCompanyCardInto } from '#pages/company/card/page';
 import { registerHome } from '#pages/homes/registry';
 import { type ModuleDefinition, onFirstUse, registerKindModule, registerModule } from '#pages/navigation/modules';
-import { workspaceModules } from './workspace';
 
 /** One entry for each screen, with `mount: onFirstUse(async () => (await import('#pages/…')).mountScreen)`. */
 function screens(): ModuleDefinition[] {
   return [
-    ...workspaceModules(),
+    {
+      id: 'payments',
+      title: 'Payments',
+      group: 'Money',
+      icon: Send,
+      mount: onFirstUse(async () => (await import('#pages/payments/panel')).mountPayments),
+    },
+    {
+      id: 'budget',
+      title: 'Budget',
+      group: 'Money',
+      beta: true,
+      icon: ChartPie,
+      mount: onFirstUse(async () => (await import('#pages/budget/panel')).mountBudget),
+    },
+    {
+      id: 'tax',
+      title: 'VAT & tax',
+      group: 'Money',
+      icon: Percent,
+      mount: onFirstUse(async () => (await import('#pages/tax/screen')).mountTax),
+    },
+    {
+      id: 'payroll',
+      title: 'Payroll',
+      group: 'People',
+      beta: true,
+      icon: Wallet,
+      mount: onFirstUse(async () => (await import('#pages/payroll/panel')).mountPayroll),
+    },
+    {
+      id: 'documents',
+      title: 'Documents',
+      group: 'Records',
+      icon: Files,
+      mount: onFirstUse(async () => (await import('#pages/ledger/documents/panel')).mountDocuments),
+    },
+    {
+      id: 'home',
+      title: 'All companies',
+      group: 'Records',
+      icon: LayoutGrid,
+      mount: onFirstUse(async () => (await import('#pages/homes/screen')).mountHome),
+    },
     {
       id: 'dashboard',
       title: 'Overview',
@@ -48,7 +96,7 @@ function screens(): ModuleDefinition[] {
       title: 'Statements',
       group: 'Records',
       icon: FileCheck2,
-      mount: onFirstUse(async () => (await import('#pages/bank/statements/module')).mountStatements),
+      mount: onFirstUse(async () => (await import('#pages/bank/statements/screen')).mountStatements),
     },
     {
       id: 'cash',
@@ -62,21 +110,21 @@ function screens(): ModuleDefinition[] {
       title: 'To Pay',
       group: 'Money',
       icon: ReceiptText,
-      mount: onFirstUse(async () => (await import('#pages/payments/to-pay/module')).mountToPay),
+      mount: onFirstUse(async () => (await import('#pages/payments/to-pay/screen')).mountToPay),
     },
     {
       id: 'records',
       title: 'Records',
       group: 'Records',
       icon: Archive,
-      mount: onFirstUse(async () => (await import('#pages/payments/to-pay/module')).mountRecords),
+      mount: onFirstUse(async () => (await import('#pages/payments/to-pay/screen')).mountRecords),
     },
     {
       id: 'invoices',
       title: 'Invoices',
       group: 'Money',
       icon: FileText,
-      mount: onFirstUse(async () => (await import('#pages/invoicing/module/screen')).mountInvoices),
+      mount: onFirstUse(async () => (await import('#pages/invoicing/frame/screen')).mountInvoices),
     },
     {
       id: 'people',
@@ -132,7 +180,7 @@ function screens(): ModuleDefinition[] {
       title: 'Approvals',
       group: 'Money',
       icon: Check,
-      mount: onFirstUse(async () => (await import('#pages/payments/inbox')).mountApprovals),
+      mount: onFirstUse(async () => (await import('#pages/payments/approvals')).mountApprovals),
     },
     {
       id: 'fleetbudget',
@@ -148,7 +196,7 @@ function screens(): ModuleDefinition[] {
       icon: Upload,
       mount: onFirstUse(async () => {
         const [{ addImportKind, mountImport }, { provImportKind }] = await Promise.all([
-          import('#pages/import/module'),
+          import('#pages/import/screen'),
           import('#pages/import/provisioning-wizard/kind'),
         ]);
         addImportKind(provImportKind);
@@ -174,7 +222,7 @@ export function registerScreens(): void {
     group: 'Records',
     icon: Anchor,
     mount: onFirstUse(async () =>
-      (await import('#pages/vessel/yacht/module')).vesselCompanyMount(renderCompanyCardInto),
+      (await import('#pages/vessel/yacht/screen')).vesselCompanyMount(renderCompanyCardInto),
     ),
   });
   registerKindModule('personal', {

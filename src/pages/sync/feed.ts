@@ -4,11 +4,11 @@ import type { SyncLogStatus } from '#core/sync/status/record';
 import { bridge } from '#pages/kit/bridge';
 import { statusDot } from '#pages/kit/chip';
 import { listeners } from '#pages/kit/listeners';
-import { dotLabel } from '#pages/kit/surfaces/dot-label';
 import { after, every, now } from '#shared/clock';
 import { maxBy } from '#shared/collections';
 import { SECOND_MS } from '#shared/days';
 import { type Pill, plainPill } from './company-words';
+import { dotLabel } from './dot-label';
 
 const BADNESS = { ok: 0, warn: 1, bad: 2 };
 const RELOAD_AFTER_MS = 1500;

@@ -1,4 +1,4 @@
-import type { DatePreset } from '#pages/kit/surfaces/presets';
+import type { DatePreset } from '#pages/kit/periods';
 import type { TabPeriod } from './vat-tab/model';
 
 /** What a person has chosen in the module. Each view writes its own, and opens on it. */

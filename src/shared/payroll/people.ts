@@ -1,6 +1,7 @@
 /** Whose contract it is, going by what it says. */
 import { addDays, localDay } from '../days';
 import { compactIban } from '../iban';
+import { namesIn } from '../person-names';
 import { collapseSpaces, folded, oneSpelling } from '../text';
 import { periodBounds } from './periods';
 import type { Contract, ContractStatus, Employee, Payslip } from './records';
@@ -61,14 +62,13 @@ export function payForSameDays(one: Payslip, other: Payslip): boolean {
 }
 
 /** A middle initial stands for nobody's first name. */
-function namesIn(fullName: string): string[] {
-  const names: string[] = oneSpelling(folded(fullName)).match(/\p{L}+/gu) ?? [];
-  return names.filter((name, index) => index === 0 || name.length > 1);
+function withoutInitials(fullName: string): string[] {
+  return namesIn(fullName).filter((name, index) => index === 0 || name.length > 1);
 }
 
 /** Couples on board share an account. One person's names may be shortened, turned round or changed by marriage. */
 export function mayBeSamePerson(one: string, other: string): boolean {
-  const [names = [], otherNames = []] = [one, other].map(namesIn);
+  const [names = [], otherNames = []] = [one, other].map(withoutInitials);
   const isAlike = (first = '', name: string) => first.startsWith(name) || name.startsWith(first);
   return names.some((name) => isAlike(otherNames[0], name)) || otherNames.some((name) => isAlike(names[0], name));
 }

@@ -4,8 +4,8 @@ import { myPersonalCompany, personalOn, reloadPersonalState } from '#pages/compa
 import { bridge } from '#pages/kit/bridge';
 import { ipcErrorText } from '#pages/kit/format';
 import { raisePageEvent } from '#pages/kit/page-events';
-import { uiLog } from '#pages/kit/surfaces/ui-log';
 import { toast } from '#pages/kit/toast';
+import { uiLog } from '#pages/kit/ui-log';
 import { navigate } from '#pages/navigation/routes';
 import { sleep } from '#shared/clock';
 import { idOrNull, record, text } from '#shared/values';

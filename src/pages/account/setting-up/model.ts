@@ -5,9 +5,9 @@ import type { RestoreProgress } from '#core/sync/restore-progress';
 import type { VaultProgress } from '#core/sync/vault/progress';
 import { SERVICE_NAME } from '#shared/addresses';
 import { localDay, localTime } from '#shared/days';
-import { joinPresent, pluralWord } from '#shared/text';
+import { joinPresent } from '#shared/text';
 import { dayAndMonth } from '#shared/written-days';
-import { formatCount } from '#shared/written-money';
+import { counted, formatCount } from '#shared/written-money';
 import { parseWhen } from '../times';
 
 const LISTED_SHOWN = 5;
@@ -131,10 +131,6 @@ function vaultStatus(vault: VaultProgress): string {
 }
 
 /** "1 document", "1,200 documents" */
-function counted(count: number, one: string, many?: string): string {
-  return `${formatCount(count)} ${pluralWord(count, one, many)}`;
-}
-
 function companies(count: number): string {
   return counted(count, 'company', 'companies');
 }

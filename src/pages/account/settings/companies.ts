@@ -2,7 +2,7 @@
 import type { BridgeOperations } from '#bridge/page-bridge';
 import type { CompanyRules } from '#core/ledger/company-rules';
 import { allAccess } from '#pages/companies/access';
-import { companyModules } from '#pages/companies/known';
+import { companyModules } from '#pages/companies/roster';
 import { openCompanyCard } from '#pages/company/card/open';
 import { orNull, orRefusal } from '#pages/kit/answers';
 import { avatar } from '#pages/kit/avatar';

@@ -1,9 +1,11 @@
 /** What the sign-in sheet says, and what it checks before it asks the core. */
+
 import type { JoinOffer } from '#core/sign-in/device-group/join';
 import type { SignInOptions } from '#core/sign-in/methods';
 import type { HandoffProgress } from '#core/sign-in/methods/browser-handoff';
 import type { PasskeyCaps } from '#core/sign-in/passkeys/capabilities';
 import type { SignInChallenge } from '#core/sign-in/password-sign-in';
+import { firstNameOf } from '#pages/kit/format';
 import { SERVICE_NAME } from '#shared/addresses';
 import { pad2, SECOND_MS } from '#shared/days';
 import type { AppFlavor } from '#shared/edition';
@@ -39,7 +41,7 @@ export function welcomeHint(edition: AppFlavor): string {
 }
 
 export function continueName({ name, email }: JoinOffer): string {
-  return name?.trim().split(/\s+/)[0] || email?.trim() || 'you';
+  return firstNameOf(name) || email?.trim() || 'you';
 }
 
 export function continueSentence({ fromApp }: JoinOffer, edition: AppFlavor, machine: string): string {

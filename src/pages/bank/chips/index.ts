@@ -10,7 +10,6 @@ import { type Content, classes, el, fill } from '#pages/kit/el';
 import { icon } from '#pages/kit/icon';
 import { moreButton } from '#pages/kit/menu';
 import { isViewOnlyEdition } from '#pages/navigation/edition';
-import { type BankChip, bankChips } from '#pages/navigation/routes/bank-chips';
 import { SERVICE_NAME, SUPPORT_EMAIL } from '#shared/addresses';
 import type { Balances } from '#shared/balances';
 import { isPortalKind } from '#shared/bank-kinds';
@@ -20,6 +19,7 @@ import { bankSignals } from '../signals';
 import { bankKinds, hasSeveralBanks } from '../state';
 import { totalsText } from '../totals';
 import { chipMenu, connect } from './menu';
+import { type BankChip, bankChips } from './model';
 import { ACTION_WORDS, chipWords, toConn, withAsOf } from './words';
 
 /** How the row learns what to show, and the only way in which it changes the tab. */

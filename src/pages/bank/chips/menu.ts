@@ -7,7 +7,6 @@ import type { MenuEntry } from '#pages/kit/menu';
 import { raisePageEvent } from '#pages/kit/page-events';
 import { confirmSheet } from '#pages/kit/sheets/ask';
 import { toast, toastError } from '#pages/kit/toast';
-import { type ChipAction, chipActions } from '#pages/navigation/routes/bank-chips';
 import { SERVICE_NAME } from '#shared/addresses';
 import { joinPresent, plural, pluralWord } from '#shared/text';
 import { TAKE_OVER, takeOver } from '../connect/take-over';
@@ -16,6 +15,7 @@ import { bankRights } from '../rights';
 import { totalsText } from '../totals';
 import { rosterRow } from './company';
 import type { ChipsSource } from './index';
+import { type ChipAction, chipActions } from './model';
 import { ACTION_WORDS, toConn } from './words';
 
 interface Target {

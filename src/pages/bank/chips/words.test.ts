@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { BankConnectionSummary } from '#core/bank/entity';
-import { bankChips } from '#pages/navigation/routes/bank-chips';
+import { bankChips } from './model';
 import { chipWords, toConn } from './words';
 
 const UNFINISHED: BankConnectionSummary = {

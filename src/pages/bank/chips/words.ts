@@ -1,11 +1,11 @@
 /** What a bank's chip says. */
 
 import type { BankConnectionSummary } from '#core/bank/entity';
-import type { BankChip, BankConnection, ChipAction } from '#pages/navigation/routes/bank-chips';
 import { SERVICE_NAME } from '#shared/addresses';
 import { parseStamp } from '#shared/stamps';
 import { joinPresent } from '#shared/text';
 import { momentWords } from '../session-pill/words';
+import type { BankChip, BankConnection, ChipAction } from './model';
 
 export const ACTION_WORDS: Record<ChipAction, string> = {
   refresh: 'Refresh',

@@ -14,7 +14,6 @@ import {
   storedTotal,
   takeDocuments,
 } from '#pages/ledger/reading';
-import { planRefreshAll, refreshAllSerial, refreshAllToast } from '#pages/navigation/routes/refresh-all';
 import { bankPhrase } from '#shared/bank-kinds';
 import { showConnectCta } from '../actions/connect-cta';
 import { paintChipsAndKinds, updateBankChips } from '../chips';
@@ -42,6 +41,7 @@ import {
 import { paint } from '../wallets/strip/body';
 import { backfillCardBalances, renewWalletStats } from '../wallets/strip/stats';
 import { askingWords, beginRefresh, setBankBusy, showBankActivity } from './busy';
+import { planRefreshAll, refreshAllSerial, refreshAllToast } from './refresh-all';
 
 interface RefreshOptions {
   /** Asks the bank for its accounts and cards. */

@@ -1,4 +1,4 @@
-import { type DatePreset, quarterOf } from '#pages/kit/surfaces/presets';
+import { type DatePreset, quarterOf } from '#pages/kit/periods';
 import type { StoredDay } from '#shared/bank-records';
 import { sumBy } from '#shared/collections';
 import { addDays, dayParts, endOfMonth, makeDay, startOfMonth } from '#shared/days';

@@ -2,9 +2,8 @@
 
 import { dayParts, hasDayShape, isDay, localDay, localTime, monthOf } from '#shared/days';
 import { parseStamp } from '#shared/stamps';
-import { pluralWord } from '#shared/text';
 import { longDayText, nearDayText } from '#shared/written-days';
-import { formatCount } from '#shared/written-money';
+import { counted } from '#shared/written-money';
 import type { Period } from './periods';
 
 /** The day of a time on this computer's calendar. A bare day, or a text that is no time, is answered as it is. */
@@ -47,11 +46,6 @@ export function periodWords({ from, to, label }: Period): string {
 
 export function bothDaysWords(from: string, to: string): string {
   return from === to ? dayWords(to) : `${dayWords(from)} – ${dayWords(to)}`;
-}
-
-/** "1,234 movements". */
-export function counted(count: number, one: string): string {
-  return `${formatCount(count)} ${pluralWord(count, one)}`;
 }
 
 export function movements(count: number): string {

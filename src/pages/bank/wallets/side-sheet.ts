@@ -3,7 +3,7 @@ import './side-sheet.css';
 import { X } from 'lucide';
 import { iconButton } from '#pages/kit/button';
 import { type Content, el, fill } from '#pages/kit/el';
-import { scrollPlace } from '#pages/kit/screens/redraw';
+import { scrollPlace } from '#pages/kit/redraw/places';
 import { isModalOpen } from '#pages/kit/sheets';
 import { eyebrow } from '#pages/kit/text';
 import { region } from '#pages/navigation/frame';

@@ -4,7 +4,7 @@ import { bridge } from '#pages/kit/bridge';
 import { el, fill } from '#pages/kit/el';
 import { runApart } from '#pages/kit/listeners';
 import { skeletonRows } from '#pages/kit/progress';
-import { focusPlace } from '#pages/kit/screens/redraw';
+import { focusPlace } from '#pages/kit/redraw/places';
 import { failedState } from '#pages/kit/states';
 import type { BudgetReport } from '#shared/budget/report/records';
 import { sleep } from '#shared/clock';

@@ -4,7 +4,7 @@ import { card } from '#pages/kit/card';
 import { chip } from '#pages/kit/chip';
 import type { Child } from '#pages/kit/el';
 import { listRow } from '#pages/kit/list';
-import { scrollPlace } from '#pages/kit/screens/redraw';
+import { scrollPlace } from '#pages/kit/redraw/places';
 import { type Column, table } from '#pages/kit/table';
 import { muted, strong } from '#pages/kit/text';
 import type { ReportLine } from '#shared/budget/report/records';

@@ -4,7 +4,7 @@ import { bridge } from '#pages/kit/bridge';
 import { card } from '#pages/kit/card';
 import { chip } from '#pages/kit/chip';
 import { list, listRow } from '#pages/kit/list';
-import { waitingChip } from '#pages/payments/inbox/model/words';
+import { waitingChip } from '#pages/payments/approvals/model/words';
 import type { BudgetReport, ReportLine } from '#shared/budget/report/records';
 import { joinPresent } from '#shared/text';
 import { dayTime } from '#shared/written-days';

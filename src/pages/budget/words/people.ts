@@ -1,4 +1,5 @@
 /** The people of a budget, as its sentences name them. */
+import { firstNameOf } from '#pages/kit/format';
 import { say0250 } from '#shared/budget/words/screen-formats';
 import { bareUid } from '#shared/provisioning/ids';
 import type { BudgetContext, YearContext } from '../frame/context';
@@ -14,7 +15,7 @@ export function isMe({ st }: { st: { me: string | null } }, personId: string | n
 }
 
 export function firstName(name: string): string {
-  return name.trim().split(/\s+/)[0] ?? '';
+  return firstNameOf(name) ?? '';
 }
 
 export function personName({ people }: People, personId: string | null | undefined): string | null {

@@ -1,6 +1,6 @@
 /** Counting a box by its notes and coins. */
 import type { CashBook, CashBox, CashMove } from '#core/cash/book/records';
-import { cashMoney } from '#pages/kit/surfaces/money';
+import { cashMoney } from '#pages/kit/format';
 import { SERVICE_NAME } from '#shared/addresses';
 import { typedMinor } from '#shared/typed-amount';
 

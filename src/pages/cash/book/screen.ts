@@ -9,7 +9,7 @@ import { chip } from '#pages/kit/chip';
 import { type Child, type Content, fill } from '#pages/kit/el';
 import { page } from '#pages/kit/layout';
 import { coalesced, repeat, until } from '#pages/kit/lifetime';
-import { repaint } from '#pages/kit/repaint';
+import { repaint } from '#pages/kit/redraw/repaint';
 import { emptyState, failedState, loadingState } from '#pages/kit/states';
 import type { Surface } from '#pages/kit/surfaces';
 import type { MountContext } from '#pages/navigation/modules';

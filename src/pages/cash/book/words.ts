@@ -1,6 +1,6 @@
 /** What the cash book's screen says of a book, a box and a move. */
 import type { CashBook, CashBox, CashMove } from '#core/cash/book/records';
-import { cashMoney } from '#pages/kit/surfaces/money';
+import { cashMoney } from '#pages/kit/format';
 import { kindWords } from '#shared/cash/move-kinds';
 import { now } from '#shared/clock';
 import { sumBy } from '#shared/collections';

@@ -5,7 +5,7 @@ import { type BudgetContext, isViewOnly } from '#pages/budget/frame/context';
 import { bridge } from '#pages/kit/bridge';
 import { ipcErrorText } from '#pages/kit/format';
 import { coalesced, repeat, until } from '#pages/kit/lifetime';
-import { whenLanded } from '#pages/kit/screens/timing';
+import { whenLanded } from '#pages/kit/redraw/timing';
 import type { CashAnswer, CashCall, CashSeat, CashZoom } from '#shared/cash/forecast';
 import type { CashRules } from '#shared/company/rules';
 import { MINUTE_MS } from '#shared/days';

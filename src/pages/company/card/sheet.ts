@@ -1,6 +1,6 @@
 import { button } from '#pages/kit/button';
 import { el } from '#pages/kit/el';
-import { openersPlace } from '#pages/kit/screens/redraw';
+import { openersPlace } from '#pages/kit/redraw/places';
 import { backdrop, modalLayers } from '#pages/kit/sheets';
 import { companyCardScreen } from './screen';
 

@@ -2,7 +2,7 @@
 import { bridge } from '#pages/kit/bridge';
 import { ipcErrorText } from '#pages/kit/format';
 import { confirmSheet } from '#pages/kit/sheets/ask';
-import { uiLog } from '#pages/kit/surfaces/ui-log';
+import { uiLog } from '#pages/kit/ui-log';
 import type { VerificationAnswer, VerificationOp } from '#shared/company/verification';
 
 export const ROLE_REFUSED = 2095;

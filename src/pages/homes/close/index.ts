@@ -7,7 +7,7 @@ import { card } from '#pages/kit/card';
 import { el } from '#pages/kit/el';
 import { ipcErrorText } from '#pages/kit/format';
 import { coalesced } from '#pages/kit/lifetime';
-import { repaint } from '#pages/kit/repaint';
+import { repaint } from '#pages/kit/redraw/repaint';
 import type { Surface } from '#pages/kit/surfaces';
 import { type Column, table } from '#pages/kit/table';
 import { toned, truncated } from '#pages/kit/text';

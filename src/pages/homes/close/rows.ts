@@ -4,8 +4,8 @@ import { unique } from '#shared/collections';
 import { bankDay } from '#shared/stamps';
 import { joinPresent, joinWords, plural, pluralWord } from '#shared/text';
 import { dayAndMonth } from '#shared/written-days';
+import { quarterWord } from '../models/day';
 import { shortWhen } from '../rules/words';
-import { quarterWord } from '../signals/day';
 
 export interface CloseCell {
   text: string;

@@ -1,4 +1,5 @@
 /** A question on a transaction, answered where it is read. */
+
 import { ArrowUp } from 'lucide';
 import type { NoteThread } from '#core/homes/records';
 import { writeOn } from '#pages/account/begun';
@@ -6,13 +7,12 @@ import { bridge } from '#pages/kit/bridge';
 import { iconButton, runAction } from '#pages/kit/button';
 import { el } from '#pages/kit/el';
 import { textInput } from '#pages/kit/field';
-import { fmtMoney, ipcErrorText } from '#pages/kit/format';
+import { firstNameOf, fmtMoney, ipcErrorText } from '#pages/kit/format';
 import { row } from '#pages/kit/layout';
 import { toast } from '#pages/kit/toast';
 import { joinPresent } from '#shared/text';
 import { dayAndMonth } from '#shared/written-days';
 import { MINUS } from '#shared/written-money';
-import { firstNameOf } from '../rules/words';
 
 export function threadCard(thread: NoteThread, reload: () => Promise<void>): HTMLElement {
   const { mcId, transferId, notes } = thread;

@@ -1,7 +1,7 @@
 /** How much of a long list of companies is shown, and in which form. */
 import { readStored, writeStored } from '#pages/kit/storage';
 import { homeButton } from '../frame/header';
-import { FLEET_SHOWN } from '../signals/cards';
+import { FLEET_SHOWN } from '../models/cards';
 
 const VIEW_KEY = 'home.fleetView.v1';
 

@@ -11,7 +11,7 @@ import { keyValues } from '#pages/kit/key-values';
 import { page, row } from '#pages/kit/layout';
 import { coalesced, debounced, until } from '#pages/kit/lifetime';
 import { list, listRow } from '#pages/kit/list';
-import { repaint } from '#pages/kit/repaint';
+import { repaint } from '#pages/kit/redraw/repaint';
 import { loadingState } from '#pages/kit/states';
 import type { Surface } from '#pages/kit/surfaces';
 import { muted, strong } from '#pages/kit/text';

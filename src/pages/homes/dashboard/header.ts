@@ -5,7 +5,7 @@ import { share } from '#pages/company/structure/model';
 import { button } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';
 import { el, fill } from '#pages/kit/el';
-import { repaint } from '#pages/kit/repaint';
+import { repaint } from '#pages/kit/redraw/repaint';
 import type { Surface } from '#pages/kit/surfaces';
 import { toneOf } from '#pages/kit/tone';
 import { isViewOnlyEdition } from '#pages/navigation/edition';

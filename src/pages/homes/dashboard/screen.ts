@@ -10,7 +10,7 @@ import { el, fill } from '#pages/kit/el';
 import { icon } from '#pages/kit/icon';
 import { page } from '#pages/kit/layout';
 import { coalesced, debounced, until } from '#pages/kit/lifetime';
-import { repaint } from '#pages/kit/repaint';
+import { repaint } from '#pages/kit/redraw/repaint';
 import { loadingState } from '#pages/kit/states';
 import type { Surface } from '#pages/kit/surfaces';
 import { toastError } from '#pages/kit/toast';

@@ -3,7 +3,7 @@ import { button } from '#pages/kit/button';
 import { el, fill } from '#pages/kit/el';
 import { searchInput } from '#pages/kit/field';
 import { disclosure } from '#pages/kit/list';
-import { repaint } from '#pages/kit/repaint';
+import { repaint } from '#pages/kit/redraw/repaint';
 import { eyebrow, muted, strong } from '#pages/kit/text';
 import { SHELF, WIDGETS } from './catalogue';
 import { carryWidget } from './drag';

@@ -5,9 +5,9 @@ import { capitalize } from '#shared/text';
 import { card, cardHead } from '../blocks/pieces';
 import { NOT_KNOWN_YET } from '../frame/arrivals';
 import { homeButton } from '../frame/header';
+import { type BudgetBar, budgetBars } from '../models/budget-bars';
 import { isEarly, percentOver } from '../rules/budget';
 import { categoryWords } from '../rules/words';
-import { type BudgetBar, budgetBars } from '../signals/budget-bars';
 import type { FleetCompany } from './company';
 
 const TITLE = 'Budgets against plan';

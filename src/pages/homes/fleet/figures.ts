@@ -1,7 +1,7 @@
 /** The figures of the manager's home: what waits, what is missing, what runs over. */
 import { bridge } from '#pages/kit/bridge';
 import { el, fill } from '#pages/kit/el';
-import { cashMoney } from '#pages/kit/surfaces/money';
+import { cashMoney } from '#pages/kit/format';
 import { navigate } from '#pages/navigation/routes';
 import { minBy, sumBy } from '#shared/collections';
 import { localDay } from '#shared/days';
@@ -11,10 +11,10 @@ import { nearDayText } from '#shared/written-days';
 import { type KpiCardInput, kpiCard } from '../blocks/cards';
 import { NOT_KNOWN_YET } from '../frame/arrivals';
 import { billsToPay } from '../frame/to-pay';
+import { companiesWords, hasBank } from '../models/day';
 import { budgetOver, overPlan } from '../rules/budget';
 import { daysLate } from '../rules/due';
 import { categoryWords } from '../rules/words';
-import { companiesWords, hasBank } from '../signals/day';
 import { type FleetCompany, largestSum } from './company';
 import { fleetTotals } from './rows';
 

@@ -13,10 +13,10 @@ import { positionWords } from '../company-cards/position';
 import { foldButton, shownOf } from '../company-cards/view';
 import { NOT_KNOWN_YET } from '../frame/arrivals';
 import { kindWords } from '../kind-words';
+import { CARD_ACTION_WORDS, type CardActionKind, type CardSignals, cardAction, orderFleet } from '../models/cards';
+import { hasBank } from '../models/day';
+import { MATRIX_COLS, matrixRow } from '../models/glance';
 import { isToday } from '../rules/words';
-import { CARD_ACTION_WORDS, type CardActionKind, type CardSignals, cardAction, orderFleet } from '../signals/cards';
-import { hasBank } from '../signals/day';
-import { MATRIX_COLS, matrixRow } from '../signals/glance';
 import type { FleetCompany } from './company';
 
 interface Glanced extends CardSignals {

@@ -1,8 +1,10 @@
 /** One need of a company: who should act on it, and the button that does it or asks for it. */
+
 import { avatar } from '#pages/kit/avatar';
 import { runAction } from '#pages/kit/button';
 import { type Content, el, fill } from '#pages/kit/el';
 import { onEscapeKey, textInput } from '#pages/kit/field';
+import { firstNameOf } from '#pages/kit/format';
 import { openBanking } from '#pages/navigation/ledger-link';
 import { navigate } from '#pages/navigation/routes';
 import { initials } from '#pages/people/words';
@@ -11,7 +13,6 @@ import { mark, opening } from '../blocks/pieces';
 import { homeButton } from '../frame/header';
 import { openOwnersPayments } from '../frame/payments';
 import { postCompanyNote } from '../frame/people';
-import { firstNameOf } from '../rules/words';
 import { type FleetRow, reminderText } from './rows';
 import type { Who } from './who';
 

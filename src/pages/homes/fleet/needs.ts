@@ -4,7 +4,7 @@ import { iconTile } from '#pages/kit/avatar';
 import { bridge } from '#pages/kit/bridge';
 import { figureStrip } from '#pages/kit/card';
 import { el } from '#pages/kit/el';
-import { repaint } from '#pages/kit/repaint';
+import { repaint } from '#pages/kit/redraw/repaint';
 import { confirmSheet } from '#pages/kit/sheets/ask';
 import { emptyState } from '#pages/kit/states';
 import { toast } from '#pages/kit/toast';

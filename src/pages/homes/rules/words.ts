@@ -1,6 +1,8 @@
 /** The words that every home speaks with. */
+
 import type { OwnerSaid } from '#core/homes/records';
 import { wholeMoney } from '#pages/charts/words';
+import { firstNameOf } from '#pages/kit/format';
 import { payeeWords } from '#pages/payments/approval-cards/words';
 import { type Balances, byLargest } from '#shared/balances';
 import { sumBy } from '#shared/collections';
@@ -55,11 +57,6 @@ export function partOfDay(now: number): string {
   const hour = new Date(now).getHours();
   if (hour >= 4 && hour < 12) return 'morning';
   return hour >= 12 && hour < 18 ? 'afternoon' : 'evening';
-}
-
-/** Null without a name. */
-export function firstNameOf(name: string | null | undefined): string | null {
-  return name?.trim().split(/\s+/)[0] || null;
 }
 
 /** "Good morning, Anna". */

@@ -11,8 +11,8 @@ import { joinPresent } from '#shared/text';
 import type { HomeTone } from '../blocks/pieces';
 import { addCompanyCard, type FleetCardInput, fleetCard, fleetRow } from '../company-cards/card';
 import { type FleetView, fleetView, foldButton, setFleetView, shownOf } from '../company-cards/view';
+import { CARD_ACTION_WORDS, type CardActionKind, cardAction, orderFleet } from '../models/cards';
 import { mainCurrency } from '../rules/cash';
-import { CARD_ACTION_WORDS, type CardActionKind, cardAction, orderFleet } from '../signals/cards';
 import { ashoreWords, type CardGroup, cardGroups, groupChip } from './groups';
 import type { PayRow, TodayCompany } from './rows';
 

@@ -4,8 +4,8 @@ import { joinPresent } from '#shared/text';
 import { doneRing } from '../blocks/done-ring';
 import { actLink, card, cardHead, mark } from '../blocks/pieces';
 import { canSetUp, goSetup } from '../company-cards/set-up';
+import type { DayItem } from '../models/day';
 import type { SetupRow } from '../rules/set-up';
-import type { DayItem } from '../signals/day';
 
 const RING = { size: 150, band: 13 };
 

@@ -6,10 +6,10 @@ import type { CompanyKind } from '#shared/company-kind';
 import { compareText, joinPresent } from '#shared/text';
 import { isPresent } from '#shared/values';
 import { dayAndMonth } from '#shared/written-days';
+import { type CardSignals, type Chip, cardChip } from '../models/cards';
+import { hasBank } from '../models/day';
 import { daysLate, payrollDue } from '../rules/due';
 import { isToday } from '../rules/words';
-import { type CardSignals, type Chip, cardChip } from '../signals/cards';
-import { hasBank } from '../signals/day';
 import type { PayRow, TodayCompany } from './rows';
 
 export interface CardGroup extends CardSignals {

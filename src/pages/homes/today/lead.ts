@@ -5,7 +5,7 @@ import { sumBy } from '#shared/collections';
 import { plural } from '#shared/text';
 import type { HomeReading } from '../frame/reading';
 import type { billsToPay } from '../frame/to-pay';
-import { hasEnded, type LeadPhrase, leadPhrases, nextPayDay, quarterWord } from '../signals/day';
+import { hasEnded, type LeadPhrase, leadPhrases, nextPayDay, quarterWord } from '../models/day';
 import { firstDue, type PayRow, type TodayCompany } from './rows';
 
 interface LeadFacts extends Pick<HomeReading<unknown>, 'at' | 'setup'>, Awaited<ReturnType<typeof billsToPay>> {

@@ -1,7 +1,9 @@
 /** What there is to pay, to send and to ask the owner about, as the rows of the operator's day. */
+
 import type { FirstTime, TodayCompanyFacts } from '#core/homes/records';
 import type { ApprovalItem } from '#core/payments/approval';
 import type { ListedPayment } from '#core/payments/records';
+import { firstNameOf } from '#pages/kit/format';
 import { payeeWords } from '#pages/payments/approval-cards/words';
 import type { PaymentSheetOptions } from '#pages/payments/sheet/form/opening';
 import { compareText, joinPresent } from '#shared/text';
@@ -9,7 +11,7 @@ import { dayAndMonth } from '#shared/written-days';
 import type { HomeTone } from '../blocks/pieces';
 import type { InScope } from '../frame/reading';
 import { daysLate, dueNote, dueWords } from '../rules/due';
-import { dayOf, firstNameOf } from '../rules/words';
+import { dayOf } from '../rules/words';
 
 export const SUPPLIER_NOT_READ = 'Supplier not read';
 

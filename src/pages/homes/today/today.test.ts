@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { CrewReceipt, HomeExtra, InvoiceToPay } from '#core/homes/records';
-import { cardAction } from '../signals/cards';
+import { cardAction } from '../models/cards';
 import { ashoreWords, cardGroups, groupChip } from './groups';
 import { type ApprovedPayment, payRows, pressingRow, type TodayCompany } from './rows';
 

@@ -4,7 +4,7 @@ import { bridge } from '#pages/kit/bridge';
 import { acceptDrops } from '#pages/kit/drop-zone';
 import { fill } from '#pages/kit/el';
 import { page } from '#pages/kit/layout';
-import { redraw } from '#pages/kit/screens/redraw';
+import { redraw } from '#pages/kit/redraw/redraw';
 import { emptyState } from '#pages/kit/states';
 import { stepper } from '#pages/kit/steps';
 import type { Surface } from '#pages/kit/surfaces';

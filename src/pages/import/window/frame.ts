@@ -2,7 +2,7 @@
 import { bridge } from '#pages/kit/bridge';
 import { el, fill, flag } from '#pages/kit/el';
 import { spinner } from '#pages/kit/progress';
-import { focusPlace } from '#pages/kit/screens/redraw';
+import { focusPlace } from '#pages/kit/redraw/places';
 import { strong } from '#pages/kit/text';
 import { toastError } from '#pages/kit/toast';
 import { type ImportPage, type PageState, STEPS, type Step } from './context';

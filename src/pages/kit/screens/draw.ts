@@ -10,6 +10,8 @@ import { keyValues } from '../key-values';
 import { divider, row, stack, withAside } from '../layout';
 import { list, listRow } from '../list';
 import { moreButton } from '../menu';
+import { bind, fire } from '../redraw/redraw';
+import { acting } from '../redraw/timing';
 import { STEP_STATES, stepRow, timeline } from '../steps';
 import { table } from '../table';
 import { segmented } from '../tabs';
@@ -17,8 +19,6 @@ import { muted, strong } from '../text';
 import { toneOf } from '../tone';
 import { drawField } from './fields';
 import { type FigureItem, type Handlers, leadingText, type NodeOf, type Nodes, type ScreenNode } from './nodes';
-import { bind, fire } from './redraw';
-import { acting } from './timing';
 
 const PARAGRAPH_CLASSES: Record<string, string> = {
   lbl: 'k-eyebrow',

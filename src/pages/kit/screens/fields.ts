@@ -1,10 +1,10 @@
 import { checkbox } from '../choice';
 import type { Content } from '../el';
 import { amountInput, field, select, textArea, textInput } from '../field';
+import { bind, fire } from '../redraw/redraw';
+import { committing } from '../redraw/timing';
 import { muted } from '../text';
 import type { FieldInput, FieldNode, Handlers } from './nodes';
-import { bind, fire } from './redraw';
-import { committing } from './timing';
 
 type Control = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
 

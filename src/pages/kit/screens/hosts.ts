@@ -2,15 +2,15 @@
 import { type Child, el } from '../el';
 import { pageHeader, stack } from '../layout';
 import { until } from '../lifetime';
+import { redraw } from '../redraw/redraw';
+import { whenLanded } from '../redraw/timing';
 import { setHeadRefreshNote } from '../refresh-note';
 import type { Surface } from '../surfaces';
 import { muted } from '../text';
 import { actNode, blockNode, type DrawContext, handlersOf, type ScreenRecord } from './blocks';
 import { drawNode, drawNodes } from './draw';
 import type { Handlers, Nodes, Screen, Sheet } from './nodes';
-import { redraw } from './redraw';
 import { openRecordSheet, type RecordSheet } from './sheet';
-import { whenLanded } from './timing';
 
 /** The one sheet that a screen of nodes has open. */
 let shown: { sheet: RecordSheet; dismiss(): void } | null = null;

@@ -5,12 +5,12 @@
 import { X } from 'lucide';
 import { iconButton } from '../button';
 import { el } from '../el';
+import { redraw } from '../redraw/redraw';
 import { openSheet, type SheetHandle } from '../sheets';
 import { leavingAsks } from '../sheets/ask';
 import { sheetContent } from '../sheets/card';
 import { drawNodes } from './draw';
 import { type Handlers, leadingText, type Sheet } from './nodes';
-import { redraw } from './redraw';
 
 const WIDTH = 560;
 const FIRST_FOCUS = ':is(input:not([readonly]), textarea, select, .btn-sm.primary):enabled';

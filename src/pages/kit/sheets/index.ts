@@ -1,7 +1,7 @@
 import { el, isShown } from '../el';
 import { swallow } from '../keys';
 import { closePopover, isPopoverOpen } from '../popover';
-import { openersPlace } from '../screens/redraw';
+import { openersPlace } from '../redraw/places';
 
 const FOCUSABLE = [
   'input:not([type="hidden"]):not(:disabled)',

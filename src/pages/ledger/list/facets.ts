@@ -1,5 +1,5 @@
 /** What the pills over the ledger offer, counted from the rows that are loaded. */
-import type { DatePreset } from '#pages/kit/surfaces/presets';
+import type { DatePreset } from '#pages/kit/periods';
 import type { StoredTransaction } from '#shared/bank-records';
 import { countBy } from '#shared/collections';
 import { titleCase } from '#shared/text';

@@ -1,9 +1,9 @@
 /** Bringing what has changed since into the rows on screen. */
 import { bankState, rowKey, watchCompany } from '#pages/bank/state';
 import { bridge } from '#pages/kit/bridge';
-import { ledgerRead } from '#pages/navigation/routes/ledger-rows';
 import { refreshComplianceMaps } from '../documentation';
 import { fetchPage, PAGE_SIZE, takeDocuments, watchLedger } from '../reading';
+import { ledgerRead } from '../scope';
 import { paintTxns, takeFirstPage } from './index';
 
 /** Reads every row that is shown again in one request, so that the list keeps its length. */

@@ -35,8 +35,12 @@ export function getRoute(): Route {
   return current;
 }
 
-export function setRouteRoster(roster: Roster): void {
+/** Answers whether the company on screen has left the roster. */
+export function setRouteRoster(roster: Roster): boolean {
+  const isOnScreen = ({ id }: Roster[number]) => id === current.mcId;
+  const hasLeft = routeRoster.some(isOnScreen) && !roster.some(isOnScreen);
   routeRoster = roster;
+  return hasLeft;
 }
 
 /** The company of a bank record. */

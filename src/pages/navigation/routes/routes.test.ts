@@ -1,5 +1,5 @@
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
-import { installShellNavigator } from '#pages/shell/shell-navigator';
+import { installShellNavigator } from '#pages/shell/screen-keys';
 import {
   canonicalBankRoute,
   forgetRoute,

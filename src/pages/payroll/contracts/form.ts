@@ -7,7 +7,7 @@ import { el } from '#pages/kit/el';
 import { field } from '#pages/kit/field';
 import { stack } from '#pages/kit/layout';
 import { debounced } from '#pages/kit/lifetime';
-import { repaint } from '#pages/kit/repaint';
+import { repaint } from '#pages/kit/redraw/repaint';
 import { toast } from '#pages/kit/toast';
 import { localDay } from '#shared/days';
 import type { Contract, PayRun } from '#shared/payroll/records';

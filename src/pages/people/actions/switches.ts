@@ -4,7 +4,7 @@ import { chip } from '#pages/kit/chip';
 import { toggle } from '#pages/kit/choice';
 import { el, flag } from '#pages/kit/el';
 import { stack } from '#pages/kit/layout';
-import { repaint } from '#pages/kit/repaint';
+import { repaint } from '#pages/kit/redraw/repaint';
 import { formSheet } from '#pages/kit/sheets/form';
 import { table } from '#pages/kit/table';
 import { muted, strong } from '#pages/kit/text';

@@ -10,7 +10,7 @@ import { chip, plainDot } from '#pages/kit/chip';
 import { type Content, el, fill } from '#pages/kit/el';
 import { grid, row, spacer, stack } from '#pages/kit/layout';
 import { list, listRow } from '#pages/kit/list';
-import { repaint } from '#pages/kit/repaint';
+import { repaint } from '#pages/kit/redraw/repaint';
 import { emptyState, failedState, loadingState } from '#pages/kit/states';
 import type { Surface } from '#pages/kit/surfaces';
 import { muted } from '#pages/kit/text';

@@ -5,7 +5,7 @@ import { chip } from '#pages/kit/chip';
 import { el, fill } from '#pages/kit/el';
 import { affixed, amountInput, textInput } from '#pages/kit/field';
 import { row } from '#pages/kit/layout';
-import { rowPlace } from '#pages/kit/screens/redraw';
+import { rowPlace } from '#pages/kit/redraw/places';
 import { muted } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import { joinPresent } from '#shared/text';

@@ -1,7 +1,7 @@
 /** The fields that link a supplier to its own company on the network. */
 import type { bridge } from '#pages/kit/bridge';
 import { field, select, textInput } from '#pages/kit/field';
-import { typeInto } from '#pages/kit/screens/typing';
+import { typeInto } from '#pages/kit/redraw/typing';
 import { joinPresent } from '#shared/text';
 import { lowerOrNull } from '#shared/values';
 

@@ -3,7 +3,7 @@ import { fill } from '#pages/kit/el';
 import { icon } from '#pages/kit/icon';
 import { getResolvedTheme, onThemeChange, toggleNightDay } from '#pages/kit/theme';
 import { region } from '#pages/navigation/frame';
-import { isEditing, setEditing } from '../navigator/state';
+import { isEditing, setEditing } from '../sidebar/state';
 
 /** Wires the buttons at the foot of the sidebar. */
 export function initShellControls(): void {

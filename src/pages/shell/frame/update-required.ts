@@ -2,7 +2,7 @@
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { el } from '#pages/kit/el';
-import { sparingTypedText } from '#pages/kit/screens/unasked';
+import { sparingTypedText } from '#pages/kit/redraw/unasked';
 import { openSheet } from '#pages/kit/sheets';
 import { sheetCard, sheetNote } from '#pages/kit/sheets/card';
 import { pageEdition } from '#pages/navigation/edition';

@@ -1,6 +1,6 @@
 /** What a search finds on this Mac, source by source. */
 
-import { entityTypeFor } from '#pages/companies/known';
+import { entityTypeFor } from '#pages/companies/roster';
 import { modulesFor } from '#pages/companies/tabs';
 import { bridge } from '#pages/kit/bridge';
 import { dayWord, fmtMoney } from '#pages/kit/format';

@@ -1,6 +1,6 @@
 import { chip } from '#pages/kit/chip';
 import { el } from '#pages/kit/el';
-import { repaint } from '#pages/kit/repaint';
+import { repaint } from '#pages/kit/redraw/repaint';
 import { hasShell } from '#pages/navigation/routes/open-in-shell';
 import { cachedSyncStatus, onSyncOverview, syncPillFor } from '../feed';
 import { openSyncCenter } from './index';

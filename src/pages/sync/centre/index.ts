@@ -9,7 +9,7 @@ import { section, stack } from '#pages/kit/layout';
 import { until } from '#pages/kit/lifetime';
 import { listRow } from '#pages/kit/list';
 import { skeletonRows } from '#pages/kit/progress';
-import { repaint } from '#pages/kit/repaint';
+import { repaint } from '#pages/kit/redraw/repaint';
 import { emptyState, failedState } from '#pages/kit/states';
 import { muted, toned } from '#pages/kit/text';
 import { SERVICE_NAME } from '#shared/addresses';

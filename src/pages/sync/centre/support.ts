@@ -5,7 +5,7 @@ import { linkButton } from '#pages/kit/button';
 import { el } from '#pages/kit/el';
 import { row, stack } from '#pages/kit/layout';
 import { disclosure } from '#pages/kit/list';
-import { repaint } from '#pages/kit/repaint';
+import { repaint } from '#pages/kit/redraw/repaint';
 import { strong } from '#pages/kit/text';
 import { SERVICE_NAME } from '#shared/addresses';
 import { now } from '#shared/clock';

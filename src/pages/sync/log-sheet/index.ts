@@ -8,7 +8,7 @@ import { section } from '#pages/kit/layout';
 import { until } from '#pages/kit/lifetime';
 import { listRow } from '#pages/kit/list';
 import { skeletonRows } from '#pages/kit/progress';
-import { repaint } from '#pages/kit/repaint';
+import { repaint } from '#pages/kit/redraw/repaint';
 import { confirmSheet } from '#pages/kit/sheets/ask';
 import { failedState } from '#pages/kit/states';
 import { muted, toned } from '#pages/kit/text';

@@ -1,7 +1,7 @@
 import type { SyncLogCompany, SyncLogStatus } from '#core/sync/status/record';
 import { SERVICE_NAME } from '#shared/addresses';
 import { formatCount } from '#shared/written-money';
-import { CHANGES, counted } from '../status-words/names';
+import { CHANGES, countOf } from '../status-words/names';
 
 /** The status lists only the newest refused changes, and counts them all. */
 export function refusedHeading({ refusedTotal, refusedEntries }: SyncLogStatus) {
@@ -21,7 +21,7 @@ export function refusedHeading({ refusedTotal, refusedEntries }: SyncLogStatus) 
 export function letGoQuestion(total: number): { title: string; message: string } {
   const [stays, is, it] = total === 1 ? ['It stays', 'is', 'it'] : ['They stay', 'are', 'them'];
   return {
-    title: `Let ${counted(total, CHANGES)} go?`,
+    title: `Let ${countOf(total, CHANGES)} go?`,
     message: `${stays} on this Mac only and ${is} never shared with ${SERVICE_NAME} — your team will not see ${it}. Nothing else on this Mac changes.`,
   };
 }
@@ -33,9 +33,9 @@ export function companyLine(company: SyncLogCompany): string[] {
     isBroken && 'can’t verify its changes — contact Tolvik',
     company.paused !== null && 'needs your authenticator code',
     company.denied !== null && `no longer yours on ${SERVICE_NAME}`,
-    refused > 0 && `${counted(refused, CHANGES)} not accepted — kept here`,
+    refused > 0 && `${countOf(refused, CHANGES)} not accepted — kept here`,
     pending > 0 && `sharing ${formatCount(pending)}`,
-    headSeq > seq && !isBroken && `${counted(headSeq - seq, CHANGES)} to bring`,
+    headSeq > seq && !isBroken && `${countOf(headSeq - seq, CHANGES)} to bring`,
   ].filter((phrase) => phrase !== false);
   if (phrases.length === 0) phrases.push(seq === 0 ? 'nothing yet' : 'nothing waiting');
   return lastError && !isBroken ? [...phrases, lastError] : phrases;

@@ -3,7 +3,7 @@ import type { SyncLogStatus } from '#core/sync/status/record';
 import { SERVICE_NAME } from '#shared/addresses';
 import { now } from '#shared/clock';
 import { joinPresent } from '#shared/text';
-import { COMPANIES, counted } from './names';
+import { COMPANIES, countOf } from './names';
 import { bottomLine, type StatusRow } from './rules';
 import { bottomStateFromLog } from './state';
 
@@ -37,7 +37,7 @@ export function shareOutcome({ asked, failed, errors, log }: ShareRun, at: numbe
   if (asked === 0) return `No company on this Mac shares with ${SERVICE_NAME}`;
   const shared = `Shared with ${SERVICE_NAME}`;
   const failure = (reason = 'try again in a moment') => {
-    const what = failed === asked && failed > 1 ? 'any of the companies' : counted(Math.max(1, failed), COMPANIES);
+    const what = failed === asked && failed > 1 ? 'any of the companies' : countOf(Math.max(1, failed), COMPANIES);
     return `Couldn’t share ${what} — ${reason}`;
   };
   if (log?.enabled) {

@@ -1,7 +1,7 @@
 /** Counts and names, cut to fit one line. */
 import { unique } from '#shared/collections';
-import { collapseSpaces, joinWords, pluralWord } from '#shared/text';
-import { formatCount } from '#shared/written-money';
+import { collapseSpaces, joinWords } from '#shared/text';
+import { counted, formatCount } from '#shared/written-money';
 
 export interface Noun {
   one: string;
@@ -14,8 +14,8 @@ export const CHANGES: Noun = { one: 'change', many: 'changes' };
 const MAX_NAME = 24;
 
 /** "1 change", "1,200 changes". */
-export function counted(count: number, { one, many }: Noun): string {
-  return `${formatCount(count)} ${pluralWord(count, one, many)}`;
+export function countOf(count: number, { one, many }: Noun): string {
+  return counted(count, one, many);
 }
 
 export function fitName(name: string, max = MAX_NAME): string {

@@ -6,7 +6,7 @@ import { localTime } from '#shared/days';
 import { isPresent } from '#shared/values';
 import { formatCount } from '#shared/written-money';
 import { timeWords } from '../time-words';
-import { bankNames, CHANGES, COMPANIES, counted, fitName, type Noun, possessive } from './names';
+import { bankNames, CHANGES, COMPANIES, countOf, fitName, type Noun, possessive } from './names';
 import type { FailedJob, Progress, QuietState } from './state';
 
 export interface RowAction {
@@ -92,7 +92,7 @@ function renewalWords(verb: string): typeof BY_CODE {
 
 /** One company by its name, several by their number. */
 function nameOrCount(count: number, [first]: string[], noun: Noun): string {
-  return count === 1 && first ? fitName(first) : counted(Math.max(1, count), noun);
+  return count === 1 && first ? fitName(first) : countOf(Math.max(1, count), noun);
 }
 
 function bar({ done, total }: Progress): Progress | null {
@@ -106,7 +106,7 @@ export function jobSentence(jobs: readonly FailedJob[], noun = COMPANIES): strin
   const companies = unique(jobs.map(({ company }) => company)).length;
   const isOneKind = jobs.every(({ job }) => JOB_WORDS[job].noun === words.noun);
   if (companies > 1) {
-    const who = counted(companies, noun);
+    const who = countOf(companies, noun);
     return isOneKind ? `Couldn’t ${words.verb} ${words.several} for ${who}` : `Couldn’t finish sharing for ${who}`;
   }
   return isOneKind
@@ -129,7 +129,7 @@ function offlineRow({ online, kept }: QuietState): Said | null {
   return {
     row: 'offline',
     dot: 'off',
-    text: kept > 0 ? `Offline — ${counted(kept, CHANGES)} kept on this Mac` : 'Offline — you can keep working',
+    text: kept > 0 ? `Offline — ${countOf(kept, CHANGES)} kept on this Mac` : 'Offline — you can keep working',
     title:
       'You can keep working; everything goes up when you’re back. After 3 days offline, submitting an order, a payment or a decision needs the internet once',
   };
@@ -141,7 +141,7 @@ function updateRow({ update, kept }: QuietState): Said | null {
     row: 'update',
     dot: 'warn',
     text:
-      kept > 0 ? `Update required — ${counted(kept, CHANGES)} kept on this Mac` : 'Update required — sync is paused',
+      kept > 0 ? `Update required — ${countOf(kept, CHANGES)} kept on this Mac` : 'Update required — sync is paused',
     action: UPDATE,
     title: `This version is below the minimum ${SERVICE_NAME} requires. Your changes stay on this Mac.`,
   };
@@ -152,7 +152,7 @@ function resumingRow({ resuming, noun }: QuietState): Said | null {
   return {
     row: 'resuming',
     dot: 'busy',
-    text: `Resuming sync for ${counted(Math.max(1, resuming), noun)}…`,
+    text: `Resuming sync for ${countOf(Math.max(1, resuming), noun)}…`,
     title: 'Your companies are being brought back — you can keep working',
   };
 }
@@ -177,7 +177,7 @@ function unverifiedRow({ unverified, noun }: QuietState): Said | null {
   return {
     row: 'unverified',
     dot: 'bad',
-    text: `Can’t verify ${companies.length > 1 ? `${counted(companies.length, noun)}’` : one} changes — contact Tolvik`,
+    text: `Can’t verify ${companies.length > 1 ? `${countOf(companies.length, noun)}’` : one} changes — contact Tolvik`,
     action: HELP,
     title: `A change from ${SERVICE_NAME} does not verify — this Mac keeps what it had and applies nothing more; contact Tolvik`,
   };
@@ -185,7 +185,7 @@ function unverifiedRow({ unverified, noun }: QuietState): Said | null {
 
 function refusedRow({ refused, noun }: QuietState): Said | null {
   if (!refused) return null;
-  const changes = counted(refused.changes, CHANGES);
+  const changes = countOf(refused.changes, CHANGES);
   if (refused.registryBehind) {
     return {
       row: 'refused',
@@ -209,7 +209,7 @@ function lostRow({ lost }: QuietState): Said | null {
   return {
     row: 'lost',
     dot: 'warn',
-    text: `Somebody else was first with ${counted(lost, CHANGES)} of yours`,
+    text: `Somebody else was first with ${countOf(lost, CHANGES)} of yours`,
     action: HELP,
     title: 'You both changed the same thing, and theirs stands — open the list to send yours again or let it go',
   };
@@ -269,7 +269,7 @@ function silenceRow({ answeredAt, answerWindowMs, kept }: QuietState, at: number
   if (kept > 0) {
     return {
       ...unreachable,
-      text: `Can’t reach ${SERVICE_NAME} — ${counted(kept, CHANGES)} kept here`,
+      text: `Can’t reach ${SERVICE_NAME} — ${countOf(kept, CHANGES)} kept here`,
       title: answered
         ? `${SERVICE_NAME} last answered at ${answered}. Your changes are kept on this Mac and go up when it does.`
         : `Your changes are kept on this Mac and go up when ${SERVICE_NAME} answers.`,
@@ -292,7 +292,7 @@ function silenceRow({ answeredAt, answerWindowMs, kept }: QuietState, at: number
 function sendingRow({ kept }: QuietState): Said | null {
   if (kept <= 0) return null;
   const title = `Your changes are on their way to ${SERVICE_NAME}`;
-  return { row: 'sending', dot: 'busy', text: `Sharing ${counted(kept, CHANGES)}…`, title };
+  return { row: 'sending', dot: 'busy', text: `Sharing ${countOf(kept, CHANGES)}…`, title };
 }
 
 function workingRow({ working }: QuietState): Said | null {
@@ -308,7 +308,7 @@ function bankRow({ banks }: QuietState): Said | null {
     row: 'bank',
     dot: 'warn',
     text: second
-      ? `${counted(banks.length, BANKS)} need you to authorise again`
+      ? `${countOf(banks.length, BANKS)} need you to authorise again`
       : `${first.bank} for ${fitName(first.company)} needs you to authorise again`,
     action: second ? DETAILS : { kind: 'authorise', label: 'Authorise', mcId: first.mcId },
     title: 'The bank’s permission ran out — authorise it once more and its data comes in',
@@ -323,7 +323,7 @@ function bankSignInRow({ signIns }: QuietState): Said | null {
     row: 'banksignin',
     dot: 'warn',
     text: second
-      ? `${counted(signIns.length, BANKS)} need a sign-in — ${bankNames(signIns.map(({ bank }) => bank))}`
+      ? `${countOf(signIns.length, BANKS)} need a sign-in — ${bankNames(signIns.map(({ bank }) => bank))}`
       : `${first.bank} for ${fitName(first.company)} needs a sign-in on this Mac`,
     action: second ? DETAILS : { kind: 'authorise', label: 'Sign in', mcId: first.mcId },
     title: `${each} — your work is shared with ${SERVICE_NAME}; these banks have no data on this Mac until you sign in to them.`,
@@ -335,7 +335,7 @@ function sharedRow({ answeredAt, left }: QuietState, at: number): Said {
   return {
     row: 'shared',
     dot: 'ok',
-    text: left > 0 ? `Shared, but for ${counted(left, CHANGES)} of a colleague’s` : 'Everything is shared',
+    text: left > 0 ? `Shared, but for ${countOf(left, CHANGES)} of a colleague’s` : 'Everything is shared',
     time: answeredAt === null ? null : timeWords(answeredAt, at),
     action: SYNC,
     title:

@@ -5,7 +5,7 @@ import { chip } from '#pages/kit/chip';
 import { select, textInput } from '#pages/kit/field';
 import { periodWords } from '#pages/kit/format';
 import { row, spacer } from '#pages/kit/layout';
-import type { DatePreset } from '#pages/kit/surfaces/presets';
+import type { DatePreset } from '#pages/kit/periods';
 import { muted } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import { countryInput, typedCountry } from '../parts';

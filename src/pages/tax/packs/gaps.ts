@@ -3,7 +3,7 @@ import { linkButton } from '#pages/kit/button';
 import { chip, choicePill } from '#pages/kit/chip';
 import { type Child, el } from '#pages/kit/el';
 import { row, stack } from '#pages/kit/layout';
-import { repaint } from '#pages/kit/repaint';
+import { repaint } from '#pages/kit/redraw/repaint';
 import { table } from '#pages/kit/table';
 import { mono, muted, strong, truncated } from '#pages/kit/text';
 import { subhead } from '../parts';

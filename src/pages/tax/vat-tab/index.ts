@@ -5,7 +5,7 @@ import { card } from '#pages/kit/card';
 import { chip } from '#pages/kit/chip';
 import { type Content, el, fill } from '#pages/kit/el';
 import { stack } from '#pages/kit/layout';
-import { repaint } from '#pages/kit/repaint';
+import { repaint } from '#pages/kit/redraw/repaint';
 import { failedState, loadingState } from '#pages/kit/states';
 import type { Surface } from '#pages/kit/surfaces';
 import { reducedMotion } from '#pages/kit/theme';

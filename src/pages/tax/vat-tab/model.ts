@@ -2,7 +2,7 @@
 import type { RefundKind } from '#core/vat/determinations';
 import type { OutsideFlow, RefundClaim, ShownDocument, ShownVatRun, VatRunSummary } from '#core/vat/runs/record';
 import { dayWord } from '#pages/kit/format';
-import { type DatePreset, quarterOf } from '#pages/kit/surfaces/presets';
+import { type DatePreset, quarterOf } from '#pages/kit/periods';
 import { dayParts, localDay, localTime, makeDay } from '#shared/days';
 import { capitalize, joinPresent, plural } from '#shared/text';
 import type { VatType } from '#shared/vat-words';

@@ -2,7 +2,7 @@ import { button } from '#pages/kit/button';
 import { choicePill } from '#pages/kit/chip';
 import { textInput } from '#pages/kit/field';
 import { row, spacer } from '#pages/kit/layout';
-import { repaint } from '#pages/kit/repaint';
+import { repaint } from '#pages/kit/redraw/repaint';
 import { muted } from '#pages/kit/text';
 import { toastError } from '#pages/kit/toast';
 import { customPeriod, type TabPeriod } from './model';

@@ -5,7 +5,7 @@ import { choicePill } from '#pages/kit/chip';
 import { el, fill } from '#pages/kit/el';
 import { pageHeader } from '#pages/kit/layout';
 import { debounced, until } from '#pages/kit/lifetime';
-import { repaint } from '#pages/kit/repaint';
+import { repaint } from '#pages/kit/redraw/repaint';
 import { isModalOpen } from '#pages/kit/sheets';
 import type { Surface } from '#pages/kit/surfaces';
 import { muted } from '#pages/kit/text';

@@ -7,7 +7,7 @@ import { dataUrlToBlobUrl } from '#pages/kit/data-url';
 import { el, fill } from '#pages/kit/el';
 import { page, section, withAside } from '#pages/kit/layout';
 import { coalesced, debounced, until } from '#pages/kit/lifetime';
-import { repaint } from '#pages/kit/repaint';
+import { repaint } from '#pages/kit/redraw/repaint';
 import { failedState, loadingState } from '#pages/kit/states';
 import { muted, strong } from '#pages/kit/text';
 import { toast, toastError } from '#pages/kit/toast';

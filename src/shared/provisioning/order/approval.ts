@@ -8,6 +8,9 @@ import type { Approval, OrderBody, QuoteBody } from '../records';
 import { currencyOf } from './rules';
 
 export const TOO_FEW_QUOTES = 'Fewer than two quotes received — say why it goes ahead without them';
+/** The codes with which an approval is refused until it has a reason, or a move, or enough quotes. */
+export const OVER_PLAN = 2873;
+export const FEW_QUOTES = 2894;
 
 /** What an order's fingerprint is the hash of. Every device and the network service must choose the same. */
 export function fingerprinted(body: OrderBody) {
@@ -93,12 +96,12 @@ export function approveNeeds(
     if (!hasReason && !choice.move) {
       const excess = money2(check.over_by_minor, check.currency ?? currencyOf(body));
       const error = `Over plan by ${excess}: approve with a reason, or move money from another line`;
-      return { ok: false, code: 2873, error };
+      return { ok: false, code: OVER_PLAN, error };
     }
     if (choice.move && (choice.move.amount_minor ?? 0) < check.over_by_minor) {
-      return { ok: false, code: 2873, error: 'The move must cover at least what the order is over by' };
+      return { ok: false, code: OVER_PLAN, error: 'The move must cover at least what the order is over by' };
     }
   }
   const lacksQuotes = quoteRule(body, received, rules).needs_reason && !hasReason && !body.quote_reason?.trim();
-  return lacksQuotes ? { ok: false, code: 2894, error: TOO_FEW_QUOTES } : { ok: true };
+  return lacksQuotes ? { ok: false, code: FEW_QUOTES, error: TOO_FEW_QUOTES } : { ok: true };
 }

@@ -10,6 +10,8 @@ import { type OrderContext, orderDay } from './budget-money';
 import { currencyOf, receivedWorth } from './rules';
 import { RECEIVED, UNDELIVERED } from './states';
 
+/** For how long after its last delivery an order can get a bill. */
+export const BILL_DAYS_AFTER = 60;
 /** What of an order stands for all of it. */
 const NEARLY_ALL = 0.9;
 /** More of it than suppliers usually ask ahead: twice 30% can be a cent above 60%. */

@@ -2,8 +2,8 @@ import type { BridgeOperations } from '#bridge/page-bridge';
 import type { DoorStatus } from '#core/ai/models';
 import { SERVICE_NAME } from '#shared/addresses';
 import { sumBy } from '#shared/collections';
-import { joinPresent, pluralWord } from '#shared/text';
-import { dollars, formatCount } from '#shared/written-money';
+import { joinPresent } from '#shared/text';
+import { counted, dollars, formatCount } from '#shared/written-money';
 import { fmtWhen } from '../../times';
 
 export type ReaderState = Awaited<ReturnType<BridgeOperations['readerState']>>;
@@ -22,12 +22,12 @@ const CHECK_FAILURES: [RegExp, string][] = [
 
 export function readingSetUpWords(federated: boolean, readThisMonth: number): string {
   const connects = federated ? ' Tolvik’s AI connects without a stored key.' : '';
-  return `Nothing to type.${connects} This month: ${formatCount(readThisMonth)} ${pluralWord(readThisMonth, 'document')} read.`;
+  return `Nothing to type.${connects} This month: ${counted(readThisMonth, 'document')} read.`;
 }
 
 export function onceStatusWords({ processed, older, sharing, note }: OnceStatus): string {
   const counts = joinPresent([
-    `${formatCount(processed)} ${pluralWord(processed, 'item')} processed`,
+    `${counted(processed, 'item')} processed`,
     older > 0 && `${formatCount(older)} an older reading`,
     sharing && `shared through ${SERVICE_NAME}`,
   ]);
@@ -51,7 +51,7 @@ export function recheckQuestion({ lines, count, usd, capUsd, spentUsd }: Estimat
     capUsd === null ? '' : ` Tolvik’s monthly cap for this company: ${dollars(capUsd)}, ${dollars(spentUsd)} used.`;
   return {
     title: 'Re-check everything?',
-    message: `${formatCount(count)} ${pluralWord(count, 'item')} · about ${dollars(usd)} · one after the other · Stop any time. ${parts.join('; ')}.${cap}`,
+    message: `${counted(count, 'item')} · about ${dollars(usd)} · one after the other · Stop any time. ${parts.join('; ')}.${cap}`,
     confirmLabel: `Re-check — about ${dollars(usd)}`,
   };
 }
@@ -64,7 +64,7 @@ export function recheckCap(estimatedUsd: number): number {
 /** `cap` is what the person agreed to spend; `over-cap` is the maker's own, before anything ran. */
 export function recheckOutcome({ lines, why, spentUsd }: RecheckResult): { message: string; warning?: string } {
   const count = sumBy(lines, ({ done }) => done);
-  const items = `${formatCount(count)} ${pluralWord(count, 'item')}`;
+  const items = counted(count, 'item');
   switch (why) {
     case 'done':
       return { message: `Checked again: ${items}, ${dollars(spentUsd)}` };

@@ -1,7 +1,7 @@
 import type { SignInMethods } from '#core/sign-in/methods';
 import type { Passkey } from '#core/sign-in/passkeys/account';
-import { joinPresent, pluralWord } from '#shared/text';
-import { formatCount } from '#shared/written-money';
+import { joinPresent } from '#shared/text';
+import { counted } from '#shared/written-money';
 import { fmtDay } from '../../times';
 
 export interface MethodLine {
@@ -14,7 +14,7 @@ export interface MethodLine {
 export function signInMethodLines(methods: Omit<SignInMethods, 'canChange'>): MethodLine[] {
   const { password, authenticator, google, apple } = methods;
   const passkeys = Math.max(0, Math.trunc(methods.passkeys) || 0);
-  const passkeyWords = passkeys ? `${formatCount(passkeys)} ${pluralWord(passkeys, 'passkey')}` : 'None yet';
+  const passkeyWords = passkeys ? counted(passkeys, 'passkey') : 'None yet';
   return [
     { id: 'password', name: 'Email & password', words: password ? 'On' : 'Set a password', on: password },
     { id: 'passkeys', name: 'Passkeys', words: passkeyWords, on: passkeys > 0 },

@@ -1,6 +1,6 @@
 /** What every room is drawn with. */
 
-import { companyRows } from '#pages/companies/known';
+import { companyRows } from '#pages/companies/roster';
 import { bridge } from '#pages/kit/bridge';
 import { type Action, button } from '#pages/kit/button';
 import { card } from '#pages/kit/card';

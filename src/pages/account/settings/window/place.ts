@@ -1,6 +1,6 @@
 /** A room is drawn afresh after each change, and the person should find themselves where they were. */
 
-import { scrollPlace } from '#pages/kit/screens/redraw';
+import { scrollPlace } from '#pages/kit/redraw/places';
 
 const CONTROLS = 'button, input, select';
 

@@ -10,7 +10,7 @@ import { ipcErrorText } from '#pages/kit/format';
 import { row } from '#pages/kit/layout';
 import { coalesced, debounced, until } from '#pages/kit/lifetime';
 import { spinner } from '#pages/kit/progress';
-import { repaint } from '#pages/kit/repaint';
+import { repaint } from '#pages/kit/redraw/repaint';
 import { openSheet, type SheetHandle } from '#pages/kit/sheets';
 import { confirmSheet } from '#pages/kit/sheets/ask';
 import { errorLine, sheetNote } from '#pages/kit/sheets/card';

@@ -1,6 +1,6 @@
 /** The choices of the export window, and the days and words that follow from them. */
 import type { AccountHolder, StatementAccount, StatementFormat } from '#core/statements/records';
-import { quarterOf, quarterRange } from '#pages/kit/surfaces/presets';
+import { quarterOf, quarterRange } from '#pages/kit/periods';
 import type { BankTransaction } from '#shared/bank-records';
 import { addDays, dayParts, makeDay } from '#shared/days';
 import { type Dated, type Period, rowsIn } from '../periods';

@@ -11,8 +11,8 @@ import { localDay, localTime } from '#shared/days';
 import { joinPresent } from '#shared/text';
 import { longWeekdayText } from '#shared/written-days';
 import { DOCUMENTS } from '../documents';
-import { copyLinkButton, issuedCard, revealButtons } from '../module/issued';
 import { checkRow, markedEyebrow } from '../parts';
+import { copyLinkButton, issuedCard, revealButtons } from '../screen/issued';
 import { documentTitle, type Flow } from '../steps/draft';
 import { pathParts } from '../words';
 

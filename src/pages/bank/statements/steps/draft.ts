@@ -7,11 +7,12 @@ import { isHolderName } from '#shared/holder-name';
 import { joinPresent, joinWords } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import { shortMonthName } from '#shared/written-days';
+import { counted } from '#shared/written-money';
 import { DOCUMENTS, type DocumentKind, hasPeriod, listsMovements } from '../documents';
 import { hasSameDays, monthPeriod, movementsOn, type Period, rowsIn, suggestions } from '../periods';
 import type { Desk, StatementBank, StatementFacts } from '../records';
 import { isDetailBank } from '../transfer-details';
-import { counted, movements, periodWords } from '../words';
+import { movements, periodWords } from '../words';
 
 export type Step = 'Document' | 'Accounts' | 'Bank' | 'Period' | 'Check' | 'What goes in' | 'What it says' | 'Issue';
 

@@ -4,12 +4,13 @@ import { type Content, el } from '#pages/kit/el';
 import { eyebrow, muted, toned } from '#pages/kit/text';
 import { localDay } from '#shared/days';
 import { joinPresent, joinWords } from '#shared/text';
+import { counted } from '#shared/written-money';
 import { checkRow, option, optionGroup } from '../parts';
 import { movementsOn } from '../periods';
 import { countUndocumented, storedBankLedger } from '../reads';
 import type { StatementBank } from '../records';
 import { needsDetail } from '../transfer-details';
-import { accountWords, bankDataWords, counted, movements } from '../words';
+import { accountWords, bankDataWords, movements } from '../words';
 import { askableCount, coveredBanks, type ExtraFormat, type Flow, periodCount } from './draft';
 import {
   bankFindings,

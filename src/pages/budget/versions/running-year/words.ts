@@ -1,6 +1,6 @@
 /** The running year's versions and moves, each as an event in words. */
 
-import { POSTS } from '#pages/payments/inbox/model/words';
+import { POSTS } from '#pages/payments/approvals/model/words';
 import type { Stamp, VersionBody } from '#shared/budget/plan/records';
 import { span0250 } from '#shared/budget/words/screen-formats';
 import { capitalize, joinPresent } from '#shared/text';

@@ -1,9 +1,9 @@
 /** A box's own life: opening, renaming, handing over and closing it, and saving one of its months. */
 import { bridge } from '#pages/kit/bridge';
 import { field, select, textInput } from '#pages/kit/field';
+import { cashMoney } from '#pages/kit/format';
 import { confirmSheet } from '#pages/kit/sheets/ask';
 import { promptText } from '#pages/kit/sheets/prompt';
-import { cashMoney } from '#pages/kit/surfaces/money';
 import { toast } from '#pages/kit/toast';
 import { storedHolder } from '#pages/navigation/stored';
 import { SERVICE_NAME } from '#shared/addresses';

@@ -1,8 +1,8 @@
 import { bridge } from '#pages/kit/bridge';
 import { el, fill } from '#pages/kit/el';
 import { field, textInput } from '#pages/kit/field';
+import { cashMoney } from '#pages/kit/format';
 import { coalesced, until } from '#pages/kit/lifetime';
-import { cashMoney } from '#pages/kit/surfaces/money';
 import { toast } from '#pages/kit/toast';
 import { currencyDecimals, fromMinor } from '#shared/money';
 import { typedMinor } from '#shared/typed-amount';

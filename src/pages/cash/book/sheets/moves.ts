@@ -3,7 +3,7 @@
 import { bridge } from '#pages/kit/bridge';
 import { el } from '#pages/kit/el';
 import { field, fieldGrid, select, textInput } from '#pages/kit/field';
-import { cashMoney } from '#pages/kit/surfaces/money';
+import { cashMoney } from '#pages/kit/format';
 import { CATEGORIES, type Category, FUNDING_CATEGORIES } from '#shared/categories';
 import { isDay, localDay } from '#shared/days';
 import { hundredthsToMinor } from '#shared/money';

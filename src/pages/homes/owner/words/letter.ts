@@ -1,6 +1,8 @@
 /** The month before as a one-page letter. */
+
 import type { DaySpan, HomeTxn, OwnerCompanyFacts } from '#core/homes/records';
 import { wholeMoney } from '#pages/charts/words';
+import { firstNameOf } from '#pages/kit/format';
 import { SERVICE_NAME } from '#shared/addresses';
 import { byLargest } from '#shared/balances';
 import { sumBy } from '#shared/collections';
@@ -9,7 +11,7 @@ import { roundMoney } from '#shared/money';
 import { bankDay } from '#shared/stamps';
 import { compareText, joinPresent, joinWords, pluralWord } from '#shared/text';
 import { longDayText, monthName } from '#shared/written-days';
-import { categoryWords, firstNameOf } from '../../rules/words';
+import { categoryWords } from '../../rules/words';
 import { byCategory, isCrewPay, isSpending, largeReceipts, moneyOf, movingIn, sumsOf } from './movements';
 import { vatSentence } from './vat';
 

@@ -4,7 +4,7 @@ import type { Action } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';
 import { el } from '#pages/kit/el';
 import { list, listRow } from '#pages/kit/list';
-import { focusPlace } from '#pages/kit/screens/redraw';
+import { focusPlace } from '#pages/kit/redraw/places';
 import { muted } from '#pages/kit/text';
 import { docDay } from '../needs';
 import type { RowWords } from './model';

@@ -7,7 +7,7 @@ import { button, pressedOnce } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';
 import { classes, el, fill } from '#pages/kit/el';
 import { row, stack } from '#pages/kit/layout';
-import { steady } from '#pages/kit/repaint';
+import { steady } from '#pages/kit/redraw/repaint';
 import { emptyState } from '#pages/kit/states';
 import { sheetSurface } from '#pages/kit/surfaces';
 import { muted, strong, truncated } from '#pages/kit/text';

@@ -9,7 +9,7 @@ import { type Content, el } from '#pages/kit/el';
 import { ibanGrouped } from '#pages/kit/format';
 import { icon } from '#pages/kit/icon';
 import { row, stack } from '#pages/kit/layout';
-import { repaint } from '#pages/kit/repaint';
+import { repaint } from '#pages/kit/redraw/repaint';
 import { failedState, loadingState } from '#pages/kit/states';
 import { eyebrow, mono, muted, strong, toned } from '#pages/kit/text';
 import type { BillCheck } from '#shared/bills/blocks';

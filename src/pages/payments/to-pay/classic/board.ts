@@ -2,7 +2,7 @@
 import { orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import type { Content } from '#pages/kit/el';
-import { repaint } from '#pages/kit/repaint';
+import { repaint } from '#pages/kit/redraw/repaint';
 import { tabs } from '#pages/kit/tabs';
 import { SERVICE_NAME } from '#shared/addresses';
 import type { BillRow } from '#shared/bills/row';

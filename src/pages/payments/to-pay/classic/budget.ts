@@ -6,7 +6,7 @@ import { bridge } from '#pages/kit/bridge';
 import { chip } from '#pages/kit/chip';
 import { type Content, fill } from '#pages/kit/el';
 import { field, select } from '#pages/kit/field';
-import { repaint } from '#pages/kit/repaint';
+import { repaint } from '#pages/kit/redraw/repaint';
 import { eyebrow, muted } from '#pages/kit/text';
 import type { Tone } from '#pages/kit/tone';
 import type { BillDetail } from '#shared/bills/detail';

@@ -11,7 +11,7 @@ import type { Content } from '#pages/kit/el';
 import { keepNumber } from '#pages/kit/format';
 import { row, stack } from '#pages/kit/layout';
 import { list, listRow } from '#pages/kit/list';
-import { repaint } from '#pages/kit/repaint';
+import { repaint } from '#pages/kit/redraw/repaint';
 import { emptyState } from '#pages/kit/states';
 import { eyebrow, muted, toned } from '#pages/kit/text';
 import type { BillDetail } from '#shared/bills/detail';

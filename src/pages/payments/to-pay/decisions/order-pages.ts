@@ -6,7 +6,7 @@ import { el } from '#pages/kit/el';
 import { keepNumber } from '#pages/kit/format';
 import { stack } from '#pages/kit/layout';
 import { list } from '#pages/kit/list';
-import { repaint } from '#pages/kit/repaint';
+import { repaint } from '#pages/kit/redraw/repaint';
 import { table } from '#pages/kit/table';
 import { muted } from '#pages/kit/text';
 import { money2 } from '#shared/written-money';

@@ -5,7 +5,7 @@ import { chip } from '#pages/kit/chip';
 import { el } from '#pages/kit/el';
 import { row } from '#pages/kit/layout';
 import { list } from '#pages/kit/list';
-import { repaint } from '#pages/kit/repaint';
+import { repaint } from '#pages/kit/redraw/repaint';
 import { emptyState } from '#pages/kit/states';
 import { eyebrow, muted } from '#pages/kit/text';
 import { type SupplierModel, supplierModel } from './models/supplier';

@@ -8,7 +8,7 @@ import { keyValues } from '#pages/kit/key-values';
 import { muted, strong } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import { bareUid } from '#shared/provisioning/ids';
-import { approvedMinor, TOO_FEW_QUOTES } from '#shared/provisioning/order/approval';
+import { approvedMinor, OVER_PLAN, TOO_FEW_QUOTES } from '#shared/provisioning/order/approval';
 import { isOverPlan } from '#shared/provisioning/order/check';
 import { isAboveApproval, MOVED_ON } from '#shared/provisioning/order/states';
 import { joinPresent, plural } from '#shared/text';
@@ -23,7 +23,7 @@ import type { OrderActions } from '../actions';
 import { editedTotal, type LineEdits } from '../lines-card';
 import { type OrderDetail, sum, type WordsContext } from '../words/context';
 import { decisionWords } from '../words/decision';
-import { type Deciding, forgetChoice, OVER_PLAN, overPlanQuestion, type Question } from './over-plan';
+import { type Deciding, forgetChoice, overPlanQuestion, type Question } from './over-plan';
 import { openReject, openSendBack } from './refusal';
 
 function orderName({ answer: { order } }: OrderDetail): string {

@@ -9,6 +9,7 @@ import { muted } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import { routeMove } from '#shared/budget/rules/approvals';
 import { bareUid } from '#shared/provisioning/ids';
+import { OVER_PLAN } from '#shared/provisioning/order/approval';
 import type { Approval } from '#shared/provisioning/records';
 import { joinPresent } from '#shared/text';
 import { isKeyOf, isOneOf } from '#shared/values';
@@ -45,8 +46,6 @@ export interface Deciding {
   context: WordsContext;
   edits: LineEdits;
 }
-
-export const OVER_PLAN = 2873;
 
 interface Choice {
   order: string;

@@ -1,5 +1,5 @@
 import type { VatGroup, VatReport, VatRow } from '#core/vat/summary/compute';
-import type { DatePreset } from '#pages/kit/surfaces/presets';
+import type { DatePreset } from '#pages/kit/periods';
 import { sumBy, unique } from '#shared/collections';
 import { csvEscape } from '#shared/csv';
 import { asCounted } from '#shared/document-kinds';

@@ -6,7 +6,7 @@ import { button } from '#pages/kit/button';
 import { downloadCsv } from '#pages/kit/download';
 import { select } from '#pages/kit/field';
 import { ipcErrorText } from '#pages/kit/format';
-import type { DatePreset } from '#pages/kit/surfaces/presets';
+import type { DatePreset } from '#pages/kit/periods';
 import { toast, toastError } from '#pages/kit/toast';
 import { storedLedger } from '#pages/navigation/stored';
 import { plural } from '#shared/text';

@@ -1,8 +1,8 @@
 import { choicePill } from '#pages/kit/chip';
 import { field, textInput } from '#pages/kit/field';
 import { row, stack } from '#pages/kit/layout';
-import { repaint } from '#pages/kit/repaint';
-import { type DatePreset, quarterOf } from '#pages/kit/surfaces/presets';
+import { type DatePreset, quarterOf } from '#pages/kit/periods';
+import { repaint } from '#pages/kit/redraw/repaint';
 import { localDay } from '#shared/days';
 import { subhead } from '../../parts';
 import { buildPresets } from './presets';

@@ -1,4 +1,4 @@
-import { type DatePreset, quarterOf, quarterRange } from '#pages/kit/surfaces/presets';
+import { type DatePreset, quarterOf, quarterRange } from '#pages/kit/periods';
 import { uniqueBy } from '#shared/collections';
 import { dayParts, makeDay } from '#shared/days';
 

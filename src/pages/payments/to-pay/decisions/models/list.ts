@@ -1,11 +1,12 @@
 /** The list of To Pay: its tabs, its groups with their sums, and what stands around them. */
-import { dateTimeChip } from '#pages/payments/inbox/model/words';
+
 import { timeWords } from '#pages/sync/time-words';
 import { pointer } from '#shared/budget/words/screen-formats';
 import { unique } from '#shared/collections';
 import { collapseSpaces, compareText, joinPresent, plural } from '#shared/text';
 import { dateLong, dayLong, dayTime, monthName, upToDateWords } from '#shared/written-days';
 import { timeIn, zoneCity } from '#shared/zones';
+import { dateTimeChip } from '../../../approvals/model/words';
 import type { Bill, Chip, Fact, Seat } from './records';
 import { rowOf, type ToPayRow } from './row';
 import {

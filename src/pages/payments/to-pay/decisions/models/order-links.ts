@@ -1,11 +1,11 @@
 /** How bills stand to their orders: the chooser of another order, every link at a glance, and the bills of one order. */
 
 import { firstName } from '#pages/budget/words/people';
-import { roleWords } from '#pages/payments/inbox/model/words';
 import { SAYS_PAID } from '#shared/bills/cautions';
 import { joinPresent } from '#shared/text';
 import { dayLong, dayTime, nearTime } from '#shared/written-days';
 import { money2 } from '#shared/written-money';
+import { roleWords } from '../../../approvals/model/words';
 import { asOfWords } from './list';
 import type { Bill, Order, Seat } from './records';
 import { rowOf, type ToPayRow } from './row';

@@ -1,7 +1,6 @@
 /** The sheets in which a bill is approved, paid, asked about or rejected. Each names the key that signs the act. */
 import type { AskTarget as Asked } from '#core/payments/to-pay/acts/ask';
 import type { PayFromAccount } from '#core/payments/to-pay/records';
-import { roleWords } from '#pages/payments/inbox/model/words';
 import { SAYS_PAID } from '#shared/bills/cautions';
 import { PICK_ACCOUNT } from '#shared/bills/words';
 import { unique } from '#shared/collections';
@@ -10,6 +9,7 @@ import { joinPresent } from '#shared/text';
 import { dayLong, dayTime } from '#shared/written-days';
 import { money2 } from '#shared/written-money';
 import { timeIn } from '#shared/zones';
+import { roleWords } from '../../../approvals/model/words';
 import { charterWords, refundedBefore, TWO_ACTS } from './detail/apa';
 import type { Bill, Chip, Fact, Seat } from './records';
 import {

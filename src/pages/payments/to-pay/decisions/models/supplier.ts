@@ -1,10 +1,10 @@
 /** The To Pay of a supplier: the bills it has to pay, and the money that its clients owe it. */
 
-import { dateTimeChip } from '#pages/payments/inbox/model/words';
 import { isPaid } from '#pages/payments/requests/words';
 import { capitalize, joinPresent } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import { dateLong, dayLong, dayTime } from '#shared/written-days';
+import { dateTimeChip } from '../../../approvals/model/words';
 import { asOfWords, freshnessWords } from './list';
 import type { Bill, Incoming, Seat } from './records';
 import { rowOf, type ToPayRow } from './row';

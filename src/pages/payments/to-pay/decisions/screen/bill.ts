@@ -3,7 +3,7 @@ import { banner } from '#pages/kit/banner';
 import { button, linkButton } from '#pages/kit/button';
 import { type Content, el } from '#pages/kit/el';
 import { section as block, row, stack } from '#pages/kit/layout';
-import { repaint } from '#pages/kit/repaint';
+import { repaint } from '#pages/kit/redraw/repaint';
 import { emptyState } from '#pages/kit/states';
 import { eyebrow, muted } from '#pages/kit/text';
 import { lwFundingPage } from '../funding';

@@ -3,7 +3,7 @@ import { banner } from '#pages/kit/banner';
 import { button } from '#pages/kit/button';
 import { el } from '#pages/kit/el';
 import { row, stack } from '#pages/kit/layout';
-import { repaint } from '#pages/kit/repaint';
+import { repaint } from '#pages/kit/redraw/repaint';
 import { muted } from '#pages/kit/text';
 import { maxBy } from '#shared/collections';
 import { HOUR_MS } from '#shared/days';

@@ -6,7 +6,7 @@ import { copyButton } from '#pages/kit/copy-button';
 import { type Content, el } from '#pages/kit/el';
 import { row, spacer, stack } from '#pages/kit/layout';
 import { list } from '#pages/kit/list';
-import { repaint } from '#pages/kit/repaint';
+import { repaint } from '#pages/kit/redraw/repaint';
 import { emptyState } from '#pages/kit/states';
 import { tabs } from '#pages/kit/tabs';
 import { muted } from '#pages/kit/text';

@@ -1,6 +1,5 @@
 /** A bill that is paid from a charterer's advance: the refund of what is left of it, or what the yacht repays it. */
 
-import { roleWords } from '#pages/payments/inbox/model/words';
 import { pointer } from '#shared/budget/words/screen-formats';
 import { unique } from '#shared/collections';
 import { dayParts, monthOf } from '#shared/days';
@@ -8,6 +7,7 @@ import { groupIban } from '#shared/iban';
 import { joinPresent } from '#shared/text';
 import { dayIn, dayLong, dayTime } from '#shared/written-days';
 import { money0, money2 } from '#shared/written-money';
+import { roleWords } from '../../../../approvals/model/words';
 import type { Bill, Fact, Seat } from '../records';
 import { accountWords, factsOf, firstApproval, isOpen, isPaid, isToReview, paidElsewhere, payerOf } from '../words';
 import { type Section, section } from './sections';
