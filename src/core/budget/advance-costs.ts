@@ -23,9 +23,9 @@ import { placeByHand, writeAlloc } from './store/writers';
  * Provisions are bought before the guests come, and their fuel is replaced, or a card charged, after they leave. What needs
  * booking, such as a berth, is paid as soon as the advance is there, and is owed also if the charter is cancelled then.
  */
-const PAID_WITHIN_DAYS = 7;
-/** Their invoices may come this much later. */
-const BILLS_COME_WITHIN_DAYS = 60;
+const BOUGHT_WITHIN_DAYS = 7;
+/** Their invoices may come this much later, and so may a transfer for one that never was a bill. */
+const BILLED_WITHIN_DAYS = 60;
 /**
  * Wages, insurance, the loan and the yard. All else may be the guests': port agents are filed with the yacht's managers, their
  * permits with her flag, and hired toys with repairs.
@@ -62,18 +62,18 @@ function isCharged({ funding, period }: PlacedPart): boolean {
 export function boughtFrom({ apa }: Year['input'], period: string, { starts_on }: Charter): string {
   const advance = apa.find(({ body }) => body.period === period)?.body;
   const came = (advance?.received ?? []).flatMap(({ on }) => on ?? []);
-  const [first = starts_on] = [addDays(starts_on, -PAID_WITHIN_DAYS), ...came].sort();
+  const [first = starts_on] = [addDays(starts_on, -BOUGHT_WITHIN_DAYS), ...came].sort();
   return first;
 }
 
 /** What no advance pays yet goes by its day, and what lies on no line by its category if it has one. */
 function costsIn({ input, placements }: Year, period: string, { ends_on }: Charter, from: string): Placement[] {
   const heads = new Map(input.lines.map(({ qzid, body }) => [qzid, body.head]));
-  const isOffered = ({ kind, date, category, move, apa_box, what }: MoneyItem, part: PlacedPart) => {
+  const isOffered = ({ kind, via, date, category, move, apa_box, what }: MoneyItem, part: PlacedPart) => {
     if (isCharged(part)) return part.period === period;
     // What a count of the cash found missing is nobody's purchase.
     if (move === 'adjust' || part.funding === 'reserve') return false;
-    const until = addDays(ends_on, kind === 'bill' ? BILLS_COME_WITHIN_DAYS : PAID_WITHIN_DAYS);
+    const until = addDays(ends_on, kind === 'bill' || via === 'bank' ? BILLED_WITHIN_DAYS : BOUGHT_WITHIN_DAYS);
     const isOfCharter = part.period === period || (from <= date && date <= until);
     const head = part.line ? heads.get(part.line) : headOfCategory(category);
     // The charterers' box may have paid for the yacht itself, which somebody has to take off. The crew is paid by the owner, but
@@ -95,7 +95,7 @@ async function costsOf(mcId: number, fiscalYear: number, period: string) {
   const years = [
     from < days.from ? await yearAsItStands(mcId, fiscalYear - 1) : null,
     year,
-    addDays(charter.ends_on, BILLS_COME_WITHIN_DAYS) > days.to ? await yearAsItStands(mcId, fiscalYear + 1) : null,
+    addDays(charter.ends_on, BILLED_WITHIN_DAYS) > days.to ? await yearAsItStands(mcId, fiscalYear + 1) : null,
   ];
   return years
     .filter(isPresent)
@@ -119,13 +119,24 @@ function costOf({ m, parts, input }: Placement & Pick<Year, 'input'>): AdvanceCo
   };
 }
 
-/** The latest first. */
-export async function advanceCosts(mcId: number, fiscalYear: number, period: string): Promise<AdvanceCost[]> {
-  const costs = (await costsOf(mcId, fiscalYear, period)).map(costOf);
-  return costs.sort((one, other) => compareText(other.on, one.on) || compareText(one.target, other.target));
+type Cost = Awaited<ReturnType<typeof costsOf>>[number];
+
+/** Most of what was paid long after the guests left is for others. */
+function isLate({ m, charter }: Cost): boolean {
+  return m.date > addDays(charter.ends_on, BOUGHT_WITHIN_DAYS);
 }
 
-type Cost = Awaited<ReturnType<typeof costsOf>>[number];
+/** The latest first, but those of after the charter last. */
+export async function advanceCosts(mcId: number, fiscalYear: number, period: string): Promise<AdvanceCost[]> {
+  const costs = await costsOf(mcId, fiscalYear, period);
+  costs.sort(
+    (one, other) =>
+      Number(isLate(one)) - Number(isLate(other)) ||
+      compareText(other.m.date, one.m.date) ||
+      compareText(one.m.target, other.m.target),
+  );
+  return costs.map(costOf);
+}
 
 /** Puts a cost on the charterer's advance, or back on the owner. It stays on its line. */
 function chargeOne(mcId: number, { m, parts, charter, input }: Cost, period: string, charged: boolean): void {

@@ -456,11 +456,13 @@ test('what was bought for a charter over New Year, shortly before it or after it
   aboard('captain').put('rec.period', TRIP, { kind: 'charter', starts_on: '2025-12-27', ends_on: '2026-01-03' });
   await sync();
   const wise = addBankConnection(mcId, 'wise');
-  const days = ['2026-01-04', '2026-01-02', '2025-12-28', '2025-12-26'];
-  for (const date of [...days, '2026-01-12', '2025-12-12']) {
-    upsertTransactions(wise.id, [bankTransaction({ id: date, date, amount: -500 })]);
+  const days = ['2026-01-04', '2026-01-02', '2025-12-28', '2025-12-26', '2026-02-02'];
+  const buy = (date: string, more = {}) => {
+    upsertTransactions(wise.id, [bankTransaction({ id: date, date, amount: -500, ...more })]);
     setCategory(wise.id, date, 'Provisions & supplies', 'manual');
-  }
+  };
+  for (const date of [...days, '2025-12-12']) buy(date);
+  buy('2026-01-12', { cardLast4: '4417' });
   const costs = () => clock.run(bridge.budget2AdvanceCosts(mcId, 2025, TRIP));
   const targets = (await costs()).map(({ target }) => target);
   const charge = (charged: boolean, ...chosen: string[]) =>

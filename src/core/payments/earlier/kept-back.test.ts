@@ -3,6 +3,7 @@ import { emptyParsed } from '#core/ai/reading/validate';
 import { backgroundIdle } from '#core/base/background';
 import { linkDocument } from '#core/documents/links';
 import { bookInvoiceReceipts } from '#core/invoicing/receipts';
+import { setCategory } from '#core/ledger/transactions';
 import { SUPPLIERS } from '#sandbox/model/samples/parties';
 import { setUpPaymentKey } from '#testing/addon';
 import { startOfflineCore } from '#testing/core';
@@ -107,23 +108,41 @@ test('so it is if nobody has invoiced the charter here, by the fee in the calend
   const charter = (id: string, fee_minor: number, status = 'confirmed') =>
     logForAurelia(sandbox, 'rec.period', `qz:rec:${id}`, { ...week, status, charter: { fee_minor } });
   charter('paid at once', 5_000_000);
-  charter('less it in the first half', 8_000_000);
+  charter('less it in the first half', 8_200_000);
   charter('less it in both halves', 3_000_000);
   charter('called off', 900_000, 'cancelled');
   charter('paid whole', 2_400_000);
   charter('paid with VAT', 6_000_000);
+  charter('paid with VAT and the advance', 4_400_000);
+  charter('with an advance apart', 6_600_000);
+  const paidIn = (id: string, minor: number) =>
+    logForAurelia(sandbox, 'apa.charter', `qz:apa:${id}`, {
+      period: `qz:rec:${id}`,
+      currency: 'EUR',
+      received: [{ minor, on: '2026-06-10' }],
+    });
+  paidIn('paid with VAT and the advance', 1_300_000);
+  paidIn('with an advance apart', 1_980_000);
   await sync();
-  for (const amount of [42_500, 28_000, 12_750, 7650, 24_000, 61_800])
+  const malta = { country: 'MT', vatNumber: 'MT26413737', kind: 'established', primary: true } as const;
+  await bridge.vatProfileSave(mcId, { establishment: 'MT', registrations: [malta] });
+  // A bank has taken 15 off the first.
+  for (const amount of [42_485, 28_700, 12_750, 7650, 24_000, 61_800, 55_680, 19_800]) {
     addPayment(mcId, `${amount}`, -amount, { date: '2026-06-10', direction: 'in', partnerName: broker });
+    setCategory(mcId, `${amount}`, 'Charter & revenue', 'manual');
+  }
 
   const asked = (amount: number, beneficiaryName = broker) =>
     bridge.paymentEarlier(mcId, { ...FUEL_PAYMENT, beneficiaryName, reference: 'Commission', amount });
   expect(await asked(7500)).toMatch(
     /^€7,500.00 may have been kept back from what Azure .* paid for a charter on 10 Jun/,
   );
-  expect([await asked(12_000), await asked(4500)]).toEqual([expect.any(String), expect.any(String)]);
-  // The last is the commission on what was paid whole, though another charter’s fee less it is of that sum.
-  expect([await asked(1350), await asked(7500, 'Riviera Bunkers'), await asked(6000)]).toEqual([null, null, null]);
+  for (const commission of [12_300, 4500, 9000, 6600]) expect(await asked(commission)).toEqual(expect.any(String));
+  // 6000 is the commission on what was paid whole, though another charter’s fee less it is of that sum. 19,780 is missing of a
+  // price with its advance, but is no commission. And 13,200 off half a fee leaves just what an advance came to.
+  const others = [await asked(7500, 'Riviera Bunkers')];
+  for (const amount of [1350, 6000, 19_780, 13_200]) others.push(await asked(amount));
+  expect(others).toEqual(others.map(() => null));
 
   // The fee comes without it already, so it is no cost of the year.
   await setUpPaymentKey(core);

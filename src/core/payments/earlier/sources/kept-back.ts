@@ -1,17 +1,22 @@
 /** What the payee may have kept back from our invoice or a charter's fee, as a broker does with the commission, and now bills. */
-import { periodsOf } from '#core/budget/store';
+import { apaOf, periodsOf } from '#core/budget/store';
+import { advancePayments } from '#core/documents/compliance/advances';
 import { documentRow } from '#core/documents/rows';
 import { companyOf } from '#core/invoicing/kept';
 import { lastRead } from '#core/invoicing/read';
 import { receivedFor } from '#core/invoicing/receipts';
+import { usualFee } from '#core/ledger/returned';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { ownSaleFinder } from '#core/vat/company-identity';
+import { ratesOn } from '#core/vat/law/rates';
+import { getVatProfile } from '#core/vat/profile';
 import { bpOf } from '#shared/budget/engine/exact';
 import { USUAL_COMMISSION_BP } from '#shared/budget/rules/advance-and-stock';
 import { sumBy, unique } from '#shared/collections';
 import type { SalesInvoice } from '#shared/invoicing/records';
 import { toCents } from '#shared/money';
+import { txnKey } from '#shared/txn-key';
 import { isPresent } from '#shared/values';
 import { type Owed, wholeOf } from '../owed';
 import type { EarlierPayment } from '../payment';
@@ -93,42 +98,86 @@ function keptOfFiled(owed: Owed, sums: readonly number[]): Kept[] {
   });
 }
 
-/** What comes of a charter's fee. Most are paid in two halves: the commission goes off the first of them, or off both. */
-function lessCommission(fee: number, kept: number): number[] {
-  return kept < fee * MOST_KEPT ? [fee - kept, fee / 2 - kept, (fee - kept) / 2] : [];
+/** What comes of a charter's price. Most are paid in two halves: the commission goes off the first of them, or off both. */
+function lessCommission(price: number, kept: number): number[] {
+  return kept < price * MOST_KEPT ? [price - kept, price / 2 - kept, (price - kept) / 2] : [];
 }
 
-/** What the calendar’s charters cost, and their brokers’ part of that, in hundredths. */
-function chartersIn({ mcId, currency }: Owed): Record<'fee' | 'commission', number>[] {
-  return periodsOf(mcId).flatMap(({ body: { kind, status, charter, ...period } }) => {
+interface Charter {
+  fee: number;
+  /** The broker's part of the fee. */
+  commission: number;
+  /** What the charterer paid in for the yacht to spend. */
+  advances: number[];
+}
+
+/** The calendar’s charters, in hundredths. */
+function chartersIn({ mcId, currency }: Owed): Charter[] {
+  const advances = apaOf(mcId).filter(({ body }) => (body.currency || 'EUR') === currency);
+  return periodsOf(mcId).flatMap(({ qzid, body: { kind, status, charter, ...period } }) => {
     const agreedIn = charter?.currency ?? period.currency ?? currency;
     const fee = charter?.fee_minor ?? period.fee_minor;
     if (kind !== 'charter' || status === 'cancelled' || agreedIn !== currency || !fee) return [];
-    return { fee, commission: bpOf(fee, charter?.commission_bp || USUAL_COMMISSION_BP) };
+    const received = advances.flatMap(({ body }) => (body.period === qzid && body.received) || []);
+    const commission = bpOf(fee, charter?.commission_bp || USUAL_COMMISSION_BP);
+    return { fee, commission, advances: received.map(({ minor }) => minor) };
   });
 }
 
+/** The calendar has the fee and the commission without VAT. */
+function withVat(minor: number, rates: readonly number[]): number[] {
+  return unique([0, ...rates]).map((rate) => Math.round(minor * (1 + rate / 100)));
+}
+
+/** What may have come for a charter, alone or with its advance, and which of the `sums` its broker may have kept of that. */
+function pricesOf({ fee, commission, advances }: Charter, sums: readonly number[], rates: readonly number[]) {
+  const commissions = withVat(commission, rates);
+  const commissionAmong = sums.filter((sum) => commissions.includes(sum));
+  return withVat(fee, rates).flatMap((price) =>
+    [0, ...advances].map((advance) => {
+      // Of so many sums some are alike by chance, so only of the mere fee may anything else be missing.
+      const kept = price + advance === fee ? sums : commissionAmong;
+      return { price, advance, kept };
+    }),
+  );
+}
+
+/** Without what came for an advance alone, as a third of the fee may be what a commission leaves of its half. */
 function receivedFrom(owed: Owed): { cents: number; day: string; payer: string }[] {
   const { mcId, amount, currency } = owed;
   const scope = scopeSql(mcId);
-  const received = sql<{ cents: number; day: string; payer: string }>(`
-    SELECT round(amount * 100) AS cents, date AS day, coalesce(data ->> 'partnerName', '') AS payer FROM bank_transactions
+  const received = sql<{ cents: number; day: string; payer: string; mc: number; id: string }>(`
+    SELECT round(amount * 100) AS cents, date AS day, coalesce(data ->> 'partnerName', '') AS payer,
+      managed_client_id AS mc, transfer_id AS id
+    FROM bank_transactions
     WHERE ${scope.sql} AND direction = 'in' AND currency = ? AND date >= ? AND json_valid(data)
   `).all(...scope.args, currency, toldSince());
-  return received.filter(({ payer }) => isLikelyPayee(owed, { amount, currency, beneficiaryName: payer }));
+  const advances = advancePayments(mcId, new Set());
+  return received.filter(
+    ({ payer, mc, id }) =>
+      !advances.has(txnKey(mc, id)) && isLikelyPayee(owed, { amount, currency, beneficiaryName: payer }),
+  );
 }
 
 /** The broker may have written the charterer’s invoice, but the calendar has the fee. Many weeks cost the same, so none is named. */
-function keptOfCharters(owed: Owed, sums: readonly number[]): Kept[] {
-  const fees = chartersIn(owed).map(({ fee }) => fee);
-  const expected = new Map(
-    sums.flatMap((kept) => fees.flatMap((fee) => lessCommission(fee, kept).map((cents) => [cents, kept] as const))),
+function keptOfCharters(owed: Owed, sums: readonly number[]): Kept | null {
+  const rates = getVatProfile(owed.mcId).registrations.flatMap(({ country }) => ratesOn(country)?.all ?? []);
+  const prices = chartersIn(owed).flatMap((charter) => pricesOf(charter, sums, rates));
+  const less = prices.flatMap(({ price, advance, kept }) =>
+    kept.flatMap((sum) => lessCommission(price, sum).map((due) => ({ due: due + advance, kept: sum }))),
   );
+  if (less.length === 0) return null;
   // Fees are round, so one less a commission may be just what another week costs.
-  for (const fee of fees) for (const whole of [fee, fee / 2]) expected.delete(whole);
-  const paid = expected.size > 0 && receivedFrom(owed).find(({ cents }) => expected.has(cents));
-  const kept = paid && expected.get(paid.cents);
-  return kept ? [{ ...paid, id: `charter ${paid.day}`, paidFor: 'a charter', amount: kept / 100 }] : [];
+  const whole = prices.flatMap(({ price, advance }) =>
+    [price, price / 2].map((due) => ({ due: due + advance, kept: 0 })),
+  );
+  const payable = [...whole, ...less];
+  const bankFee = toCents(usualFee(owed.currency));
+  for (const { cents, day, payer } of receivedFrom(owed)) {
+    const kept = payable.find(({ due }) => cents <= due && due <= cents + bankFee)?.kept;
+    if (kept) return { id: `charter ${day}`, paidFor: 'a charter', amount: kept / 100, day, payer };
+  }
+  return null;
 }
 
 const sumsOf = (owed: Owed) => [owed.amount, wholeOf(owed)].map(toCents);
@@ -139,7 +188,7 @@ const sumsOf = (owed: Owed) => [owed.amount, wholeOf(owed)].map(toCents);
  */
 export function isKeptCommission(owed: Owed, vat: number): boolean {
   const sums = sumsOf(owed);
-  if (keptOfCharters(owed, sums).length > 0) return true;
+  if (keptOfCharters(owed, sums)) return true;
   const billed = [...sums, toCents(owed.amount - vat)];
   return chartersIn(owed).some(({ commission }) => billed.includes(commission)) && receivedFrom(owed).length > 0;
 }
@@ -147,7 +196,7 @@ export function isKeptCommission(owed: Owed, vat: number): boolean {
 export function keptBackBy(owed: Owed): EarlierPayment[] {
   const sums = sumsOf(owed);
   const ofInvoices = [...keptOfIssued(owed, sums), ...keptOfFiled(owed, sums)];
-  const kept = ofInvoices.length > 0 ? ofInvoices : keptOfCharters(owed, sums);
+  const kept = ofInvoices.length > 0 ? ofInvoices : [keptOfCharters(owed, sums)].filter(isPresent);
   return kept.map(({ id, paidFor, amount, day, payer }) => ({
     id: `kept ${id} ${toCents(amount)}`,
     standing: 'kept',
