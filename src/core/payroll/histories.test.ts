@@ -20,6 +20,7 @@ const YEARS = [2025, 2026];
 const LINES = { P01: { annual_minor: 10_000_000 } };
 const DOLLARS = 1.13;
 const ON_ACCOUNT = 'On account';
+const EXPENSES = 12_345;
 const CREW = [
   ['Ana Horvat', 'HR1210010051863000160'],
   ['Bo Larsen', 'DE89370400440532013000'],
@@ -251,7 +252,8 @@ class History {
   }
 
   #payTogether(salaries: readonly Salary[]): void {
-    const amount = -sumBy(salaries, ({ cents }) => cents) / 100;
+    const expenses = this.#expenses(salaries[0]);
+    const amount = -(sumBy(salaries, ({ cents }) => cents) + expenses) / 100;
     const date = addDays(endOfMonth(salaries[0]?.period ?? ''), this.random.below(12) - 3);
     const transfer = this.#line({ amount, date, partnerName: 'Payroll', narrative: 'Salaries' });
     const tied = this.random.of([0, 1, salaries.length, salaries.length]);
@@ -260,6 +262,13 @@ class History {
       Object.assign(salary, { way: `together, ${tied} tied`, sent: salary.cents, known });
       if (index < tied) this.#match(salary, transfer, 'manual');
     }
+  }
+
+  /** What is sent along with somebody's pay. In the first month, that may be the pay of the month before. */
+  #expenses(salary: Salary | undefined): number {
+    if (!salary || salary.period === this.salaries[0]?.period || !this.random.oneIn(4)) return 0;
+    salary.besides += EXPENSES;
+    return EXPENSES;
   }
 
   /** By one transfer, or by two that a pass takes for one another. */
@@ -306,7 +315,9 @@ class History {
       this.#line({ partnerName: 'Uniforms Ltd', amount: -cents / 100, date: `${period}-27` });
     }
     if (way === 'not') return;
-    const payee = { partnerName: name, partnerAccount: iban, narrative: way === 'number' ? `Pay ${ref}` : 'Salary' };
+    // A bank that names no account may write the name otherwise.
+    const partnerName = iban || random.oneIn(2) ? name : `MR ${name.toUpperCase()}`;
+    const payee = { partnerName, partnerAccount: iban, narrative: way === 'number' ? `Pay ${ref}` : 'Salary' };
     // A person first takes another payment for it.
     const wrong =
       way === 'person' && random.oneIn(5)
@@ -322,9 +333,10 @@ class History {
           ? { amount: -Math.round(sum * DOLLARS * 1.01) / 100, currency: 'USD' }
           : { amount: -sum / 100 };
       const fee = way === 'nobody' && random.oneIn(4) ? 2 : 0;
+      const expenses = way === 'nobody' && !isBack ? this.#expenses(salary) / 100 : 0;
       const id = isAtWise ? `1:TRANSFER-${this.#lines.length}` : undefined;
       const state = isBack && !isUntold ? 'RETURNED' : 'COMPLETED';
-      const line = { ...payee, ...money, amount: money.amount - fee, date, state };
+      const line = { ...payee, ...money, amount: money.amount - fee - expenses, date, state };
       const transfer = this.#line({ ...line, id, fee: fee ? { amount: fee, currency: 'EUR' } : null });
       salary.sent += isBack ? 0 : fee * 100;
       if (isFromApp) this.#sendFromApp(salary, transfer.replace('1:TRANSFER-', ''), sum / 100, isBack);

@@ -80,9 +80,11 @@ function paidByReference(primary: number, { from, to }: MoneyWindow): [string, M
 
 /** What each transfer paid of each month's wages, as far as anybody knows. */
 export function paidWages(primary: number, window: MoneyWindow, sent: readonly SentPay[]): PaidWages {
-  const known = sent.flatMap(({ period, lines }) =>
-    lines.map(({ transfer, cents }) => ({ transfer, cents, for_date: endOfMonth(period), category: PAY })),
-  );
+  const known = sent.flatMap(({ period, lines, advances }) => {
+    // What was an advance paid nothing else, so any sum stands for all of it.
+    const paid = [...lines, ...advances.map((transfer) => ({ transfer, cents: 1 }))];
+    return paid.map((each) => ({ ...each, for_date: endOfMonth(period), category: PAY }));
+  });
   return new Map([...paidByReference(primary, window), ...Map.groupBy(known, ({ transfer }) => transfer)]);
 }
 

@@ -2,18 +2,25 @@
 import { isKeptOff } from '#core/documents/links/decisions';
 import { IS_WAGES_PAPER } from '#core/documents/rights';
 import { type LedgerPayment, paymentsWhere } from '#core/payments/earlier/ledger';
+import { sql } from '#core/store/db';
+import { paymentWords } from '#shared/bank-records';
 import { dayOf } from '#shared/budget/engine/calendar';
 import { sumBy, uniqueBy } from '#shared/collections';
 import { addMonths, endOfMonth } from '#shared/days';
 import { text } from '#shared/values';
-import { isOfSum, isWith, lineCents, type MoneyOfLines } from './money';
+import { hasAccount, isOfSum, isWith, lineCents, type MoneyOfLines } from './money';
 import type { Pay, SentPay } from './pay';
 
 /** What is sent later than this, nobody knows to be for the month until it is matched. */
 const PAID_WITHIN_MONTHS = 3;
 
-/** What is less of somebody's pay repays their taxis and tools. */
-export const LEAST_PART = 0.1;
+/** What is less of somebody's pay repays their taxis and tools, unless it says that it is an advance. */
+const LEAST_PART = 0.1;
+const ADVANCE = /\b(advance|avance|acompte|acconto|anticipo|vorschuss|voorschot|akontacij[ae]|predujam|avans)\b/i;
+
+export function isPartOfPay(amount: number, pay: number, words = ''): boolean {
+  return amount > pay * LEAST_PART || ADVANCE.test(words);
+}
 
 /** By which part a payroll company's own invoice may differ from its settlement. */
 const INVOICE_DIFFERS = 0.25;
@@ -23,11 +30,17 @@ const MOST_SUMS = 2_000;
 
 const plain = (account: string) => `upper(replace(replace(${account}, ' ', ''), '-', ''))`;
 
-/** What goes to the crew's own accounts is pay before it is filed as such, and also when it is filed wrongly. */
-const WAGES = `(txn.category = 'Payroll & crew'
-  OR iif(json_valid(txn.data), ${plain("txn.data ->> '$.partnerAccount'")}, NULL) IN (
-    SELECT ${plain('employee_iban')} FROM payroll_contracts WHERE employee_iban <> ''
-    UNION ALL SELECT ${plain('iban')} FROM payroll_providers WHERE iban <> ''))`;
+const PROVIDERS = `SELECT ${plain('iban')} FROM payroll_providers WHERE iban <> ''
+  UNION ALL SELECT ${plain('name')} FROM payroll_providers`;
+
+/** By its account or its name, since people change their bank, and some banks name no account. */
+const goesTo = (payees: string) => `iif(json_valid(txn.data), ${plain("txn.data ->> '$.partnerAccount'")} IN (${payees})
+  OR ${plain("txn.data ->> '$.partnerName'")} IN (${payees}), NULL)`;
+
+/** What goes to the crew is pay before it is filed as such, and also when it is filed wrongly. */
+const WAGES = `(txn.category = 'Payroll & crew' OR ${goesTo(`
+  SELECT ${plain('employee_iban')} FROM payroll_contracts WHERE employee_iban <> ''
+  UNION ALL SELECT ${plain('employee_name')} FROM payroll_contracts UNION ALL ${PROVIDERS}`)})`;
 
 /** Nobody knows what it was for. */
 const IS_UNFILED = `(coalesce(txn.category, 'Other') = 'Other' AND txn.category_source IS NOT 'manual')`;
@@ -50,8 +63,10 @@ const isWithout = (pay: string) =>
   `NOT ${isTiedTo(`${IS_KNOWN} AND document.id IN (
   SELECT document_id FROM payroll_payslips WHERE ${pay} UNION ALL SELECT document_id FROM payroll_settlements WHERE ${pay})`)}`;
 
+/** A payroll company's own invoice asks for what its settlement does. */
 export function unmatchedWages(mcId: number, sincePeriod: string): LedgerPayment[] {
-  const unmatched = `txn.date >= ? AND ${WAGES} AND ${isWithout('true')} AND NOT ${HAS_INVOICE}`;
+  const isPay = `(NOT ${HAS_INVOICE} OR ${goesTo(PROVIDERS)})`;
+  const unmatched = `txn.date >= ? AND ${WAGES} AND ${isWithout('true')} AND ${isPay}`;
   return paymentsWhere(mcId, unmatched, `${sincePeriod}-01`);
 }
 
@@ -65,15 +80,15 @@ function isTakenOff({ documentId }: Pay, line: LedgerPayment): boolean {
  * tied it wrongly. An advance is told only if it may as well be all that is owed.
  */
 export function perhapsPay(mcId: number, pay: SentPay, advances: ReadonlySet<string>): LedgerPayment[] {
-  const filed = `txn.date >= ? AND txn.date <= ? AND -txn.amount > ? AND ${isWithout("status = 'paid'")}
+  const filed = `txn.date >= ? AND txn.date <= ? AND ${isWithout("status = 'paid'")}
     AND (txn.category = 'Payroll & crew' OR ${IS_UNFILED} OR round(-txn.amount * 100) = ?)
     AND (NOT ${HAS_INVOICE} OR abs(txn.amount / ? + 1) < ?)`;
   const until = endOfMonth(addMonths(`${pay.period}-01`, 1));
   const whole = pay.cents / 100;
-  const sums = [whole * LEAST_PART, pay.owed, whole, INVOICE_DIFFERS];
-  const sent = paymentsWhere(mcId, filed, `${pay.period}-01`, until, ...sums);
+  const sent = paymentsWhere(mcId, filed, `${pay.period}-01`, until, pay.owed, whole, INVOICE_DIFFERS);
+  const isPart = ({ amount, txn }: LedgerPayment) => isPartOfPay(amount, whole, paymentWords(txn));
   const isOther = (line: LedgerPayment) => isTakenOff(pay, line) || (advances.has(line.key) && !isOfSum(pay, line));
-  return sent.filter((line) => isWith(pay, line) && !isOther(line));
+  return sent.filter((line) => isPart(line) && isWith(pay, line) && !isOther(line));
 }
 
 function isNear(period: string, { day }: LedgerPayment): boolean {
@@ -91,10 +106,36 @@ function awayFrom({ lines, owed }: Choice): number {
   return sumBy(lines, ({ day }) => Math.abs(dayOf(text(day)) - due));
 }
 
+const owedBy = (pay: readonly SentPay[]) => sumBy(pay, ({ owed }) => owed);
+
 function isSumOf({ lines, owed }: Choice): boolean {
   const [{ currency } = { currency: '' }] = owed;
   const isAlike = [...lines, ...owed].every((each) => each.currency === currency);
-  return isAlike && sumBy(lines, lineCents) === sumBy(owed, (each) => each.owed);
+  return isAlike && sumBy(lines, lineCents) === owedBy(owed);
+}
+
+/** Whoever pays by hand may round, or send somebody's expenses along. */
+export function isAbout(cents: number, asked: number): boolean {
+  return Math.abs(cents - asked) < asked * LEAST_PART;
+}
+
+/** Whoever was paid a part had money of their own. What went to one account may as well be the crew's social security. */
+function isAboutSumOf({ lines, owed }: Choice): boolean {
+  const isWhole = owed.every((each) => each.owed === each.cents && each.currency === lines[0]?.currency);
+  return isWhole && !lines.some(hasAccount) && isAbout(sumBy(lines, lineCents), owedBy(owed));
+}
+
+/** Whether it is known to be something else, such as cash for the yacht or a guest's gratuity. */
+function isFiledOtherwise({ mcId, key }: LedgerPayment): boolean {
+  const filed = `SELECT 1 FROM bank_transactions WHERE managed_client_id = ? AND transfer_id = ?
+    AND category <> 'Payroll & crew' AND category_source NOT IN ('ai', 'cache')`;
+  return sql(filed).get(mcId, key) !== undefined;
+}
+
+/** People send expenses along, or less than is owed after an advance that nobody has typed. */
+function isMostOf({ lines: [line], owed: [each] }: Choice): boolean {
+  const isMost = line !== undefined && line.currency === each?.currency && lineCents(line) > each.cents / 2;
+  return isMost && !isFiledOtherwise(line);
 }
 
 /** Each sum that the pay of some of them makes up. */
@@ -110,8 +151,7 @@ function sumsOf(owed: readonly SentPay[]): Map<number, readonly SentPay[]> {
 /** Each line for those who may share it. Unless it is for all of them, it names no account. */
 function sharedBy(owed: readonly SentPay[], lines: readonly LedgerPayment[]): Choice[] {
   const sums = lines.length > 0 && owed.length > 1 ? sumsOf(owed) : null;
-  const someOf = (line: LedgerPayment) =>
-    line.txn.partnerAccount || line.txn.cardLast4 ? null : sums?.get(lineCents(line));
+  const someOf = (line: LedgerPayment) => (hasAccount(line) ? null : sums?.get(lineCents(line)));
   return lines.map((line) => ({ lines: [line], owed: someOf(line) ?? owed })).filter((each) => each.owed.length > 1);
 }
 
@@ -119,11 +159,11 @@ function sharedBy(owed: readonly SentPay[], lines: readonly LedgerPayment[]): Ch
 type LinesTo = (each: SentPay) => readonly LedgerPayment[];
 
 function forOne(owed: readonly SentPay[], to: LinesTo): Choice[] {
-  return owed.flatMap((each) =>
-    to(each)
-      .filter((line) => isOfSum(each, line))
-      .map((line) => ({ lines: [line], owed: [each] })),
-  );
+  return owed.flatMap((each) => to(each).map((line) => ({ lines: [line], owed: [each] })));
+}
+
+function isOfItsSum({ lines: [line], owed: [each] }: Choice): boolean {
+  return line !== undefined && each !== undefined && isOfSum(each, line);
 }
 
 /** One line for two months that follow each other. */
@@ -170,20 +210,28 @@ function payWithRest(
       .filter((each) => each.owed > 0 && each.currency === line.currency && mayBeOf(each) && !isTakenOff(each, line))
       .sort((one, other) => away(one) - away(other));
     const whole = { ...line, amount: lineCents(line) / 100 };
-    for (const each of sumsOf(owed).get(restOf(line)) ?? []) money.pay(each, whole);
+    const isForAll = isAbout(restOf(line), owedBy(owed));
+    for (const each of sumsOf(owed).get(restOf(line)) ?? (isForAll ? owed : [])) money.pay(each, whole);
   }
+}
+
+interface Likeness {
+  /** Whether the line is for a month which is not here. */
+  isOther(period: string, line: LedgerPayment): boolean;
+  /** Whoever pays is asked what a line to one person was for, unless it is just the sum that is owed. */
+  isAsking: boolean;
 }
 
 /**
  * Lines without a paper pay what is owed of their sum, for the nearest month: one for several people, then one to its payee,
- * then one for two months of theirs, then two for one. `isOther` tells of a line that is for a month which is not here.
+ * then one for two months of theirs, then two for one. Then what is left of them pays what is nearly of its sum.
  */
 export function payByLikeness(
   mcId: number,
   pay: readonly SentPay[],
   tied: readonly LedgerPayment[],
   money: MoneyOfLines,
-  isOther: (period: string, line: LedgerPayment) => boolean,
+  { isOther, isAsking }: Likeness,
 ): void {
   const unpaid = () => pay.filter(({ owed }) => owed > 0);
   const [first] = unpaid();
@@ -203,16 +251,23 @@ export function payByLikeness(
   const to = (each: SentPay) => theirs.get(each) ?? [];
   // Whoever was sent money of their own rather has no share in another's.
   const ownOf = (each: SentPay) => sumBy(to(each), lineCents);
-  const inOrder = unpaid().sort((one, other) => ownOf(one) - ownOf(other));
-  payWithRest(pay, inOrder, tied, money);
-  // Whoever is owed no more may have had no share in it.
-  const ofMonth = [inOrder, inOrder.filter(({ isRestDropped }) => !isRestDropped)].flatMap((owed) => [
-    ...Map.groupBy(owed, ({ period, currency }) => `${period} ${currency}`).values(),
-  ]);
-  const forSeveral = ofMonth.flatMap((owed) => sharedBy(owed, near(owed[0]?.period)));
+  const inOrder = () => unpaid().sort((one, other) => ownOf(one) - ownOf(other));
+  payWithRest(pay, inOrder(), tied, money);
   const isForOne = ({ lines: [line] }: Choice) => pay.some((each) => line && isWith(each, line));
-  settle(forSeveral.filter(isSumOf).filter((choice) => !isForOne(choice)));
-  settle(forOne(unpaid(), to));
+  const forSeveral = (isTheirs: (choice: Choice) => boolean) => {
+    const owed = inOrder();
+    // Whoever is owed no more may have had no share in it.
+    return [owed, owed.filter(({ isRestDropped }) => !isRestDropped)]
+      .flatMap((some) => [...Map.groupBy(some, ({ period, currency }) => `${period} ${currency}`).values()])
+      .flatMap((ofMonth) => sharedBy(ofMonth, near(ofMonth[0]?.period)))
+      .filter((choice) => isTheirs(choice) && !isForOne(choice));
+  };
+  settle(forSeveral(isSumOf));
+  settle(forOne(unpaid(), to).filter(isOfItsSum));
   settle(forTwoMonths(unpaid(), to).filter(isSumOf));
   settle(inTwoParts(unpaid(), to).filter(isSumOf));
+  // Those who had money of their own are known by now.
+  payWithRest(pay, inOrder(), tied, money);
+  settle(forSeveral(isAboutSumOf));
+  if (!isAsking) settle(forOne(unpaid(), to).filter(isMostOf));
 }

@@ -7,18 +7,19 @@ import { addDays, addMonths, endOfMonth, monthOf } from '#shared/days';
 import { fromMinor } from '#shared/money';
 import { isDeductionKind } from '#shared/payroll/pay-items';
 import type { Payslip } from '#shared/payroll/records';
+import { namesIn } from '#shared/person-names';
 import { bareUid } from '#shared/provisioning/ids';
 import { folded, oneSpelling } from '#shared/text';
 import { shortDayText } from '#shared/written-days';
 import { money2FromUnits } from '#shared/written-money';
 import { storedItems } from '../runs/stored-items';
-import { LEAST_PART } from './by-likeness';
+import { isPartOfPay } from './by-likeness';
 
 const FIRST_DAYS = 10;
 
 /** The first name and the last. A "van" may be hired. */
 function calledIn(fullName: string) {
-  const names: string[] = oneSpelling(folded(fullName)).match(/\p{L}+/gu) ?? [];
+  const names = namesIn(fullName);
   return [names[0], names.at(-1)];
 }
 
@@ -44,7 +45,7 @@ function advanceLeft(
     (move) => isNear(move) && move.currency === currency && move.called === called,
   );
   const left = -sumBy(theirs, ({ amountMinor }) => fromMinor(amountMinor, currency)) - takenOff;
-  if (left <= net * LEAST_PART) return [];
+  if (!isPartOfPay(left, net)) return [];
   return [
     `${employeeName} still has ${money2FromUnits(left, currency)} of an advance in cash, which no payslip takes off`,
   ];
@@ -67,7 +68,7 @@ export function wagesInCash(mcId: number, payslip: Payslip): string[] {
     const isOther = doc || bill || order || (category && category !== 'Payroll & crew');
     const words: string[] = oneSpelling(folded(what)).match(/\p{L}{3,}/gu) ?? [];
     const isTheirs = !isOther && words.some((word) => called.includes(word));
-    const isWages = isTheirs && isNear(move) && amount > net * LEAST_PART;
+    const isWages = isTheirs && isNear(move) && isPartOfPay(amount, net, what);
     // In a month's first days people still get the pay of the one before.
     const since = monthOf(addDays(date, -FIRST_DAYS));
     if (!isWages || items.some((item) => item.period >= since && item.amount === amount)) return [];

@@ -16,7 +16,7 @@ import { txnKey } from '#shared/txn-key';
 import { clamp, text } from '#shared/values';
 import { ownMoneyFirst } from '../left-to-pay';
 import { payAdvances } from './advances';
-import { payByLikeness, perhapsPay, unmatchedWages } from './by-likeness';
+import { isAbout, payByLikeness, perhapsPay, unmatchedWages } from './by-likeness';
 import { askedOf, isWith, lineCents, type MoneyOfLines, moneyOfLines } from './money';
 import { type Pay, payOf, type SentPay } from './pay';
 
@@ -27,11 +27,11 @@ type Match = ReturnType<typeof matchedTo>[number] & { isOwn: boolean };
 
 const keyOf = ({ mcId, key }: LedgerPayment) => txnKey(mcId, key);
 
-/** One transfer may pay several people, and then it names none of them, but has just their sum. */
+/** One transfer may pay several people, and then it names none of them, but has about their sum. */
 function jointLines(pay: readonly Pay[], matches: readonly Match[]): Set<string> {
   const centsOf = new Map(pay.map(({ documentId, cents }) => [documentId, cents]));
-  const isJoint = (of: readonly Match[]) =>
-    of.length > 1 && sumBy(of, ({ documentId }) => centsOf.get(documentId) ?? 0) === Math.max(...of.map(lineCents));
+  const askedBy = (of: readonly Match[]) => sumBy(of, ({ documentId }) => centsOf.get(documentId) ?? 0);
+  const isJoint = (of: readonly Match[]) => of.length > 1 && isAbout(Math.max(...of.map(lineCents)), askedBy(of));
   return new Set([...Map.groupBy(matches, keyOf)].flatMap(([line, of]) => (isJoint(of) ? line : [])));
 }
 
@@ -131,7 +131,7 @@ export function sentPay(mcId: number, isAsking = false): SentPay[] {
   };
   payTied((_each, { isPersons }) => isPersons === 1);
   const tied = [...matches.values()].flat().filter((match) => match.isHere && match.isPersons === 1 && !match.isOwn);
-  payByLikeness(mcId, all, tied, money, isOther);
+  payByLikeness(mcId, all, tied, money, { isOther, isAsking });
   // What a pass has tied may be of a sum, or to an account, by which nobody knows it.
   payTied(({ period }, match) => !isOther(period, match));
   // What was paid of it without a word is still its pay.
@@ -175,12 +175,14 @@ export function alikePay(mcId: number, documentId: number): (LedgerPayment & { i
       ...unmatchedWages(mcId, pay.period).filter((line) => isOf(pay, line) || isShared(line)),
       ...ties.filter((line) => isOf(pay, line) || (isShared(line) && hasPaidOthers(line))),
     ];
+    const isSum = (line: LedgerPayment) =>
+      sumBy(ofMonth, (each) => (isOf(each, line) ? each.cents : 0)) === lineCents(line);
     const isKnown = (line: LedgerPayment) =>
       all.some((each) => (each === pay || (each.isPaid && !each.isRestDropped)) && isOf(each, line));
     const advances = new Set(all.flatMap((each) => each.advances));
     const perhaps = pay.owed > 0 ? perhapsPay(mcId, pay, advances).filter((line) => !isKnown(line)) : [];
     return [
-      ...alike.map((line) => ({ ...line, isPerhaps: false })),
+      ...alike.map((line) => ({ ...line, isPerhaps: isShared(line) && !isSum(line) })),
       ...perhaps.map((line) => ({ ...line, isPerhaps: true })),
     ];
   });

@@ -4,21 +4,30 @@ import { isSameParty } from '#core/ledger/returned';
 import { canBePaidBy, transferOfRow } from '#core/payments/booked';
 import type { LedgerPayment } from '#core/payments/earlier/ledger';
 import { restToPay } from '#core/payments/earlier/rest';
-import { isUnfunded } from '#shared/bank-records';
+import { isUnfunded, partyName } from '#shared/bank-records';
 import { toCents } from '#shared/money';
-import { numberOr } from '#shared/values';
+import { nameOnePerson } from '#shared/person-names';
+import { numberOr, text } from '#shared/values';
 import { restOfSalary } from '../left-to-pay';
 import type { Pay, SentPay } from './pay';
 
 export const lineCents = ({ txn, amount }: LedgerPayment) => toCents(Math.abs(numberOr(txn.amount, amount)));
 
-/** Whoever matched it may have picked the wrong line. What names another payee pays nobody here. */
-export function isWith({ payee, iban, name, account }: Pay, { txn }: LedgerPayment): boolean {
-  const parties = [
-    { partnerName: payee, partnerAccount: iban },
-    { partnerName: name, partnerAccount: account },
-  ];
-  return parties.some((party) => isSameParty(party, txn));
+export const hasAccount = ({ txn }: LedgerPayment) => Boolean(txn.partnerAccount || txn.cardLast4);
+
+/** Where the bank tells no account, a title or another holder may stand beside the name. */
+function isNamed(name: string | null, line: LedgerPayment): boolean {
+  return !hasAccount(line) && nameOnePerson(text(name), partyName(line.txn));
+}
+
+/**
+ * Whoever matched it may have picked the wrong line. What names another payee pays nobody here. A name is enough, since people change
+ * their bank.
+ */
+export function isWith({ payee, iban, name, account }: Pay, line: LedgerPayment): boolean {
+  const isAccount = (partnerAccount: string | null) => isSameParty({ partnerAccount }, line.txn);
+  const isName = (partnerName: string | null) => isSameParty({ partnerName }, line.txn) || isNamed(partnerName, line);
+  return [iban, account].some(isAccount) || [payee, name].some(isName);
 }
 
 /** How much of the line is asked for, which may be in another currency; null without a rate. */

@@ -7,9 +7,11 @@ import { linksOf } from '#core/documents/links';
 import { setCategory, upsertTransactions } from '#core/ledger/transactions';
 import { paidBefore } from '#core/payments/earlier';
 import { getPayslip } from '#core/payroll/payslips/store';
+import { sentPay } from '#core/payroll/sent';
 import { autoReconcile } from '#core/reconcile/auto';
 import { sql } from '#core/store/db';
 import type { BankTransaction } from '#shared/bank-records';
+import type { CategorySource } from '#shared/categories';
 import { sumBy } from '#shared/collections';
 import { MINUTE_MS } from '#shared/days';
 import type { ContractInput } from '#shared/payroll/records';
@@ -290,6 +292,9 @@ describe('what the banks show as paid', { timeout: 120_000 }, () => {
     add({ id: 'as much', partnerName: 'Ana', amount: -500, date: '2026-06-28' });
     expect(await told()).toMatchObject([{ earlier: expect.stringContaining('28 Jun') }, null, null]);
     sql("DELETE FROM bank_transactions WHERE transfer_id = 'as much'").run();
+    add({ id: 'two of them', partnerName: 'Payroll', amount: -9200 });
+    const about = { earlier: expect.stringMatching(/for several salaries .* may have been for something else.$/) };
+    expect(await told()).toMatchObject([about, about, about]);
     // Who shares a transfer, nobody knows.
     add({ id: 'two of them', partnerName: 'Payroll', amount: -5000 });
     const several = { earlier: expect.stringMatching(/^€5,000.00 was paid .*for several salaries on 12 Jun 2026.$/) };
@@ -303,14 +308,16 @@ describe('what the banks show as paid', { timeout: 120_000 }, () => {
     sql("DELETE FROM bank_transactions WHERE transfer_id = 'two of them'").run();
     add({ id: 'a part', partnerName: 'Cy', amount: -800 });
     add({ id: 'taxis', partnerName: 'Cy', amount: -120 });
+    add({ id: 'small', partnerName: 'Bo', amount: -250, narrative: 'Advance' });
+    const small = { earlier: expect.stringContaining('€250.00 was paid') };
     const part = { earlier: expect.stringMatching(/^€800.00 was paid .* That may have been for something else.$/) };
-    expect(await told()).toMatchObject([{}, null, part]);
+    expect(await told()).toMatchObject([{}, small, part]);
     // May's came late, and is as like June's.
     await bridge.payrollRunCompute(mcId, '2026-05');
     issued.push(await bridge.payrollPayslipIssue(mcId, 6));
     add({ id: 'late', partnerName: 'Cy', amount: -2000, date: '2026-06-20' });
     const late = { earlier: expect.stringContaining('€2,000.00 was paid') };
-    expect(await told()).toMatchObject([{}, null, late, late]);
+    expect(await told()).toMatchObject([{}, small, late, late]);
   });
 
   test.each([
@@ -355,7 +362,8 @@ describe('what the banks show as paid', { timeout: 120_000 }, () => {
     await bridge.payrollSettlementIssue(mcId, 1);
     const { draft } = await bridge.payrollSettlementPayDraft(mcId, 1);
     const told = async (amount: number) => {
-      upsertTransactions(mcId, [bankTransaction({ id: `${amount}`, amount: -amount, partnerName: CREW_AGENCY.name })]);
+      const line = { id: `${amount}`, amount: -amount, partnerName: CREW_AGENCY.name, date: '2026-06-28' };
+      upsertTransactions(mcId, [bankTransaction(line)]);
       sql("UPDATE bank_transactions SET category = 'Payroll & crew'").run();
       await bridge.docLinksCreate(addDocument(mcId, { total: amount }), `${amount}`);
       return paidBefore({ ...draft, mcId });
@@ -363,6 +371,27 @@ describe('what the banks show as paid', { timeout: 120_000 }, () => {
     expect([draft.amount, await told(2000)]).toEqual([5350, null]);
     const earlier = /^€5,480.00 was paid .* That may have been for something else.$/;
     expect(await told(5480)).toMatchObject({ earlier: expect.stringMatching(earlier) });
+    // The budget doesn't count it beside its invoice.
+    expect(sentPay(mcId).map(({ owed }) => owed)).toEqual([0]);
+  });
+
+  test('pay is known by a name whose account has changed, and other money to the crew is no pay', async () => {
+    const core = await startSignedIn({ companies: ['aurelia'] });
+    const { bridge, mcId } = core;
+    const { id } = await hire(core, {}, { employeeName: 'Bo', monthlyAmount: 3000, employeeIban: null });
+    await bridge.payrollRunApprove(mcId, id);
+    const hers = { partnerName: MATE.employeeName, partnerAccount: MATE.employeeIban };
+    const elsewhere = { partnerAccount: 'DE89370400440532013000' };
+    const owedAfter = (line: Partial<BankTransaction>, category: string, source: CategorySource) => {
+      upsertTransactions(mcId, [bankTransaction({ id: 'line', date: '2026-06-28', ...line })]);
+      setCategory(mcId, 'line', category, source);
+      return sentPay(mcId).map(({ owed }) => owed / 100);
+    };
+    expect(owedAfter({ ...hers, ...elsewhere, amount: -4500 }, 'Other', 'ai')).toEqual([0, 3000]);
+    expect(owedAfter({ ...hers, amount: -4400 }, 'Other', 'ai')).toEqual([100, 3000]);
+    expect(owedAfter({ ...hers, amount: -4400 }, 'Provisions & supplies', 'manual')).toEqual([4500, 3000]);
+    const tax = { ...elsewhere, partnerName: 'Social security', amount: -7200 };
+    expect(owedAfter(tax, 'Payroll & crew', 'ai')).toEqual([4500, 3000]);
   });
 
   test('what an advance leaves of a salary may be the same sum, or nothing', async () => {
