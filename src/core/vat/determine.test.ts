@@ -562,6 +562,19 @@ test('a person who has set a share settles what was to be looked at, but makes n
     status: 'claimable',
     totals: { deductibleInReturn: 180 },
   });
+  // Where VAT is printed in one sum, a part may seem to be on what bears none.
+  const lineItems = [
+    { description: 'Engine repair', total: 900 },
+    { description: 'Insurance', total: 100 },
+  ];
+  const inOneSum = { ...repair, vatRate: null, vatAmount: 162, total: 1162, lineItems };
+  expect(determine(inOneSum).review).toContainEqual(expect.stringMatching(/^VAT charged on insurance/));
+  expect(determine(inOneSum, {}, { overrides })).toMatchObject({
+    status: 'claimable',
+    totals: { deductibleInReturn: 162 },
+  });
+  // A tax on the premium is no VAT.
+  expect(determine({ ...inOneSum, lineItems: lineItems.slice(1) }, {}, { overrides }).status).toBe('review');
   // Of a misread amount, all is no answer.
   expect(determine({ ...repair, vatAmount: 1800 }, {}, { fiscal: doubt, overrides }).status).toBe('review');
   const fiscal: typeof doubt = { ...doubt, verdict: 'invalid' };

@@ -156,8 +156,9 @@ function registrationOf(lines: DeterminationLine[], { registrations }: LineConte
 }
 
 function whyNotRecoverable(lines: DeterminationLine[]): string {
-  const note = lines.flatMap((line) => line.notes).find(Boolean);
-  return note ?? lines.flatMap((line) => line.cites).at(-1)?.text ?? 'no route';
+  const taxed = lines.filter(({ vat }) => vat !== 0);
+  const note = taxed.flatMap((line) => line.notes).find(Boolean);
+  return note ?? taxed.flatMap((line) => line.cites).at(-1)?.text ?? 'no route';
 }
 
 type Findings = Pick<VatDetermination, 'registration' | 'lines' | 'totals' | 'status'>;

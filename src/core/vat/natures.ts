@@ -189,7 +189,7 @@ const WORDS = [
   entry(
     'goods',
     `^(?:crew[\\s-])?uniform…, electricity, struj[aeu], elektri[cč]n… energij…, elettricit…, energia elettrica, electricidad,
-    [eé]lectricit[eé], water supply, water connection, vod[aeu], acqua, agua`,
+    [eé]lectricit[eé], shore~power, walstroom, kwh, water supply, water connection, vod[aeu], acqua, agua`,
   ),
   entry('telecom', 'phone, mobile, sim, internet, wi-?fi, starlink, vsat, telecom…, mobitel'),
   entry('software', 'software, subscription, licen[cs]e, saas, app store, cloud, h[eé]bergement'),

@@ -4,7 +4,7 @@
 export const VAT_LAW_VERSION = 'tolvik-vat-law/5';
 
 /** The engine, with its word lists. */
-export const VAT_ENGINE_VERSION = 'tolvik-vat-engine/22';
+export const VAT_ENGINE_VERSION = 'tolvik-vat-engine/23';
 
 /** The checks that decide whether a document is a valid VAT invoice. */
-export const FISCAL_RULES_VERSION = 'tolvik-fiscal-rules/14';
+export const FISCAL_RULES_VERSION = 'tolvik-fiscal-rules/15';

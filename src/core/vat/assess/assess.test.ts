@@ -9,7 +9,7 @@ import { SECOND_MS } from '#shared/days';
 import { startOfflineCore } from '#testing/core';
 import { addPayment } from '#testing/fixtures/documents';
 import { addBank, addLocalBank, column, insertRow } from '#testing/fixtures/store';
-import { addReadInvoice, CHARTER_COMPANY, MALTESE_CHARTER } from '#testing/fixtures/vat';
+import { addReadInvoice, CHARTER_COMPANY, LEGAL_FEES, MALTESE_CHARTER } from '#testing/fixtures/vat';
 import { startSignedIn } from '#testing/sign-in';
 import { startVaultDevices } from '#testing/vault';
 import { runVatBatch, runVatPass } from '../passes';
@@ -288,6 +288,19 @@ test('an invoice that lacks the company’s name waits for a person, unless it t
   // A manager's office also keeps what its clients have bought.
   await bridge.vatProfileSave(mcId, { ...MALTESE_CHARTER, activity: 'management_services' });
   expect(new Set(await answers())).toEqual(new Set(['No VAT.']));
+});
+
+test('one under reverse charge that names only the yacht is deducted once a person says so', async () => {
+  const { bridge, mcId } = await startCharterCompany();
+  const id = addReadInvoice(mcId, { ...LEGAL_FEES, buyer: { name: 'M/Y Aurora' } });
+  linkDocument(id, addPayment(mcId, 'law', 1000));
+  await runVatPass(mcId);
+  expect(await bridge.vatDetermination(id)).toMatchObject({ status: 'review' });
+  await bridge.vatDocOverrideSet(id, { deductiblePct: 100 });
+  expect(await bridge.vatDetermination(id)).toMatchObject({
+    status: 'claimable',
+    totals: { selfAssessedOutput: 180, selfAssessedInput: 180 },
+  });
 });
 
 test('an invoice to the company’s everyday name is its own, whatever its bank account is called on this Mac', async () => {

@@ -135,12 +135,14 @@ function overridesOf(row: AssessedRow, document: FiscalDocument): DocOverrides |
  * also keeps what its clients have bought.
  */
 function mayBeOurs(
-  { bank_direction: direction }: AssessedRow,
+  { bank_direction: direction, deductible_pct: share }: AssessedRow,
   doc: FiscalDocument,
   checks: readonly JsonRecord[],
   context: AssessmentContext,
 ): boolean {
-  if (addressedOf(checks) !== false || !chargesVat(doc) || !mayBeForCompany(doc.buyer ?? null, context)) return false;
+  // Under reverse charge, whoever deducts what is owed has seen the name.
+  const hasVat = chargesVat(doc) || Boolean(share);
+  if (addressedOf(checks) !== false || !hasVat || !mayBeForCompany(doc.buyer ?? null, context)) return false;
   const isPaid = direction === 'out' || doc.documentType === 'credit_note';
   return isPaid || (direction === null && context.profile.activity !== 'management_services');
 }

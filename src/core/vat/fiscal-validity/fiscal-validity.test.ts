@@ -53,6 +53,8 @@ const CUSTOMS: FiscalDocument = {
   ...{ subtotal: 5150, vatRate: 18, vatAmount: 927, total: 1077 },
 };
 const STEUERNUMMER = { scheme: 'TIN', value: '143/150/12345' };
+/** Whose food is taxed at 0%. */
+const MALTESE_GROCER = { name: 'Borg Provisions', vatId: 'MT16171823' };
 const TOURIST_TAX = { description: 'Tassa di soggiorno', total: 12, vatRate: 0 };
 const SUMS = 'subtotal 5150.00 + VAT 927.00 ≠ total 1077.00';
 /** Of which the customer pays 20 % of the first item to the tax office. */
@@ -89,6 +91,7 @@ test.each<[FiscalDocument, string, ...string[]]>([
   [{ ...tier(100, 22), subtotal: 128, total: 150 }, 'review', 'a 0% / exempt part with no stated exemption'],
   [{ ...tier(100, 22), subtotal: 128, total: 150, lineItems: [{ exemptionReason: 'Esente IVA' }] }, 'valid'],
   [{ ...tier(100, 22), subtotal: 128, total: 150, documentType: 'receipt' }, 'valid'],
+  [{ ...tier(100, 18, 18), vatAmount: 18, vatRate: 18, subtotal: 140, total: 158, vendor: MALTESE_GROCER }, 'valid'],
   [{ ...tier(100, 22), total: 134, lineItems: [TOURIST_TAX] }, 'valid'],
   [{ ...tier(100, 22), subtotal: null, total: 134, documentType: 'receipt', lineItems: [TOURIST_TAX] }, 'valid'],
   [{ total: 140, lineItems: [TOURIST_TAX] }, 'review', 'subtotal 100.00 + VAT 22.00 ≠ total 140.00'],

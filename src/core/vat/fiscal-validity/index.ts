@@ -30,6 +30,8 @@ import { checkSums, type Sums, statedTiers } from './sums';
 
 export const EARLIEST_PLAUSIBLE_DAY = '2000-01-01';
 const SCHEMES_WITHOUT_VAT = new Set(['exempt', 'zero_rated', 'reverse_charge', 'not_subject']);
+/** They tax food at 0%, which an invoice lists like any other rate. */
+const ZERO_RATING_STATES = new Set(['GB', 'IE', 'MT']);
 
 /** What the invoice of a supplier outside the EU need not show while it charges no VAT: such a supplier may have no VAT number. */
 export const OF_EU_INVOICES: ReadonlySet<string> = new Set([
@@ -74,7 +76,7 @@ export function assessFiscalInvoice(document: FiscalDocument, context: FiscalCon
     addresseeCheck(document, context.company),
     amountsCheck(document, sums),
     ratesCheck(document, supplierCountry),
-    exemptionCheck(type, document, sums),
+    exemptionCheck(type, document, sums, supplierCountry),
     customerNumberCheck(document),
   ].filter((check) => check !== null);
   return assessment(type, checksFor(document, supplierCountry, made), supplierVatId, supplierCountry);
@@ -246,8 +248,14 @@ function ratesCheck(document: FiscalDocument, country: string | null): FiscalChe
 }
 
 /** A receipt need not say why a part has no VAT, as the deposits on bottles or food in Malta. */
-function exemptionCheck(type: string, document: FiscalDocument, sums: Sums): FiscalCheck | null {
-  if (SIMPLIFIED_TYPES.has(type)) return null;
+function exemptionCheck(
+  type: string,
+  document: FiscalDocument,
+  sums: Sums,
+  supplierCountry: string | null,
+): FiscalCheck | null {
+  const mayBeZeroRated = ZERO_RATING_STATES.has(supplierCountry ?? '') && document.vatScheme !== 'reverse_charge';
+  if (SIMPLIFIED_TYPES.has(type) || mayBeZeroRated) return null;
   if (!sums.untaxedRemainder && !showsPartWithoutVat(document)) return null;
   const texts = [
     ...(document.exemptionNotes ?? []),

@@ -115,6 +115,8 @@ function latenessOf(document: RunDocument, filed: ReplacedDocument | undefined):
     return isNothing ? undefined : 'counted';
   }
   if (filed.isUnsure) return 'counted';
+  // A registration abroad may be entered months after it began to hold, and its state then refunds nothing.
+  if (filed.status === 'refund' && document.status === 'claimable') return 'reclaimed';
   const isFiled = [document, filed].some(({ status }) => isOneOf(status, FILED));
   // What had no VAT when it was filed may have some to deduct.
   const isNews = isCorrected(document, filed) ? isFiled || isOpen : isFiled && isOpen;
@@ -126,14 +128,14 @@ function placeLate(document: RunDocument, held: ReplacedDocument | undefined, ow
   const filed = isIn(own, held) ? undefined : held;
   if (filed?.isUnsure) return { ...document, late: 'counted', status: 'review', review: [LIKE_FILED] };
   const late = latenessOf(document, filed);
-  return late ? { ...document, late, inNextRun: Boolean(own && !held) } : null;
+  return late ? { ...document, late, filedIn: filed?.run, inNextRun: Boolean(own && !held) } : null;
 }
 
 function placeDated(document: RunDocument, held: KeptDocument | undefined, period: Period, own?: KeptRun): RunDocument {
   if (!held) return { ...document, inNextRun: Boolean(own && !isOwed(document)) };
   if (isIn(own, held)) return { ...document, hasOtherShare: hasOtherShare(document, held) || undefined };
   const isLater = held.run.from > period.to && held.date && held.date < held.run.from;
-  return { ...document, late: isLater ? 'counted-later' : 'counted-elsewhere' };
+  return { ...document, late: isLater ? 'counted-later' : 'counted-elsewhere', filedIn: held.run };
 }
 
 /** The documents of these returns' days that came late, or say something else now. `filedOf` tells what any return has of one. */
@@ -168,7 +170,11 @@ function heldBy(primary: number, runs: readonly KeptRun[], documents: readonly R
 function missingFrom(returns: readonly KeptRun[], missing: readonly KeptDocument[]): RunDocument[] {
   const runIds = returns.map(({ runId }) => runId);
   const filed = missing.filter(({ ref, status, run }) => ref && isOneOf(status, FILED) && runIds.includes(run.runId));
-  return uniqueBy(filed, ({ name }) => name).map((document) => ({ ...document, late: 'removed' }));
+  return uniqueBy(filed, ({ name }) => name).map((document) => ({
+    ...document,
+    late: 'removed',
+    filedIn: document.run,
+  }));
 }
 
 /**

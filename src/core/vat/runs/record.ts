@@ -66,8 +66,11 @@ export interface RunDocument extends VatDetermination, PaperNames {
     | 'to-correct'
     | 'to-decide'
     | 'corrected'
+    | 'reclaimed'
     | 'removed'
     | 'unkept';
+  /** The kept return that has it, if that is to be corrected. A late purchase is in a later one than that of its own days. */
+  filedIn?: Period;
   /** Set where the run that was kept for these very days deducts another part of the same VAT. */
   hasOtherShare?: boolean;
   /** Set where the next run deducts it too, unless this period's is kept again. */

@@ -506,6 +506,52 @@ test('the next run says that an amount was corrected after its return, until tha
   expect(await next()).toMatchObject({ refunds: [], gaps: [] });
 });
 
+test('where a late purchase was corrected since, the next run names the return that has it', async () => {
+  const [second, third] = [['2026-04-01', '2026-06-30'] as const, ['2026-07-01', '2026-09-30'] as const];
+  const keep = async (from: string, to: string) => {
+    await freezeVatRun(mcId, await prepareVatRun(mcId, from, to), 'Ana');
+    await core.clock.jump(60 * SECOND_MS);
+  };
+  await keep(...second);
+  const late = addReadInvoice(mcId);
+  await keep(...third);
+  await core.bridge.vatDocOverrideSet(late, { deductiblePct: 50 });
+  const next = async () => (await prepareVatRun(mcId, '2026-10-01', '2026-12-31')).summary.gaps;
+  expect(await next()).toEqual([expect.stringMatching(/^1 document has other VAT than .* \(July 2026\)/)]);
+  await keep(...third);
+  expect(await next()).toEqual([]);
+});
+
+test('the next run names a refund claim of a state in which the company proves to have been registered', async () => {
+  const second = ['2026-04-01', '2026-06-30'] as const;
+  addReadInvoice(mcId);
+  await freezeVatRun(mcId, await prepareVatRun(mcId, ...second), 'Ana');
+  await core.clock.jump(60 * SECOND_MS);
+  const croatian = { country: 'HR', vatNumber: 'HR12345678903', validFrom: '2026-05-01' };
+  const registrations = [...(MALTESE_CHARTER.registrations ?? []), croatian];
+  await core.bridge.vatProfileSave(mcId, { ...MALTESE_CHARTER, registrations });
+  const next = async () => (await prepareVatRun(mcId, '2026-07-01', '2026-09-30')).summary.gaps;
+  expect(await next()).toEqual([expect.stringMatching(/^1 purchase was claimed back .* \(May 2026\)/)]);
+  await freezeVatRun(mcId, await prepareVatRun(mcId, ...second), 'Ana');
+  expect(await next()).toEqual([]);
+});
+
+test('a look that was kept in days without a return stands for none', async () => {
+  const keep = async (from: string, to: string) => {
+    await freezeVatRun(mcId, await prepareVatRun(mcId, from, to), 'Ana');
+    await core.clock.jump(60 * SECOND_MS);
+  };
+  const filed = addReadInvoice(mcId, { issueDate: '2026-03-12' });
+  await keep('2026-01-01', '2026-03-31');
+  await keep('2026-01-01', '2026-05-20');
+  await keep('2026-07-01', '2026-09-30');
+  await core.bridge.vatDocOverrideSet(filed, { deductiblePct: 50 });
+  const next = async () => (await prepareVatRun(mcId, '2026-10-01', '2026-12-31')).summary.gaps;
+  expect(await next()).toEqual([expect.stringMatching(/^1 document has other VAT than/)]);
+  await keep('2026-01-01', '2026-03-31');
+  expect(await next()).toEqual([]);
+});
+
 test.each<[string, (id: number, vendor: { name: string; vat: string }) => unknown]>([
   ['what was bought', (id) => core.bridge.vatDocOverrideSet(id, { lineNature: { 0: 'restaurant' } })],
   ['what its supplier sells', (_id, vendor) => core.bridge.vatSupplierRuleSet(mcId, vendor, 'restaurant')],

@@ -76,11 +76,16 @@ export function otherReturns(period: Period, runs: readonly KeptRun[]): KeptRun[
       among.filter((run) => daysTo(run) > 0),
       daysTo,
     );
+  // A look may have been kept in days whose return was not.
+  const noLooks = likeliest.filter((run) => !isLook(run));
   // The first month that is filed by itself follows a quarter.
-  const before = (day: string) => nearest(likeliest, ({ to }) => daysBetween(to, day));
+  const before = (day: string) => {
+    const daysTo = ({ to }: KeptRun) => daysBetween(to, day);
+    return nearest(noLooks, daysTo) ?? nearest(likeliest, daysTo);
+  };
   // So does the first year that is filed at once.
   const ofItsKind = likeliest.filter((run) => !isOfOtherKind(run));
-  const longer = likeliest.filter((run) => !isLook(run) && lengthOf(run) > lengthOf(period));
+  const longer = noLooks.filter((run) => lengthOf(run) > lengthOf(period));
   const after = (day: string) => {
     const daysTo = ({ from }: KeptRun) => daysBetween(day, from);
     return nearest(ofItsKind, daysTo) ?? nearest(longer, daysTo);

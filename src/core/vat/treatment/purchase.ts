@@ -1,5 +1,6 @@
 /** Where and how a line that the company buys is taxed, and so where its VAT may be deducted or must be self-assessed. */
 import { isOneOf } from '#shared/values';
+import { isShareSet } from '../determinations';
 import { C } from '../law/citations';
 import { IMPORTS_BY_RETURN } from '../law/countries';
 import { CUSTOMS, EXEMPT_138, isCustomsOffice, POSTPONED, REVERSE } from '../law/markers';
@@ -40,6 +41,18 @@ function importVat(purchase: LineCase): void {
   if (input.overrides?.deductiblePct !== 0) purchase.selfAssessIn = supplier.country;
 }
 
+const bearsVat = ({ nature }: NaturedLine) => !OUTSIDE_NATURES.has(nature) && !EXEMPT_NATURES.has(nature);
+
+/**
+ * VAT on a line that should bear none. Where a paper prints its VAT in one sum, that may all be on its other lines, so nobody is asked
+ * any more once a person has set the share of it that is deducted.
+ */
+function unexpectedVat(purchase: LineCase, question: string): void {
+  const mayBeOfOthers = purchase.built.derived && purchase.lines.some(bearsVat);
+  if (mayBeOfOthers && isShareSet(purchase.input)) purchase.deductIn = purchase.supplier.country;
+  else purchase.line.review.push(question);
+}
+
 function outsideScope(purchase: LineCase): void {
   const { line, hasVat } = purchase;
   rule(
@@ -48,14 +61,15 @@ function outsideScope(purchase: LineCase): void {
     C.art13,
   );
   const what = line.nature === 'wages' ? 'wages' : 'a tax or a public fee';
-  if (hasVat) line.review.push(`VAT shown on ${what} — check what the line is.`);
+  if (hasVat) unexpectedVat(purchase, `VAT shown on ${what} — check what the line is.`);
   else line.vatCorrect = 'yes';
 }
 
-function exemptService({ line, hasVat }: LineCase): void {
+function exemptService(purchase: LineCase): void {
+  const { line, hasVat } = purchase;
   rule(line, { treatment: 'exempt', placeRule: 'art. 135' }, C.art135);
   const what = line.nature === 'insurance' ? 'insurance' : 'a financial service';
-  if (hasVat) line.review.push(`VAT charged on ${what}, which is exempt — check the invoice.`);
+  if (hasVat) unexpectedVat(purchase, `VAT charged on ${what}, which is exempt — check the invoice.`);
   else line.vatCorrect = 'yes';
 }
 

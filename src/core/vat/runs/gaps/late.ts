@@ -2,7 +2,7 @@
 import { unique } from '#shared/collections';
 import { joinWords } from '#shared/text';
 import { longMonthText } from '#shared/written-days';
-import type { RunDocument } from '../record';
+import { isWithin, type RunDocument } from '../record';
 import { counted } from './sentences';
 
 const PREPARE_AGAIN = 'prepare that period again, keep it and correct its return.';
@@ -29,6 +29,12 @@ const LATE_GAPS: Partial<
     'other VAT than in the kept run of an earlier period, or must be checked again',
     PREPARE_AGAIN,
   ],
+  reclaimed: [
+    'purchase was',
+    'purchases were',
+    'claimed back as a refund, though the VAT profile has a registration in that state',
+    `${PREPARE_AGAIN} If the company was registered there only later, enter since when in the VAT profile.`,
+  ],
   removed: ['document was', 'documents were', 'removed since the run of an earlier period was kept', PREPARE_AGAIN],
   unkept: [
     'document is',
@@ -44,11 +50,17 @@ const LATE_GAPS: Partial<
   ],
 };
 
+/** A day of the return that is to be prepared again. */
+function dayToOpen(document: RunDocument): string | null {
+  const { date, filedIn } = document;
+  return filedIn && !isWithin(document, filedIn) ? filedIn.from : date;
+}
+
 /** "3 documents were removed … (March 2026 and May 2026) — prepare …": the months tell which period to open. */
 export function lateGaps(late: readonly RunDocument[]): string[] {
   return Object.entries(LATE_GAPS).flatMap(([kind, [one, many, what, way]]) => {
     const documents = late.filter((document) => document.late === kind);
-    const days = documents.flatMap(({ date }) => date ?? []).sort();
+    const days = documents.flatMap((document) => dayToOpen(document) ?? []).sort();
     return counted(documents.length, one, many, `${what} (${joinWords(unique(days.map(longMonthText)))}) — ${way}`);
   });
 }
