@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { keep, toPlan } from '#core/budget/network/rates';
 import { linesOf } from '#core/budget/store';
+import { linkDocument } from '#core/documents/links';
 import { currentPersonUid, updateSession } from '#core/identity/session-store';
 import { apaQzid, budgetQzid } from '#core/sharing/program-ids';
 import { sql } from '#core/store/db';
@@ -9,6 +10,7 @@ import { HOUR_MS } from '#shared/days';
 import type { OrderBody } from '#shared/provisioning/records';
 import type { JsonRecord } from '#shared/values';
 import { logPlan } from '#testing/fixtures/budget';
+import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { startWithLoggedOrders } from '#testing/fixtures/logged-orders';
 import { orderBody } from '#testing/fixtures/order-rows';
 import { succeeded } from '#testing/fixtures/provisioning';
@@ -203,6 +205,54 @@ test('a receipt from the market pays the order that was placed there, or the one
   expect(await after({})).toEqual([1800, 2000, 0, both]);
   await logged('prov.order', { [id('deck')]: order({ links: { cash_moves: ['qz:cash:slip'] } }) });
   expect(await after({ what: 'Quay' })).toEqual([1800, 2000, 0, [id('market')]]);
+});
+
+test('an order whose paper never was a bill in To Pay waits for none once that is paid, and goes by its own bill if one comes', async () => {
+  const { bridge, mcId, logged, lines } = await startWithLoggedOrders();
+  const deliver = { from: '2026-06-20T08:00:00Z' };
+  const order = (changes: Partial<OrderBody> = {}) =>
+    orderBody(10_000, { ...APPROVED, dept: 'deck', deliver, ...changes });
+  const half = order({ state: 'part_received', received_minor: 8000, est_open_minor: 2000 });
+  const tied = order({ links: { txns: ['tied'] } });
+  await logged('prov.order', {
+    [id('ropes')]: order(),
+    [id('again')]: order(),
+    [id('half')]: half,
+    [id('tied')]: tied,
+  });
+  const waiting = async () => {
+    const deck = (await bridge.budget2Report(mcId, 2026))?.lines.find(({ qzid }) => qzid === lines.O07);
+    return [deck?.paid_minor, deck?.committed_minor, (await bridge.provExpected(mcId)).length];
+  };
+  const paper = (fields: Parameters<typeof addDocument>[1] = {}) =>
+    addDocument(mcId, { vendor_name: 'ABC FOODS', issue_date: '2026-06-11', ...fields });
+  const slip = (fields: Parameters<typeof addDocument>[1] = {}) => paper({ document_type: 'receipt', ...fields });
+  const paid = (payment: string, document: number, amount = 100) =>
+    linkDocument(document, addPayment(mcId, payment, amount), { force: true });
+  await logged('bill', { 'qz:bill:rejected': billOf('', 'denied', 10_000) });
+  const invoice = paper({ source: 'bill', external_ref: 'rejected' });
+  paid('elsewhere', paper({ vendor_name: 'Ship Stores' }));
+  paid('before', paper({ issue_date: '2026-06-05' }));
+  paid('for what came', paper({ total: 80 }), 80);
+  paid('in To Pay', paper({ source: 'bill', external_ref: 'other' }));
+  paid('in To Pay', slip());
+  paid('tied', slip());
+  paid('ahead', paper({ document_type: 'proforma' }));
+  paid('in part', paper(), 30);
+  expect(await waiting()).toEqual([10_000, 30_000, 3]);
+
+  paid('from Records', invoice);
+  paid('from Records', slip());
+  expect(await waiting()).toEqual([20_000, 20_000, 2]);
+  // The order was priced without VAT.
+  paid('by card', slip({ issue_date: '2026-07-08', total: 118, subtotal: 100 }), 118);
+  expect(await waiting()).toEqual([20_000, 20_000, 2]);
+  await logged('prov.receipt', { [id('fetched')]: { order: id('ropes'), at: '2026-07-08T09:00:00Z', lines: [] } });
+  expect(await waiting()).toEqual([31_800, 10_000, 1]);
+
+  await logged('bill', { 'qz:bill:late': billOf(id('ropes'), 'approved', 10_000) });
+  await logged('prov.order', { [id('ropes')]: order({ state: 'billed', links: { bills: ['qz:bill:late'] } }) });
+  expect((await waiting())[1]).toBe(20_000);
 });
 
 test('an order counts on the line that lists it: the first of its head, in the year of its goods', async () => {

@@ -30,8 +30,7 @@ import { allocsOf } from '../store';
 
 const MOVES_PER_STEP = 500;
 const RECEIPTS_PER_STEP = 50;
-const DAYS_BEFORE = 3;
-const DAYS_AFTER = 30;
+const AT_THE_MARKET: DaysAround = { before: 3, after: 30 };
 /** By how much of its cost a purchase may differ. */
 const LIKELY_GAP = 0.25;
 
@@ -50,7 +49,14 @@ export function charterersBoxes(primary: number): Set<string> {
   return new Set(boxes.filter(({ state }) => state.kind === 'charter_apa').map(({ object }) => object));
 }
 
-interface Purchase {
+/** How long before and after its goods an order may be paid. */
+export interface DaysAround {
+  before: number;
+  after: number;
+}
+
+/** An order with what it came to, and the days on which it may have been paid. */
+export interface Purchase {
   order: OrderRow;
   cost: number;
   currency: string;
@@ -69,24 +75,34 @@ function mayBePaid({ body }: OrderRow): boolean {
   return body.state === 'closed' || (isOneOf(body.state, UNBILLED) && !body.links?.bills?.length);
 }
 
-/** What was to be paid from the company's own boxes, and no entry names. */
-function purchasesAmong(orders: readonly OrderRow[], moves: readonly LoggedMove[]): Purchase[] {
-  const paid = new Set(moves.map(({ order }) => order));
-  const open = orders.filter((order) => mayBePaid(order) && !paid.has(order.qzid));
-  const purchases = open.map((order) => {
+/** The earliest first. `cameOn` has the day of an order's last delivery, which may be later than was planned. */
+export function purchasesOf(
+  orders: readonly OrderRow[],
+  { before, after }: DaysAround,
+  cameOn: ReadonlyMap<string, string> = new Map(),
+): Purchase[] {
+  const purchases = orders.map((order) => {
     const { body } = order;
     const day = orderForDate(body);
     const placed = body.submitted?.at?.slice(0, 10) ?? orderDay(body);
-    const [, from = day] = [placed, addDays(day, -DAYS_BEFORE)].sort();
+    const [, from = day] = [placed, addDays(day, -before)].sort();
+    const [, last = day] = [day, cameOn.get(order.qzid) ?? day].sort();
     return {
       order,
       cost: receivedWorth(body) || body.est_minor,
       currency: currencyOf(body),
       from,
-      to: addDays(day, DAYS_AFTER),
+      to: addDays(last, after),
     };
   });
   return purchases.sort(byDay(({ from, order }) => [from, order.qzid]));
+}
+
+/** What was to be paid from the company's own boxes, and no entry names. */
+function purchasesAmong(orders: readonly OrderRow[], moves: readonly LoggedMove[]): Purchase[] {
+  const paid = new Set(moves.map(({ order }) => order));
+  const open = orders.filter((order) => mayBePaid(order) && !paid.has(order.qzid));
+  return purchasesOf(open, AT_THE_MARKET);
 }
 
 /** The receipts of a shop on one day. */

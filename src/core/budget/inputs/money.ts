@@ -40,7 +40,7 @@ function* gather(primary: number, window: MoneyWindow, stored: StoredOrders): St
   costAsPaid(bills.concat(payments));
   const paid = settledOf(payments);
   yield;
-  const orders = yield* ordersIn(primary, window, stored, bills, cash.moves, { ...billPaidBy, paid });
+  const orders = yield* ordersIn(primary, window, stored, bills, payments, { ...billPaidBy, paid });
   return bills.concat(runs, payments, orders);
 }
 

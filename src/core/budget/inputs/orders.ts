@@ -32,6 +32,8 @@ import { exchange } from '../network/rates';
 import { lineHeads, periodsOf } from '../store';
 import type { BillPaidBy } from './bills';
 import type { MoneyWindow } from './money';
+import { ordersWithPayments } from './paid-orders';
+import { wholeOf } from './parts';
 import { untilDataChanges } from './shared-reads';
 
 const ROWS_PER_STEP = 50;
@@ -39,8 +41,8 @@ const ROWS_PER_STEP = 50;
 function* readOrders(primary: number) {
   const orders = yield* listInSteps(eachRow(primary, 'prov.order'), ROWS_PER_STEP);
   const items = yield* listInSteps(eachRow(primary, 'prov.item'), ROWS_PER_STEP);
-  const receipts = yield* listInSteps(eachRow(primary, 'prov.receipt'), ROWS_PER_STEP);
-  return { orders, items, receipts: distinctReceipts(receipts) };
+  const receipts = distinctReceipts(yield* listInSteps(eachRow(primary, 'prov.receipt'), ROWS_PER_STEP));
+  return { orders: yield* ordersWithPayments(primary, orders, receipts), items, receipts };
 }
 
 /** The company's orders with its items and receipts. Every year's money and provisioning share them: do not change them. */
@@ -105,13 +107,25 @@ function markBill(bill: MoneyItem, order: OrderBody, parts: OrderPart[]): void {
   layWithOrder(bill, parts);
 }
 
-/** The orders' own money in the window. The bills and the cash moves that belong to an order are marked as such. */
+/** By what they pay. Of a bank line, the order itself may tell that, by its program id or its bank's. */
+function paymentReader(payments: readonly MoneyItem[], orders: readonly OrderRow[]): (order: OrderRow) => MoneyItem[] {
+  const settling = Map.groupBy(payments, ({ settles }) => settles);
+  const named = new Set(orders.flatMap(({ body }) => body.links?.txns ?? []));
+  const nameOf = ({ target, open }: MoneyItem) => [wholeOf(target), open?.transferId].find((id) => id && named.has(id));
+  const linked = Map.groupBy(named.size > 0 ? (settling.get(null) ?? []) : [], nameOf);
+  return ({ qzid, body }) => [
+    ...(settling.get(qzid) ?? []),
+    ...(body.links?.txns ?? []).flatMap((txn) => linked.get(txn) ?? []),
+  ];
+}
+
+/** The orders' own money in the window. The bills and the payments that belong to an order are marked as such. */
 export function* ordersIn(
   primary: number,
   window: MoneyWindow,
   { orders, items, receipts: stored }: StoredOrders,
   bills: MoneyItem[],
-  cashMoves: MoneyItem[],
+  payments: readonly MoneyItem[],
   { billedOrders, paid }: Pick<BillPaidBy, 'billedOrders'> & { paid: Settled },
 ): Steps<MoneyItem[]> {
   if (orders.length === 0) return [];
@@ -119,7 +133,7 @@ export function* ordersIn(
   const receipts = Map.groupBy(stored, ({ body }) => body.order);
   const billsNaming = Map.groupBy(bills, ({ order }) => order);
   const billsById = indexBy(bills, ({ target }) => bareBill(target));
-  const payments = Map.groupBy(cashMoves, ({ settles }) => settles);
+  const paymentsFor = paymentReader(payments, orders);
   const periods = indexBy(periodsOf(primary), ({ qzid }) => qzid);
   const zone = timeZoneOf(primary);
   const dayOf = (time: string) => localDay(time, zone);
@@ -132,12 +146,13 @@ export function* ordersIn(
     toPlan: (minor: number, currency: string, day: string) => exchange(minor, currency, window.currency, day),
   };
 
-  function moneyOfOrder({ qzid, body }: OrderRow): MoneyItem[] {
+  function moneyOfOrder(order: OrderRow): MoneyItem[] {
+    const { qzid, body } = order;
     const delivered = receipts.get(qzid) ?? [];
     const context = { ...common, figures: figuresOf(body, delivered) };
     const named = billsNaming.get(qzid) ?? [];
     for (const bill of named) markBill(bill, body, orderPlacement(body, context));
-    for (const move of payments.get(qzid) ?? []) layWithOrder(move, orderPlacement(body, context));
+    for (const payment of paymentsFor(order)) layWithOrder(payment, orderPlacement(body, context));
     const ofGoods = named.filter((bill) => !isLanded(bill));
     const billed = billedOrders.get(qzid);
     countAheadOnce(body, ofGoods, common, paid, billed);

@@ -7,7 +7,7 @@ import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import { type StoredRules, tolerance } from '#shared/budget/rules/approvals';
 import { indexBy, sumBy, unique } from '#shared/collections';
 import { daysBetween, isDay } from '#shared/days';
-import { asksWholeAgain, billedInPart } from '#shared/provisioning/order/billed';
+import { asksWholeAgain, BILL_DAYS_AFTER, billedInPart } from '#shared/provisioning/order/billed';
 import { orderDayOnBoard } from '#shared/provisioning/order/check';
 import { currencyOf, hasPriceToConfirm, receivedWorth } from '#shared/provisioning/order/rules';
 import { APPROVED_STATES, ORDER_ENDS, stateWords, UNBILLED } from '#shared/provisioning/order/states';
@@ -30,8 +30,6 @@ const BILL_MATCH_PAY_BY = ['on_account', 'proforma'];
 /** The largest gap between a bill and an estimate. */
 const BILL_MATCH_BP = 1000n;
 const BILL_DAYS_BEFORE = 3;
-/** For how long after its last delivery an order can get a bill. */
-export const BILL_DAYS_AFTER = 60;
 const BEST_MATCHES = 3;
 
 export interface BillToMatch {

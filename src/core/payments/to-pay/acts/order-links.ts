@@ -1,6 +1,5 @@
 /** Linking a bill to a provisioning order, and saying that it is from none. */
 import { isOnline } from '#core/network/installation';
-import { BILL_DAYS_AFTER } from '#core/provisioning/bills/matching';
 import { primaryOf } from '#core/store/companies';
 import { SERVICE_NAME } from '#shared/addresses';
 import type { BillCheck } from '#shared/bills/blocks';
@@ -8,6 +7,7 @@ import type { BillState } from '#shared/bills/vocabulary';
 import { isRecent } from '#shared/clock';
 import { DAY_MS } from '#shared/days';
 import { bareUid } from '#shared/provisioning/ids';
+import { BILL_DAYS_AFTER } from '#shared/provisioning/order/billed';
 import { APPROVED_STATES, UNBILLED } from '#shared/provisioning/order/states';
 import { isSupplier } from '#shared/supplier-names';
 import { isOneOf } from '#shared/values';
