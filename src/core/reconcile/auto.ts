@@ -224,14 +224,14 @@ function* linkStrongest(queue: readonly QueueItem[], ledger: Ledger): Steps<numb
   return linked;
 }
 
-/** Whether no other payment of its sum is left to the supplier, and its day fits. */
+/** Whether its day fits, and no other payment of its sum that does is left to the supplier. */
 function isLastLeft({ invoice, candidates }: QueueItem, txn: CompanyTransaction, ledger: Ledger): boolean {
-  const isLeft = (other: CompanyTransaction) =>
-    seriesOf(other) === seriesOf(txn) &&
-    !ledger.claims.has(txnKey(other.bankMc, other.id)) &&
-    ledger.mayBePaidBy(invoice, other);
-  const days = daysBetween(invoice.issueDate ?? '', txn.date ?? '');
-  return days >= 0 && days <= MONTH_DAYS && candidates.filter((other) => isLeft(other.txn)).length === 1;
+  const isLeft = (other: CompanyTransaction) => {
+    const days = daysBetween(invoice.issueDate ?? '', other.date ?? '');
+    const fits = days >= 0 && days <= MONTH_DAYS && ledger.mayBePaidBy(invoice, other);
+    return fits && seriesOf(other) === seriesOf(txn) && !ledger.claims.has(txnKey(other.bankMc, other.id));
+  };
+  return isLeft(txn) && candidates.filter((other) => isLeft(other.txn)).length === 1;
 }
 
 /**

@@ -7,10 +7,12 @@ import { totalAsPaid } from '#core/documents/as-paid';
 import { linkDocument } from '#core/documents/links';
 import { unlinkedPayments } from '#core/documents/links/decisions';
 import { otherPrimaryOn } from '#core/documents/links/lists';
+import { comeTo } from '#core/payments/earlier/rest';
 import { type CompanyTransaction, partyName } from '#shared/bank-records';
 import { range, sumBy, unique } from '#shared/collections';
 import { daysBetween } from '#shared/days';
 import { NEVER_PAID } from '#shared/document-kinds';
+import { roundMoney } from '#shared/money';
 import { normVendor } from '#shared/supplier-names';
 import { txnKey } from '#shared/txn-key';
 import { isOneOf } from '#shared/values';
@@ -28,6 +30,7 @@ import {
   isTelling,
   mayBeExchangedFor,
   SHOWN_WITHIN,
+  wentToItsAccount,
 } from './near-sums';
 import { loadDeposits } from './strict/payments';
 
@@ -39,7 +42,7 @@ const PAID_WITHIN = 30;
 const MARKED_WITHIN = 60;
 /** A yard asks for its deposit long before the work. */
 const AHEAD_WITHIN = 300;
-const NOT_COMBINED = ['proforma', 'credit_note', 'payslip', ...NEVER_PAID] as const;
+const NOT_COMBINED = ['credit_note', 'payslip', ...NEVER_PAID] as const;
 
 type Payment = CompanyTransaction;
 
@@ -120,8 +123,53 @@ function partReadings({ documents, payments, mayBelong, wasPaid }: Party): Readi
   });
 }
 
-function readingsOf(party: Party): Reading[] {
-  const { documents, payments, paid, mayBelong, mayPay, mayBeDeposit, shownTo, wasPaid } = party;
+const isProforma = ({ documentType }: DocumentToMatch) => documentType === 'proforma';
+const isExchanged = (document: DocumentToMatch, txn: Payment) => scoreCurrency(document, txn) === 0;
+
+/** Whether these are all that the supplier got since the invoice. */
+function areAllSince(document: DocumentToMatch, chosen: readonly Payment[], { paid }: Party): boolean {
+  return chosen.length === paid.filter((txn) => Number.isFinite(daysAfter(document, txn))).length;
+}
+
+/** Whether payments come to a sum in another currency, but for what the bank takes. */
+function comeToAbroad(total: number, currency: string | null, payments: readonly Payment[]): boolean {
+  const paid = payments.map(({ amount, currency, date }) => ({ amount: Math.abs(amount), currency, day: date }));
+  return currency !== null && comeTo(total, currency, paid);
+}
+
+/**
+ * Of payments from another currency: those that make up a marked invoice, as a deposit with the rest or all that its supplier got since,
+ * and one for several invoices, which it names or which are all that somebody has marked.
+ */
+function exchangedReadings(party: Party): Reading[] {
+  const { documents, payments, mayBelong, mayBeDeposit, wasPaid } = party;
+  const isTimely = (document: DocumentToMatch, txn: Payment) =>
+    daysAfter(document, txn) <= MARKED_WITHIN && mayBelong(document, txn);
+  const inParts = documents.filter(wasPaid).flatMap((document) => {
+    const parts = payments.filter((txn) => isTimely(document, txn));
+    const deposits = payments.filter((txn) => mayBeDeposit(document, txn));
+    const choices = deposits.flatMap((deposit) => [[deposit], ...parts.map((rest) => [deposit, rest])]);
+    if (parts.length > 1 && areAllSince(document, parts, party)) choices.push(parts);
+    return choices
+      .filter((chosen) => chosen.some((txn) => isExchanged(document, txn)))
+      .filter((chosen) => comeToAbroad(centsOf(document.total) / 100, document.currency, chosen))
+      .map((chosen) => ({ documents: [document], payments: chosen, isCertain: true }));
+  });
+  const atOnce = payments.flatMap((txn) => {
+    const possible = documents.filter((document) => isExchanged(document, txn) && isTimely(document, txn));
+    const named = possible.filter((document) => isNamed(document, txn));
+    const chosen = named.length > 1 ? named : possible.filter(wasPaid);
+    const [currency = null, ...others] = unique(chosen.map((document) => document.currency));
+    const total = sumBy(chosen, (document) => centsOf(document.total)) / 100;
+    const isSum = chosen.length > 1 && others.length === 0 && comeToAbroad(total, currency, [txn]);
+    return isSum ? { documents: chosen, payments: [txn], isCertain: true } : [];
+  });
+  return [...inParts, ...atOnce];
+}
+
+/** One payment for several invoices, or several for one, that come to the very sum. */
+function exactReadings(party: Party): Reading[] {
+  const { documents, payments, mayPay, mayBeDeposit, wasPaid } = party;
   const byPayment = payments.flatMap((txn) => {
     const possible = documents.filter((document) => mayPay(document, txn));
     const choices = choicesOf(possible, ({ total }) => centsOf(total), centsOf(txn.amount));
@@ -133,28 +181,40 @@ function readingsOf(party: Party): Reading[] {
     });
   });
   const inParts = documents.flatMap((document) => {
-    const isDeposit = (txn: Payment) => mayBeDeposit(document, txn);
+    const isDeposit = (txn: Payment) => !isExchanged(document, txn) && mayBeDeposit(document, txn);
     const possible = payments.filter((txn) => mayPay(document, txn) || isDeposit(txn));
     const choices = choicesOf(possible, ({ amount }) => centsOf(amount), centsOf(document.total));
-    // Instalments are mostly equal, so then they have to be all that the supplier got.
-    const areAllSince = (chosen: readonly Payment[]) =>
-      chosen.length === paid.filter((txn) => Number.isFinite(daysAfter(document, txn))).length;
     return choices.flatMap((chosen) => {
       const parts = chosen.map(({ amount }) => centsOf(amount));
       const isCertain =
         isTelling(parts, 2 ** possible.length, document.currency) ||
         chosen.every((txn) => isNamed(document, txn)) ||
-        (wasPaid(document) && (areAllSince(chosen) || chosen.some(isDeposit)));
+        // Instalments are mostly equal, so then they have to be all that the supplier got.
+        (wasPaid(document) && (areAllSince(document, chosen, party) || chosen.some(isDeposit)));
       return parts.length > 1 ? { documents: [document], payments: chosen, isCertain } : [];
     });
   });
+  return [...byPayment, ...inParts];
+}
+
+/** One payment for one document, though it is of another sum. */
+function nearReadings(party: Party): Reading[] {
+  const { documents, payments, mayBelong, shownTo } = party;
   const near = documents.flatMap((document) =>
     payments
       .filter((txn) => mayBelong(document, txn) && isNear(document, txn, shownTo))
       .map((txn) => ({ documents: [document], payments: [txn], isCertain: isOwn(document, txn, party) })),
   );
-  const readings = [...byPayment, ...inParts, ...near, ...lateReadings(party, near)];
-  return [...readings, ...undisputed(partReadings(party), readings)];
+  return [...near, ...lateReadings(party, near)];
+}
+
+function readingsOf(party: Party): Reading[] {
+  const proformas = { ...party, documents: party.documents.filter(isProforma) };
+  const invoices = { ...party, documents: party.documents.filter((document) => !isProforma(document)) };
+  const readings = [...exactReadings(invoices), ...nearReadings(invoices)];
+  const lessSure = [exchangedReadings(invoices), partReadings(invoices), nearReadings(proformas)];
+  for (const others of lessSure) readings.push(...undisputed(others, readings));
+  return readings;
 }
 
 /** Those that share no document and no payment with another. */
@@ -175,9 +235,11 @@ function settle({ documents, payments, isPart }: Reading): number {
   if (!isSplit && centsOf(first.total) === centsOf(txn.amount)) return 0;
   const isFree = ({ bankMc, id }: Payment) => otherPrimaryOn(bankMc, String(id), first.id) === null;
   if (!documents.every(({ id }) => isStillOpen(id)) || !payments.every(isFree)) return 0;
+  const whole = sumBy(documents, ({ total }) => centsOf(total));
   const linked = documents.filter((document) => {
     const links = payments.map(({ id, bankMc, amount, currency }) => {
-      const part = documents.length > 1 ? document.total : Math.abs(amount);
+      // Several invoices also share what the bank has taken for an exchange.
+      const part = roundMoney((Math.abs(amount) * centsOf(document.total)) / whole, currency);
       const allocated = (isSplit || isPart) && { allocatedAmount: part, allocatedCurrency: currency };
       return linkDocument(document.id, String(id), { by: 'auto', force: true, txnMc: bankMc, ...allocated });
     });
@@ -192,7 +254,11 @@ export function* linkCombined(
   transactions: readonly CompanyTransaction[],
   { claims, isWanted, mayBePaidBy, wasPaid }: Bounds & { claims: ReadonlyMap<string, number> },
 ): Steps<number> {
-  const open = documents.filter(({ total, documentType }) => total && !isOneOf(documentType, NOT_COMBINED));
+  // Nobody has to pay a pro forma.
+  const open = documents.filter(
+    (document) =>
+      document.total && !isOneOf(document.documentType, NOT_COMBINED) && (!isProforma(document) || wasPaid(document)),
+  );
   const byParty = Map.groupBy(open, ({ vendor }) => partyNamed(vendor.name));
   byParty.delete('');
   const names = new Map<string, string>();
@@ -219,11 +285,16 @@ export function* linkCombined(
   const deposits = loadDeposits(mcId);
   const mayBeDeposit = (document: DocumentToMatch, txn: Payment) => {
     const ahead = deposits.has(txnKey(txn.bankMc, txn.id)) ? daysBetween(txn.date ?? '', document.issueDate ?? '') : 0;
-    return ahead > 0 && ahead <= AHEAD_WITHIN && scoreCurrency(document, txn) === 1 && mayBelong(document, txn);
+    return ahead > 0 && ahead <= AHEAD_WITHIN && mayBelong(document, txn);
   };
   let linked = 0;
   for (const [name, own] of byParty) {
-    const elsewhere = own.filter(wasPaid).flatMap((document) => exchangedFor(document, others));
+    const elsewhere = own
+      .filter(wasPaid)
+      .flatMap((document) => [
+        ...exchangedFor(document, others),
+        ...others.filter((txn) => wentToItsAccount(document, txn)),
+      ]);
     const paid = unique([...(payments.get(name) ?? []), ...elsewhere]);
     const free = paid.filter(isFree);
     const party = { documents: own, payments: free, paid, mayBelong, mayPay, mayBeDeposit, shownTo, wasPaid };

@@ -66,10 +66,14 @@ export function isNamed(document: DocumentToMatch, txn: BankTransaction): boolea
   return daysAfter(document, txn) <= NUMBERED_WITHIN && tellsInvoice(words, document.invoiceNumber);
 }
 
+export function wentToItsAccount({ vendor }: DocumentToMatch, { partnerAccount }: BankTransaction): boolean {
+  const account = compactIban(vendor.iban);
+  return account !== '' && account === compactIban(partnerAccount);
+}
+
 /** Whether the payment itself tells whose it is: many firms are paid under a trading name, or by way of a collecting one. */
 export function tellsPayee(document: DocumentToMatch, txn: BankTransaction): boolean {
-  const account = compactIban(document.vendor.iban);
-  return (account !== '' && account === compactIban(txn.partnerAccount)) || isNamed(document, txn);
+  return wentToItsAccount(document, txn) || isNamed(document, txn);
 }
 
 /** Whether the bank exchanged the payment into just what the document asks, which hardly happens by chance. */
@@ -117,10 +121,10 @@ function isNextInTurn(document: DocumentToMatch, txn: Payment, { documents, paym
   );
 }
 
-/** Whether the amount shows that it was exchanged. A whole one, such as 150 dollars or 15,000 yen, was mostly asked for as it is. */
+/** Whether the amount shows that it was exchanged. A round one, such as 150 dollars or 15,000 yen, was mostly asked for as it is. */
 export function isPlainlyExchanged(document: DocumentToMatch, txn: Payment): boolean {
-  const isWhole = centsOf(txn.amount) % (100 * smallestUnit(txn.currency)) === 0;
-  return !isWhole || isOfVerySum(document, txn);
+  const isRound = centsOf(txn.amount) % Math.max(1000, 100 * smallestUnit(txn.currency)) === 0;
+  return !isRound || isOfVerySum(document, txn);
 }
 
 /**
@@ -135,7 +139,9 @@ export function isOwn(document: DocumentToMatch, txn: Payment, party: Dealings):
     const recurs = others(RECURS_WITHIN).some(
       (other) => scoreDirection(document, other) === 1 && isExchanged(document, other),
     );
-    const isOfItsMonth = !recurs || !isOfAnyMonth(document, txn) || isNextInTurn(document, txn, party);
+    // A subscription is charged to the card on the day of its bill, whenever that says it is due.
+    const isCharged = Boolean(txn.cardLast4) && daysAfter(document, txn) <= TIPPED_WITHIN;
+    const isOfItsMonth = !recurs || isCharged || !isOfAnyMonth(document, txn) || isNextInTurn(document, txn, party);
     return isOfItsMonth && isPlainlyExchanged(document, txn);
   }
   return daysAfter(document, txn) <= TIPPED_WITHIN && others(SHOWN_WITHIN).length === 0;

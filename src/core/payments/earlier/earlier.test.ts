@@ -214,6 +214,29 @@ describe('an invoice that was paid', () => {
     expect(await earlier()).toBeNull();
     pays('for us', 'Invoice RB 2026 17');
     expect(await earlier()).toMatch(/^€1,250.50 was paid by Boreas Marine Ltd .*11 Jun 2026 \(“Invoice RB 2026 17”\)/);
+
+    sql("DELETE FROM bank_transactions WHERE transfer_id = 'for us'").run();
+    pays('in mere words', 'Fuel June');
+    expect(await earlier()).toMatch(/^€1,250.50 was paid by Boreas Marine Ltd .*“Fuel June”/);
+    linkDocument(addDocument(core.mcIdOf('boreas'), { invoice_number: 'RB-2026/19', total: 1250.5 }), 'in mere words');
+    expect(await earlier()).toBeNull();
+
+    const both = { partnerName, partnerAccount, date: '2026-06-12', narrative: 'RB-2026/17, RB-2026/20' };
+    addPayment(core.mcIdOf('boreas'), 'for both', 3000, both);
+    expect(await earlier()).toMatch(/^€3,000.00 was paid by Boreas Marine Ltd .*12 Jun 2026/);
+  });
+
+  test('by nobody is paid without a question, though another company has marked one of its sum as paid', async () => {
+    const { core, id } = await startPaying({ companies: ['aurelia', 'boreas'] });
+    const boreas = core.mcIdOf('boreas');
+    const facts = { number: 'KM-6119', date: '2026-06-08' };
+    const theirs = await approvedBill({ ...core, mcId: boreas }, facts);
+    const partnerName = SUPPLIERS.chandler.name;
+    addPayment(boreas, 'theirs', 1180, { partnerName, date: '2026-06-12', narrative: 'Fee for June' });
+    await core.clock.run(core.bridge.billPay(boreas, theirs.id, { method: 'outside' }));
+    await core.clock.advance(MINUTE_MS);
+    const own = await approvedBill(core, { ...facts, number: 'KM-6120' });
+    expect(await core.clock.run(core.bridge.billPay(id, own.id, FROM_BANK))).toMatchObject({ ok: true });
   });
 
   test('with another company’s card is paid only on purpose', async () => {

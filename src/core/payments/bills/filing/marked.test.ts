@@ -95,7 +95,8 @@ test('each month’s bill of one sum is matched to the payment, with the bank’
 test('of bills of one sum by standing order, one that is marked weeks later is matched to the only payment that is left', async () => {
   const { core, mcId, approve, mark, paidBy } = await start();
   const pay = (date: string) => addPayment(mcId, date, 410, { ...TO, date, narrative: 'Standing order' });
-  pay('2026-06-06');
+  // Of what was paid before, no paper has come.
+  for (const date of ['2026-04-06', '2026-05-06', '2026-06-06']) pay(date);
   await mark(await approve({ number: 'KM-1', date: '2026-06-03', total: 410 }));
   await core.clock.jump(37 * DAY_MS);
   await core.clock.run(signIn(core, core.sandbox));
@@ -193,14 +194,17 @@ test('of equal monthly payments, a bill marked weeks after its own does not take
   expect(paidBy('next')).toEqual([]);
 });
 
-test('a bill in euros that was paid from dollars when it was due is matched once it is marked', async () => {
-  const { mcId, approve, mark, paidBy } = await start();
-  keepRates({ latest: null, tables: { '2026-06-15': { USD: '1.087' } } });
-  addPayment(mcId, 'other', 1402.15, { ...TO, currency: 'USD' });
-  addPayment(mcId, 'own', 1290.31, { ...TO, currency: 'USD' });
-  await mark(await approve({ number: 'KM-6120', date: '2026-05-15' }));
-  expect([paidBy('other'), paidBy('own')]).toEqual([[], ['KM-6120']]);
-});
+test.each([1290.31, 1291])(
+  'a bill in euros that was paid with %s dollars when due is matched once marked',
+  async (sum) => {
+    const { mcId, approve, mark, paidBy } = await start();
+    keepRates({ latest: null, tables: { '2026-06-15': { USD: '1.087' } } });
+    addPayment(mcId, 'other', 1402.15, { ...TO, currency: 'USD' });
+    addPayment(mcId, 'own', sum, { ...TO, currency: 'USD' });
+    await mark(await approve({ number: 'KM-6120', date: '2026-05-15' }));
+    expect([paidBy('other'), paidBy('own')]).toEqual([[], ['KM-6120']]);
+  },
+);
 
 test('a bill that was paid from dollars is matched by its number, whatever the bank calls its supplier', async () => {
   const { mcId, approve, mark, paidBy } = await start();
@@ -277,6 +281,18 @@ test('of two monthly bills that were paid from dollars when they were due, neith
   expect([paidBy('first'), paidBy('second')]).toEqual([[], []]);
 });
 
+test('monthly bills that a card in dollars has paid on their days are matched though all were listed before', async () => {
+  const { mcId, approve, mark, paidBy } = await start();
+  keepRates({ latest: null, tables: { '2026-05-01': { USD: '1.087' }, '2026-06-01': { USD: '1.087' } } });
+  const paid = { ...TO, currency: 'USD', cardLast4: '4417' };
+  addPayment(mcId, 'KM-1', 1290.31, { ...paid, date: '2026-05-01' });
+  addPayment(mcId, 'KM-2', 1284.11, { ...paid, date: '2026-06-01' });
+  addPayment(mcId, 'another', 60, { date: '2026-06-14', partnerName: 'Sultana' });
+  await mark(await approve({ number: 'KM-1', date: '2026-05-01' }));
+  await mark(await approve({ number: 'KM-2', date: '2026-06-01' }));
+  expect(['KM-1', 'KM-2'].map(paidBy)).toEqual([['KM-1'], ['KM-2']]);
+});
+
 test('a bill that is paid from dollars when it is due leaves the transfer before it to the last month’s', async () => {
   const { mcId, approve, mark, paidBy } = await start();
   keepRates({ latest: null, tables: { '2026-06-10': { USD: '1.087' } } });
@@ -324,6 +340,35 @@ test.each([
   },
 );
 
+test.each([
+  ['and the rest', 'USD', 773.84],
+  ['and the rest from euros', 'EUR', 707.65],
+])(
+  'a deposit that was paid from dollars is matched to its pro forma and to the invoice, %s',
+  async (_which, currency, rest) => {
+    const { mcId, approve, mark, paidBy } = await start();
+    keepRates({ latest: null, tables: { '2026-05-22': { USD: '1.087' }, '2026-06-15': { USD: '1.087' } } });
+    addPayment(mcId, 'deposit', 516.52, { ...TO, date: '2026-05-22', narrative: 'Deposit', currency: 'USD' });
+    addPayment(mcId, 'another', 60, { date: '2026-06-05', partnerName: 'Sultana' });
+    await mark(await approve({ type: 'proforma', number: 'PF-77', date: '2026-05-20', total: 472.35 }));
+    expect(paidBy('deposit')).toEqual(['PF-77']);
+    const bill = await approve({ number: 'KM-6120', date: '2026-06-08' });
+    addPayment(mcId, 'rest', rest, { ...TO, narrative: 'Balance', currency });
+    await mark(bill);
+    expect(['deposit', 'rest'].map((id) => paidBy(id).sort())).toEqual([['KM-6120', 'PF-77'], ['KM-6120']]);
+  },
+);
+
+test('an invoice that was paid whole on its pro forma, from dollars, is matched to that', async () => {
+  const { mcId, approve, mark, paidBy } = await start();
+  keepRates({ latest: null, tables: { '2026-05-22': { USD: '1.087' } } });
+  addPayment(mcId, 'p', 1290.31, { ...TO, date: '2026-05-22', currency: 'USD' });
+  addPayment(mcId, 'another', 60, { date: '2026-06-05', partnerName: 'Sultana' });
+  await mark(await approve({ type: 'proforma', number: 'PF-77', date: '2026-05-20' }));
+  await mark(await approve({ number: 'KM-6120', date: '2026-06-08' }));
+  expect(paidBy('p').sort()).toEqual(['KM-6120', 'PF-77']);
+});
+
 test('a deposit that the service has tied to its pro forma is matched to the invoice all the same', async () => {
   const { core, id, holder } = await startPaying({ jobs: true });
   const { bridge, clock } = core;
@@ -341,6 +386,37 @@ test('a deposit that the service has tied to its pro forma is matched to the inv
   expect(billsPaidOutside(core.mcId)).toMatchObject([{ tiedTo: expect.any(String) }, { tiedTo: null }]);
   expect(linksOf(invoice).map((link) => link.allocated_amount)).toEqual([707.65, 472.35]);
 });
+
+test.each([
+  ['that names its bill', 'KM-6120', null],
+  ['beside which last month’s is matched', 'Standing order', 'auto'],
+] as const)(
+  'the payment %s is that one’s, though the service has tied it to last month’s, marked a moment before',
+  async (_which, narrative, by) => {
+    const { core, id, holder } = await startPaying({ jobs: true });
+    const { bridge, clock } = core;
+    const to = { account: EUR_ACCOUNT.number, amount: -1180, ...TO };
+    const [may, june] = holder
+      .addRows([
+        { ...to, date: '2026-05-12', narrative: by ? narrative : 'KM-6119' },
+        { ...to, date: '2026-06-12', narrative },
+      ])
+      .map((row) => String(row.id));
+    const bills = [
+      await approvedBill(core, { number: 'KM-6119', date: '2026-05-08' }),
+      await approvedBill(core, { number: 'KM-6120', date: '2026-06-08' }),
+    ];
+    await clock.run(bridge.bankSyncHistory(id));
+    if (by) linkDocument(bills[0]?.invoiceId ?? 0, may ?? '', { by });
+    await clock.advance(5 * MINUTE_MS);
+    for (const bill of bills) {
+      expect(await clock.run(bridge.billPay(id, bill.id, { method: 'outside' }))).toMatchObject({ ok: true });
+      await clock.advance(5 * MINUTE_MS);
+    }
+    const matched = bills.map(({ invoiceId }) => linksOf(invoiceId).map((link) => link.transfer_id));
+    expect(matched).toEqual([[may], [june]]);
+  },
+);
 
 test.each([
   ['2026-06-12', 0],
@@ -361,11 +437,13 @@ test.each([
 );
 
 test.each([
-  ['matched to both, which are all that its supplier got', ['06-05', '06-12'], 2],
-  ['not matched where its supplier got another', ['06-05', '06-12', '06-13'], 0],
-])('a bill that was paid in two halves that name nothing is %s', async (_what, days, matched) => {
+  ['matched to both, which are all that its supplier got', ['06-05', '06-12'], 590, 'EUR', 2],
+  ['matched to both, though they were paid from dollars', ['06-05', '06-12'], 645.2, 'USD', 2],
+  ['not matched where its supplier got another', ['06-05', '06-12', '06-13'], 590, 'EUR', 0],
+])('a bill that was paid in two halves that name nothing is %s', async (_what, days, half, currency, matched) => {
   const { mcId, approve, mark, paidBy } = await start();
-  for (const day of days) addPayment(mcId, day, 590, { ...TO, date: `2026-${day}`, narrative: 'Premium' });
+  keepRates({ latest: null, tables: { '2026-06-05': { USD: '1.087' } } });
+  for (const day of days) addPayment(mcId, day, half, { ...TO, date: `2026-${day}`, narrative: 'Premium', currency });
   await mark(await approve({ number: 'KM-6120', date: '2026-06-01' }));
   expect(days.flatMap(paidBy)).toHaveLength(matched);
 });
@@ -373,17 +451,40 @@ test.each([
 test.each([
   ['of odd sums', { first: 4317.35, second: 2688.12, paid: 7005.47, narrative: 'May account' }],
   ['of round sums that it names', { first: 5000, second: 3000, paid: 8000, narrative: 'KM-5101, KM-5117' }],
+  ['from dollars', { first: 4317.35, second: 2688.12, paid: 7690.12, currency: 'USD', narrative: 'May account' }],
+  [
+    'to their account, under another name,',
+    { first: 4317.35, second: 2688.12, paid: 7005.47, partnerName: 'Sultana', partnerAccount: SUPPLIERS.chandler.iban },
+  ],
 ])('one payment for a month’s deliveries %s is matched once all are marked', async (_which, facts) => {
-  const { first, second, paid, narrative } = facts;
+  const { first, second, paid, ...words } = facts;
   const { mcId, approve, mark, paidBy } = await start();
+  keepRates({ latest: null, tables: { '2026-06-15': { USD: '1.087' } } });
   const bills = [
     await approve({ number: 'KM-5101', date: '2026-05-02', total: first }),
     await approve({ number: 'KM-5117', date: '2026-05-19', total: second }),
   ];
-  addPayment(mcId, 'p', paid, { ...TO, narrative });
+  addPayment(mcId, 'p', paid, { ...TO, ...words });
   for (const bill of bills) await mark(bill);
   expect(paidBy('p').sort()).toEqual(['KM-5101', 'KM-5117']);
 });
+
+test.each([
+  ['a small one', { number: 'KM-6121', total: 43.2 }, ['KM-6120'], ['KM-6121']],
+  ['its pro forma', { type: 'proforma', number: 'PF-77' }, ['KM-6120'], []],
+] as const)(
+  'a bill that was paid from dollars has its payment though %s was marked, too, before the bank listed any',
+  async (_which, facts, first, second) => {
+    const { mcId, approve, mark, readBank, paidBy } = await start();
+    keepRates({ latest: null, tables: { '2026-06-15': { USD: '1.087' } } });
+    for (const each of [{ number: 'KM-6120' }, facts]) await mark(await approve({ date: '2026-06-08', ...each }));
+    addPayment(mcId, 'first', 1290.31, { ...TO, currency: 'USD' });
+    addPayment(mcId, 'second', 47.24, { ...TO, currency: 'USD' });
+    addPayment(mcId, 'another', 60, { date: '2026-06-28', partnerName: 'Sultana' });
+    await readBank();
+    expect(['first', 'second'].map(paidBy)).toEqual([first, second]);
+  },
+);
 
 test('a bill for a month’s purchases by card is matched to each of them while it is marked', async () => {
   const { core, mcId, approve, mark, paidBy } = await start();

@@ -9,7 +9,7 @@ import { isReceivedAs } from '#core/documents/as-paid';
 import { namesNumber, normInvoiceNo, tellsInvoice } from '#core/documents/invoice-numbers';
 import { linkDocument, unlinkDocument } from '#core/documents/links';
 import { isWagesPaper } from '#core/documents/rights';
-import type { LinkRow } from '#core/documents/rows';
+import { documentRow, type LinkRow } from '#core/documents/rows';
 import { hasRole } from '#core/identity/access';
 import { returnOf } from '#core/ledger/returned';
 import { autoReconcile } from '#core/reconcile/auto';
@@ -33,7 +33,7 @@ import { sentTo, wentTo } from '../../earlier/sources/to-payee';
 import { documentsGivenBack } from '../money-back';
 import { askedByBills, billsPaidOutside } from '../told';
 import { bringPaidBillsFor } from '.';
-import { billsOfDocuments } from './papers';
+import { billsOfDocuments, documentsOfBills } from './papers';
 
 /** Days. Later, whoever wants it matched asks for that. */
 const LOOKED_FOR = 90;
@@ -129,19 +129,26 @@ function wasLikelyPaid(primary: number, bill: MarkedBill): boolean {
 
 /**
  * Tells which payments can be those of a marked bill. What the service has tied to one is that one's alone, but a deposit that was paid
- * on a pro forma is a part of the invoice, too.
+ * on a pro forma is a part of the invoice, too. The service goes by the sum and the day: a payment's words know better, and so does
+ * whatever has matched the other bill to a payment of its own.
  */
 function paymentTest(primary: number) {
   const tied = tiedPayments(primary);
-  const mayHave = (payment: string, bill: MarkedBill) => {
-    const owner = tied.get(payment);
-    const isDeposit = owner?.isProforma && owner.amount < bill.amount && !bill.tiedTo;
-    return isDeposit || (owner?.tiedTo ?? null) === bill.tiedTo;
+  const hasAnother = (bill: string, payment: CompanyTransaction) =>
+    (documentsOfBills(primary).get(bill) ?? []).some(({ id }) => {
+      const matched = documentRow(id)?.linked_transfer_id;
+      return matched && matched !== String(payment.id);
+    });
+  const mayHave = (payment: CompanyTransaction, bill: MarkedBill) => {
+    const owner = tied.get(txnKey(payment.bankMc, payment.id));
+    if ((owner?.tiedTo ?? null) === bill.tiedTo || isNamedBy(payment, bill)) return true;
+    if (!owner || bill.tiedTo) return false;
+    return owner.isProforma ? owner.amount < bill.amount : hasAnother(owner.bill, payment);
   };
   return (bill: MarkedBill) =>
     (payment: CompanyTransaction): boolean => {
       const { bankMc, id, date, ...txn } = payment;
-      if (!mayHave(txnKey(bankMc, id), bill) || !isLikelyFor(payment, bill)) return false;
+      if (!mayHave(payment, bill) || !isLikelyFor(payment, bill)) return false;
       const isLater = text(date) > lastDayOf(bill.markedOn) && !isNamedBy(payment, bill);
       if (isLater && wasLikelyPaid(primary, bill)) return false;
       // Whoever marked the bill knew what had come back by then.

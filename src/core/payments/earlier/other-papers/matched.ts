@@ -15,7 +15,7 @@ import { comeTo, restToPay } from '../rest';
 import type { Paying } from '../same-invoice';
 
 type PaperType = string | null | undefined;
-export type Payee = Paying & { paperType: PaperType; issued?: string | null };
+export type Payee = Paying & { paperType: PaperType; issued?: string | null; mcId?: number };
 type MatchedPaper = Pick<LedgerPayment, 'amount' | 'currency'> &
   Pick<DocumentRow, 'id' | 'document_type' | 'invoice_number' | 'content_sha256' | 'file_hash'> &
   Pick<LinkRow, 'created_by'>;
@@ -53,8 +53,10 @@ function mayBeForThis({ mcId, day }: LedgerPayment, says: Paying, paper: Matched
   if (namesNumber(words, paper.invoice_number) || namesSibling(words, wanted.invoiceNumber)) return false;
   if (isMereLine(paper)) return text(wanted.issued) <= text(day);
   if (paper.created_by !== 'auto') return false;
-  // A pass takes what looks alike. Its paper may have been paid in cash, as somebody has marked its bill, or by its real addressee.
+  // A pass takes what looks alike. Its paper may have been paid in cash, as somebody has marked its bill, or by its real addressee. But
+  // what another company has paid is hardly for this one then.
   const primary = primaryOf(mcId);
+  if (wanted.mcId && primaryOf(wanted.mcId) !== primary) return false;
   const own = billsOfDocuments(primary).get(paper.id);
   if (billsPaidOutside(primary).some(({ bill }) => bill === own)) return true;
   const document = documentRow(paper.id);

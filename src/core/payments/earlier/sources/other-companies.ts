@@ -1,6 +1,6 @@
 /** What the person's other companies have paid for the very invoice: it was sent to them as well, or paid from the wrong account. */
 import { copiesIn } from '#core/documents/consolidate/identity';
-import { namesNumber } from '#core/documents/invoice-numbers';
+import { namesNumber, namesSibling, tellsInvoice } from '#core/documents/invoice-numbers';
 import { documentRow } from '#core/documents/rows';
 import { mayRead } from '#core/identity/access';
 import { companyNameOf, lite, primaryOf } from '#core/store/companies';
@@ -8,13 +8,16 @@ import { unique, uniqueBy } from '#shared/collections';
 import { joinPresent } from '#shared/text';
 import { text } from '#shared/values';
 import { paidForDocuments } from '../certain';
-import { type LedgerPayment, OF_SUM, paymentsWhere } from '../ledger';
+import { hasStayed, type LedgerPayment, linesWhere, OF_SUM, paymentsWhere } from '../ledger';
 import { leftOf } from '../other-papers/matched';
 import type { Owed } from '../owed';
 import { type EarlierPayment, ofLedger } from '../payment';
+import { isNumbered } from '../same-invoice';
 import { toldSince } from '../sent';
 import { payingOf, wentTo } from './to-payee';
 import { otherwisePaid } from './without-transfer';
+
+const OF_MORE = 'txn.currency = ? AND round(txn.amount, 2) < round(?, 2) AND txn.date >= ?';
 
 export function paidByOthers(owed: Owed): EarlierPayment[] {
   const { mcId, sourceInvoiceId, currency, amount } = owed;
@@ -28,9 +31,12 @@ export function paidByOthers(owed: Owed): EarlierPayment[] {
   };
 
   const wordsOf = (line: LedgerPayment) => text(payingOf(line).reference);
-  // Nobody can write a number on a card's purchase. So only an invoice of its own shows that it was for something else.
-  const isUnbilledPurchase = (line: LedgerPayment) =>
-    Boolean(line.txn.cardLast4) && leftOf(line, payingOf(line), { ...owed, paperType: invoice.document_type }) > 0;
+  // Nobody can write a number on a card's purchase, and many write none on a transfer. So only an invoice of its own shows that it was
+  // for something else.
+  const namesNone = (line: LedgerPayment) =>
+    Boolean(line.txn.cardLast4) || !(isNumbered(payingOf(line)) || namesSibling(wordsOf(line), number));
+  const isUnbilled = (line: LedgerPayment) =>
+    namesNone(line) && leftOf(line, payingOf(line), { ...owed, paperType: invoice.document_type }) > 0;
 
   const matchedBy = (company: number) => {
     const papers = copiesIn(company, invoice);
@@ -43,9 +49,16 @@ export function paidByOthers(owed: Owed): EarlierPayment[] {
   };
   const namedBy = (company: number) => {
     // Before the invoice's day, its number is another's, such as a policy's for the month before.
-    const lines = paymentsWhere(company, OF_SUM, currency, -amount, invoice.issue_date ?? toldSince());
-    return lines
-      .filter((line) => wentTo(owed, line) && (namesNumber(wordsOf(line), number) || isUnbilledPurchase(line)))
+    const since = invoice.issue_date ?? toldSince();
+    const ofSum = paymentsWhere(company, OF_SUM, currency, -amount, since).filter(
+      (line) => namesNumber(wordsOf(line), number) || isUnbilled(line),
+    );
+    // One transfer may pay what the supplier asks of both companies.
+    const ofMore = linesWhere(company, OF_MORE, currency, -amount, since).filter(
+      (line) => tellsInvoice(wordsOf(line), number) && hasStayed(line),
+    );
+    return [...ofSum, ...ofMore]
+      .filter((line) => wentTo(owed, line))
       .map((line) => told(ofLedger(line), company, wordsOf(line)));
   };
   const payments = others.flatMap((company) => {
