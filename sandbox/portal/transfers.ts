@@ -126,26 +126,15 @@ function execute(holder: Holder, transfer: Transfer): void {
   const { id, account, amount, partnerName, partnerAccount, narrative, documents } = transfer;
   const sender = holder.account(account);
   requireFunds(sender, amount);
-  const kind = transfer.route === 'internal' ? 'INTERNAL' : 'SEPA';
   transfer.authorised = true;
-  book(holder, {
-    id,
-    account,
-    amount: -amount,
-    type: `${kind}_OUTGOING`,
-    partnerName,
-    partnerAccount,
-    narrative,
-    documents,
-  });
-
   const recipient = recipientOf(holder, partnerAccount);
-  if (recipient?.account.currency !== sender.currency) return;
+  const isWithinBank = recipient?.account.currency === sender.currency;
+  // Inside the bank a transfer is one thing, with one id and one type on both sides, by whichever route it was sent.
+  const both = { id, narrative, type: isWithinBank ? 'INTERNAL' : undefined };
+  book(holder, { ...both, account, amount: -amount, partnerName, partnerAccount, documents });
+  if (!isWithinBank) return;
   const from = { partnerName: holder.state.profile.companyName, partnerAccount: account };
-  // Inside the bank a transfer is one thing, with one id on both sides.
-  const ofBank = transfer.route === 'internal' ? { id } : {};
-  const received = { account: recipient.account.number, amount, type: `${kind}_INCOMING`, narrative };
-  book(recipient.holder, { ...ofBank, ...received, ...from });
+  book(recipient.holder, { ...both, account: recipient.account.number, amount, ...from });
 }
 
 export function transferRoutes(api: Api): void {

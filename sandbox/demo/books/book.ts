@@ -115,7 +115,7 @@ export class Book {
   /** Both sides of a transfer to another demo company. An invoice is paid to its IBAN, funding inside the bank. */
   send(to: Book, date: string, amount: number, narrative: string, papers: SampleFacts[] = []): void {
     const known = papers.length > 0 ? 'iban' : 'number';
-    const both = { date, time: '07:30', narrative, papers };
+    const both = { date, time: '07:30', narrative, papers, type: 'INTERNAL' };
     this.add({ ...both, amount: -amount, partnerName: to.name, partnerAccount: to.main[known] });
     to.add({ ...both, amount, partnerName: this.name, partnerAccount: this.main[known] });
   }

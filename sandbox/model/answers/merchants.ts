@@ -35,16 +35,20 @@ export function categoryByClues(words: string, isMoneyIn: boolean): Category {
   return (isMoneyIn ? MONEY_IN : MONEY_OUT).find(([pattern]) => pattern.test(words))?.[1] ?? 'Other';
 }
 
-function classify(line: string, owners: readonly string[]): { key: string; category: Category } {
-  const [key = '', direction, payer = ''] = line.split(' | ');
+function classify(line: string, owners: readonly string[], sisters: readonly string[]) {
+  const [key = '', direction, payer = '', sample = ''] = line.split(' | ');
   const isMoneyIn = direction === 'IN';
+  if (sisters.includes(payer) && !/invoice/i.test(sample)) {
+    const category = categoryByClues(sample, isMoneyIn);
+    return { key, category: category === 'Other' ? 'Owner funding' : category };
+  }
   const isOwners = isMoneyIn && owners.includes(payer);
   return { key, category: isOwners ? 'Owner funding' : categoryByClues(line.replace('[INVOICE]', ''), isMoneyIn) };
 }
 
-/** Those to whom the company belongs. */
-function ownersIn(system: string): string[] {
-  const [, named = ''] = /which belongs to (.+?)\. Money in/.exec(system) ?? [];
+/** Those to whom the company belongs, or its sisters. */
+function namesIn(system: string, sentence: RegExp): string[] {
+  const [, named = ''] = sentence.exec(system) ?? [];
   return [...named.matchAll(/"([^"]+)"/g)].flatMap(([, name]) => name ?? []);
 }
 
@@ -52,8 +56,9 @@ export const merchantsAnswer: ModelAnswer = {
   name: 'merchants',
   matches: ({ system }) => system.includes('EXACTLY ONE category from this list'),
   answer: ({ system, text }) => {
-    const owners = ownersIn(system);
+    const owners = namesIn(system, /which belongs to (.+?)\. Money in/);
+    const sisters = namesIn(system, /Of the same group as the account owner: (.+?)\. Money to/);
     const lines = text.split('\n').slice(1);
-    return JSON.stringify(lines.map((line) => classify(line, owners)));
+    return JSON.stringify(lines.map((line) => classify(line, owners, sisters)));
   },
 };

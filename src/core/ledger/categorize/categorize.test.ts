@@ -3,12 +3,15 @@ import { keep } from '#core/budget/network/rates';
 import { linkDocument, unlinkAllForInvoice } from '#core/documents/links';
 import { addBankConnection } from '#core/store/companies/connections';
 import { sql } from '#core/store/db';
+import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { range } from '#shared/collections';
 import { MINUTE_MS } from '#shared/days';
 import { startCore, startOfflineCore } from '#testing/core';
+import { connectBank } from '#testing/fixtures/bank';
 import { bankTransaction } from '#testing/fixtures/bank-records';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { addBank, addLocalBank, COMPANY_UID } from '#testing/fixtures/store';
+import { startSignedIn } from '#testing/sign-in';
 import { getStored } from '../transaction-lists';
 import { setCategory, upsertTransactions } from '../transactions';
 import { categorizeStored, pendingMerchantCount } from './index';
@@ -222,6 +225,41 @@ test('the company that one funds is the client of another', async () => {
   upsertTransactions(management, [bankTransaction({ ...from('Aurelia Yachting Ltd', 'Invoice 21'), id: 'next' })]);
   await categorizeStored(management);
   expect(verdicts(management)).toMatchObject({ next: 'Charter & revenue (cache)' });
+});
+
+test('what one company lends to its sister is no cost, but what it buys of her or pays its office and manager is', async () => {
+  const core = await startSignedIn({
+    companies: ['aurelia', 'boreas', 'holding', 'management'],
+    prepare({ network: { directory } }) {
+      const { manager } = DEMO_PEOPLE;
+      const ownAccount = directory.addCompany({ name: manager.name, type: 'personal' });
+      directory.addMember(manager, ownAccount, 'owner');
+    },
+  });
+  await core.bridge.claudeSetKey(core.sandbox.model.apiKey);
+  const banks = [core.mcIdOf('aurelia'), core.mcIdOf('boreas')] as const;
+  for (const id of banks) await connectBank(core, { id });
+  const to = (id: string, partnerName: string, narrative: string, amount = -14_000) =>
+    bankTransaction({ id, partnerName, narrative, amount });
+  upsertTransactions(banks[0], [
+    to('lent', 'BOREAS MARINE LTD', 'Transfer'),
+    to('given back', 'Boreas Marine Ltd', '', 14_000),
+    to('fee', DEMO_COMPANIES.management.name, 'June'),
+    to('salary', DEMO_PEOPLE.manager.name, 'June'),
+    to('billed', DEMO_COMPANIES.holding.name, 'Invoice HH-014'),
+  ]);
+  upsertTransactions(banks[1], [to('berth', DEMO_COMPANIES.aurelia.name, 'Share of the berth')]);
+  for (const bank of banks) await categorizeStored(bank);
+  expect(banks.map(verdicts)).toEqual([
+    {
+      lent: 'Owner funding (ai)',
+      'given back': 'Owner funding (ai)',
+      fee: 'Agency & management (ai)',
+      salary: 'Other (ai)',
+      billed: 'Other (ai)',
+    },
+    { berth: 'Berthing & port (ai)' },
+  ]);
 });
 
 test('what another company learns of a merchant later leaves one’s funding of it as it was', async () => {

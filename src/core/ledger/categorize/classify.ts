@@ -11,10 +11,10 @@ import { withCompany } from '#core/identity/company-context';
 import { companyNameOf } from '#core/store/companies';
 import * as managed from '#core/store/managed-clients';
 import { type Category, isCategory } from '#shared/categories';
-import { chunk } from '#shared/collections';
+import { chunk, unique } from '#shared/collections';
 import { SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
-import { ownersOf } from './owners';
+import { ownersOf, sisterTest } from './owners';
 import { instructions, type MerchantItem, question, readAnswer } from './prompt';
 
 export interface PassOptions {
@@ -79,7 +79,9 @@ export async function classifyMerchants(
   { origin = 'auto', force = false }: PassOptions,
 ): Promise<Classification> {
   // A new company has no legal name here before somebody looks at its card, and its first bank is mostly read before that.
-  const system = instructions(managed.get(mcId)?.legal_name?.trim() || companyNameOf(mcId), ownersOf(mcId));
+  const owner = managed.get(mcId)?.legal_name?.trim() || companyNameOf(mcId);
+  const sisters = unique(items.map(({ label }) => label).filter(sisterTest(mcId)));
+  const system = instructions(owner, ownersOf(mcId), sisters);
   const outcome = await onceBatch(
     { mcId, task: TASK, origin, force },
     items.map(({ key }) => ({ subject: merchantSubject(key), fp: key })),

@@ -1,8 +1,14 @@
-/** What the owners send to their company. */
+/** What the owners send to their company, and whose companies lend to each other. */
+import { networkCompanyType } from '#core/identity/access';
 import { peopleOf } from '#core/provisioning/members';
+import { companyNameOf, listEntities, primaryOf } from '#core/store/companies';
 import { sql, transaction } from '#core/store/db';
+import { holderOf } from '#core/store/own-transfers';
 import { APA, DEPOSIT, INVOICE_REF, LEGAL_FORM, LOAN, REFUND } from '#core/vat/bank-rows/words';
 import { paymentWords } from '#shared/bank-records';
+import { kindOfCompanyType } from '#shared/company-kind';
+import { nameOnePerson } from '#shared/person-names';
+import { isOneOf } from '#shared/values';
 import { PARTY } from '../returned';
 import { type KeyedTransaction, setCategory, transactionsWhere } from '../transactions';
 import { invoiceVendors, knownMerchants } from './merchants';
@@ -17,16 +23,26 @@ export function ownersOf(mcId: number): string[] {
   return [...peopleOf(mcId).values()].flatMap(({ role, name }) => (role === 'owner' && name) || []);
 }
 
-/** Many banks add a title, a middle name or whoever else holds the account. */
+/** An office or a supplier is rather paid for what it does. */
+function lendsAndFunds(mcId: number): boolean {
+  return isOneOf(kindOfCompanyType(networkCompanyType(mcId)), ['vessel', 'holding', 'personal']);
+}
+
+/** Tells by name the other yachts' companies, the holdings and the owners' own accounts on this computer. */
+export function sisterTest(mcId: number): (name: string) => boolean {
+  const isOwner = ownerTest(mcId);
+  const others = lendsAndFunds(mcId)
+    ? listEntities().filter(({ id }) => id !== primaryOf(mcId) && lendsAndFunds(id))
+    : [];
+  // A captain or a manager may have an account of their own here, too, and is paid for their work.
+  const sisters = others.filter(({ id }) => networkCompanyType(id) !== 'personal' || isOwner(companyNameOf(id)));
+  const names = new Set(sisters.flatMap(({ id }) => holderOf(id).holder.filter(Boolean).map(writtenName)));
+  return (name) => names.has(writtenName(name));
+}
+
 function ownerTest(mcId: number): (payer: string) => boolean {
-  const wordsOf = (name: string) => writtenName(name).split(' ');
-  const owners = ownersOf(mcId)
-    .map(wordsOf)
-    .filter(({ length }) => length > 1);
-  return (payer) => {
-    const words = wordsOf(payer);
-    return !LEGAL_FORM.test(payer) && owners.some((owner) => owner.every((word) => words.includes(word)));
-  };
+  const owners = ownersOf(mcId);
+  return (payer) => !LEGAL_FORM.test(payer) && owners.some((owner) => nameOnePerson(owner, payer));
 }
 
 /** What the model took for income. The index tells who has paid it, which spares reading what others sent. */

@@ -54,9 +54,17 @@ export function largestFirst(one: Pick<BankTransaction, 'amount'>, other: Pick<B
   return Math.abs(other.amount ?? 0) - Math.abs(one.amount ?? 0);
 }
 
-/** `people` are those to whom the company belongs: their own names are all that their top-ups bear. */
-export function instructions(ownerName: string, people: readonly string[] = []): string {
-  const belongsTo = people.length > 0 ? `, which belongs to ${people.map((name) => `"${name}"`).join(', ')}` : '';
+function quoted(names: readonly string[]): string {
+  return names.map((name) => `"${name}"`).join(', ');
+}
+
+/**
+ * `people` are those to whom the company belongs: their own names are all that their top-ups bear. What goes to or from one of its
+ * `sisters` was mostly lent, though "Boreas Marine" may sound like a supplier.
+ */
+export function instructions(ownerName: string, people: readonly string[], sisters: readonly string[]): string {
+  const belongsTo = people.length > 0 ? `, which belongs to ${quoted(people)}` : '';
+  const aboutSisters = `Of the same group as the account owner: ${quoted(sisters)}. Money to or from them is "Owner funding", or "Shareholder loan" if it is called a loan, unless an invoice or the narrative tells of something bought or sold.`;
   const aboutOwner = `The account owner is "${ownerName}"${belongsTo}. Money in from the owner, from the owner's own name or personal accounts, or from related holding companies is "Owner funding" (a top-up or capital injection), not "Charter & revenue".`;
   return [
     `You categorise bank-account transactions for a yacht-management and business bookkeeping ledger. Give each item EXACTLY ONE category from this list: ${CLAUDE_CATEGORIES.join(', ')}.`,
@@ -65,6 +73,7 @@ export function instructions(ownerName: string, people: readonly string[] = []):
     ...GUIDANCE.map(([kinds, category]) => `- ${kinds}: "${category}"`),
     'Look closely at money in; do not default it to "Charter & revenue". It is never an expense: what a supplier or the crew gives back is "Refunds", and charter money that a broker or agent passes on is "Charter & revenue". Money out is never "Charter & revenue" or "Refunds".',
     ...(ownerName ? [aboutOwner] : []),
+    ...(sisters.length > 0 ? [aboutSisters] : []),
     'Only money from charter clients that are third parties, or the settlement of charter or sales invoices, is "Charter & revenue". Capital injections by a shareholder, director or owner, and intra-group top-ups, are "Owner funding". Money explicitly described as a loan from a shareholder, director or owner (or its repayment going out) is "Shareholder loan"; without the word loan, prefer "Owner funding". Money returned or reversed to the account is "Refunds".',
     "An item tagged [INVOICE] is reconciled to a supplier invoice: classify it by that supplier's purpose. It is never a transfer.",
     'Use "Other" only when the purpose cannot be inferred. A payment to a named company that plausibly fits a category gets that category.',
