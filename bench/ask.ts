@@ -1,5 +1,4 @@
 /** What the assistant reads of a large ledger at two banks. */
-import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { blankAnswer } from '#core/ask/answer/record';
 import { newChat, saveMessage } from '#core/ask/chats';
 import { coverage, factsBlock } from '#core/ask/facts';
@@ -8,19 +7,17 @@ import { askChat } from '#core/ask/stored-answers';
 import { aggregate } from '#core/ask/tools/ledger';
 import { upsertTransactions } from '#core/ledger/transactions';
 import { sql } from '#core/store/db';
-import { nextTurn } from '#shared/async';
 import { range } from '#shared/collections';
 import { addDays, localDay } from '#shared/days';
 import { txnKey } from '#shared/txn-key';
 import { runCore } from '#testing/core-run';
 import { bankTransaction } from '#testing/fixtures/bank-records';
 import { addBank } from '#testing/fixtures/store';
-import { type Benchmark, measure } from './frame/measure';
+import { type Benchmark, measure, watchStalls } from './frame/measure';
 
 const LINES_A_BANK = 50_000;
 const LINES_A_DAY = 35;
 const ANSWERS = 100;
-const NANOSECONDS_PER_MS = 1e6;
 
 function addFilledBank(): number {
   const mcId = addBank();
@@ -55,9 +52,7 @@ export const run: Benchmark = async (folder) => {
     const scan = () => sql("SELECT data ->> 'partnerName' FROM bank_transactions").pluck().all();
     const floor = { name: 'reading one field of each line', value: await measure(scan, 3) };
 
-    await nextTurn();
-    const stalls = monitorEventLoopDelay({ resolution: 1 });
-    stalls.enable();
+    const longestStall = await watchStalls();
     const [context, covered] = [await contextOf(mcId), await coverage(mcId)];
     const reads = {
       'pairing own transfers': () => contextOf(mcId),
@@ -69,8 +64,7 @@ export const run: Benchmark = async (folder) => {
     for (const [name, read] of Object.entries(reads)) {
       figures.push({ name, value: await measure(read, 3), floor, target: { timesFloor: 5 } });
     }
-    stalls.disable();
-    return [...figures, { name: 'the longest stall', value: stalls.max / NANOSECONDS_PER_MS, target: { atMost: 100 } }];
+    return [...figures, { name: 'the longest stall', value: await longestStall(), target: { atMost: 100 } }];
   } finally {
     await core.stop();
   }

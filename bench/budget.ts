@@ -1,5 +1,4 @@
 /** A year's report, its series, a department's view and a board's bill checks, beside a large ledger. */
-import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { billBudget } from '#core/budget/bill-check';
 import { forgetSharedReads } from '#core/budget/inputs/shared-reads';
 import { rememberPilot } from '#core/budget/network/pilot';
@@ -21,7 +20,7 @@ import { addDays, dayParts, localDay } from '#shared/days';
 import { runCore } from '#testing/core-run';
 import { bankTransaction } from '#testing/fixtures/bank-records';
 import { addBank, COMPANY_UID } from '#testing/fixtures/store';
-import { type Benchmark, measure } from './frame/measure';
+import { type Benchmark, measure, watchStalls } from './frame/measure';
 
 const YEARS = 4;
 const TRANSACTIONS_A_YEAR = 25_000;
@@ -29,7 +28,6 @@ const BILLS = 2000;
 const LINES = 40;
 const BILL_CHECKS = 50;
 const PAYMENTS_ON_ONE_LINE = 10_000;
-const NANOSECONDS_PER_MS = 1e6;
 
 const supplier = (index: number) => `Supplier ${index % LINES}`;
 const dayIn = (year: number, index: number) => addDays(`${year}-01-01`, index % 365);
@@ -120,14 +118,12 @@ export const run: Benchmark = async (folder) => {
     });
     const rows = { name: 'reading the year’s rows', value: await measure(() => readYear(mcId, year), 5) };
 
-    await nextTurn();
-    const stalls = monitorEventLoopDelay({ resolution: 1 });
-    stalls.enable();
+    const longestStall = await watchStalls();
     const aReport = { name: 'a report', value: await measureAfresh(() => report(mcId, year)) };
     const seriesMs = await measureAfresh(() => series(mcId, year, {}));
     const departmentsMs = await measureAfresh(() => dept(mcId, year, null, {}));
     const checksMs = await measureAfresh(() => checkBills(mcId));
-    stalls.disable();
+    const stall = await longestStall();
     const crowded = crowdOneLine(mcId);
     const drawerMs = await measureAfresh(async () => JSON.stringify(await movements(mcId, year, crowded)));
     return [
@@ -136,7 +132,7 @@ export const run: Benchmark = async (folder) => {
       { name: 'the departments’ view', value: departmentsMs, floor: aReport, target: { timesFloor: 2 } },
       { name: '50 bill checks', value: checksMs, floor: aReport, target: { timesFloor: 2 } },
       { name: 'a line’s 10,000 movements', value: drawerMs, floor: aReport, target: { timesFloor: 2 } },
-      { name: 'the longest stall', value: stalls.max / NANOSECONDS_PER_MS, target: { atMost: 50 } },
+      { name: 'the longest stall', value: stall, target: { atMost: 50 } },
     ];
   } finally {
     await core.stop();

@@ -1,5 +1,4 @@
 /** Gathering the evidence for a company's kind from a year of 100,000 transactions. */
-import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { typeEvidence } from '#core/company/kind-suggestion';
 import { upsertTransactions } from '#core/ledger/transactions';
 import { sql, transaction } from '#core/store/db';
@@ -8,11 +7,10 @@ import { addDays, utcDay } from '#shared/days';
 import { runCore } from '#testing/core-run';
 import { bankTransaction } from '#testing/fixtures/bank-records';
 import { addBank } from '#testing/fixtures/store';
-import { type Benchmark, measure } from './frame/measure';
+import { type Benchmark, measure, watchStalls } from './frame/measure';
 
 const TRANSACTIONS = 100_000;
 const PARTNERS = 2000;
-const NANOSECONDS_PER_MS = 1e6;
 
 export const run: Benchmark = async (folder) => {
   const core = await runCore(folder, { jobs: false });
@@ -24,15 +22,14 @@ export const run: Benchmark = async (folder) => {
 
   const value = await measure(() => typeEvidence(mcId), 3);
   // In a run of its own, when the garbage of filling the ledger has been collected.
-  const stalls = monitorEventLoopDelay({ resolution: 1 });
-  stalls.enable();
+  const longestStall = await watchStalls();
   await typeEvidence(mcId);
-  stalls.disable();
+  const stall = await longestStall();
   const scan = () => sql('SELECT category, direction, data FROM bank_transactions').all();
   const floor = { name: 'reading the rows', value: await measure(scan, 3) };
   await core.stop();
   return [
     { name: 'the evidence', value, floor, target: { atMost: 1500 } },
-    { name: 'its longest stall', value: stalls.max / NANOSECONDS_PER_MS, target: { atMost: 50 } },
+    { name: 'its longest stall', value: stall, target: { atMost: 50 } },
   ];
 };

@@ -1,5 +1,4 @@
 /** The home of each role and a company's dashboard, over a large ledger at two banks. */
-import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { backgroundIdle } from '#core/base/background';
 import { dashboardSummary } from '#core/homes/dashboard';
 import { closeFacts } from '#core/homes/facts/close';
@@ -11,7 +10,6 @@ import { saveWalletAccounts } from '#core/ledger/wallets';
 import { sql, transaction } from '#core/store/db';
 import { ensureFiscalCheck } from '#core/vat/fiscal-validity/pass';
 import { saveVatProfile } from '#core/vat/profile';
-import { nextTurn } from '#shared/async';
 import { now, sleep } from '#shared/clock';
 import { range } from '#shared/collections';
 import { addDays, DAY_MS, localDay } from '#shared/days';
@@ -19,13 +17,12 @@ import { runCore } from '#testing/core-run';
 import { bankTransaction, walletAccount } from '#testing/fixtures/bank-records';
 import { addBank, insertRow } from '#testing/fixtures/store';
 import { addReadInvoice, CHARTER_COMPANY, LEGAL_FEES, MALTESE_CHARTER } from '#testing/fixtures/vat';
-import { type Benchmark, type Figure, measure } from './frame/measure';
+import { type Benchmark, type Figure, measure, watchStalls } from './frame/measure';
 
 const LINES_A_BANK = 50_000;
 const LINES_A_DAY = 35;
 const DOCUMENTS = 10_000;
 const WAITING_PAYMENTS = 20;
-const NANOSECONDS_PER_MS = 1e6;
 
 const supplier = (index: number) => `Supplier ${index % 300}`;
 const iban = (index: number) => `DE${String(index % 300).padStart(20, '0')}`;
@@ -75,14 +72,12 @@ function askOwner(mcId: number): void {
 }
 
 async function timed(name: string, read: () => Promise<unknown>, floor: Figure['floor']): Promise<Figure[]> {
-  await nextTurn();
-  const stalls = monitorEventLoopDelay({ resolution: 1 });
-  stalls.enable();
+  const longestStall = await watchStalls();
   const value = await measure(read, 3);
-  stalls.disable();
+  const stall = await longestStall();
   return [
     { name, value, floor, target: { timesFloor: 3 } },
-    { name: `${name}: its longest stall`, value: stalls.max / NANOSECONDS_PER_MS, target: { atMost: 50 } },
+    { name: `${name}: its longest stall`, value: stall, target: { atMost: 50 } },
   ];
 }
 

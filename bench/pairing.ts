@@ -7,7 +7,7 @@ import { addDays } from '#shared/days';
 import { runCore } from '#testing/core-run';
 import { bankTransaction } from '#testing/fixtures/bank-records';
 import { addLocalBank } from '#testing/fixtures/store';
-import { type Benchmark, measure } from './frame/measure';
+import { type Benchmark, measure, watchStalls } from './frame/measure';
 
 const ROWS_PER_BANK = 50_000;
 
@@ -31,6 +31,9 @@ export const run: Benchmark = async (folder) => {
     upsertTransactions(addLocalBank(), history(1));
     const scan = () => sql("SELECT count(*) FROM bank_transactions WHERE data LIKE '%gennaker%'").get();
     const scanning = { name: 'raw scan', value: await measure(scan, 3) };
+    const longestStall = await watchStalls();
+    await pairInternalTransfers();
+    const stall = await longestStall();
     return [
       {
         name: 'pairing 5,000 transfers',
@@ -38,6 +41,7 @@ export const run: Benchmark = async (folder) => {
         floor: scanning,
         target: { atMost: 1000 },
       },
+      { name: 'the longest stall meanwhile', value: stall, target: { atMost: 50 } },
     ];
   } finally {
     await core.stop();

@@ -1,5 +1,4 @@
 /** Provisioning's reads on a yacht with years of orders and stock moves, beside a large ledger. */
-import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { upsertLine, upsertPeriod, upsertPlan } from '#core/budget/store/tables';
 import { upsertTransactions } from '#core/ledger/transactions';
 import { orderDataOf, stockDataOf } from '#core/provisioning/data-set';
@@ -20,7 +19,7 @@ import { runCore } from '#testing/core-run';
 import { bankTransaction } from '#testing/fixtures/bank-records';
 import { orderBody } from '#testing/fixtures/order-rows';
 import { addBank } from '#testing/fixtures/store';
-import { type Benchmark, type Figure, measure, timeOnce } from './frame/measure';
+import { type Benchmark, type Figure, measure, timeOnce, watchStalls } from './frame/measure';
 
 const TRANSACTIONS = 100_000;
 const ORDERS = 2000;
@@ -28,7 +27,6 @@ const ITEMS = 3000;
 const MOVES = 50_000;
 const PLACES = 12;
 const LINES_PER_ORDER = 12;
-const NANOSECONDS_PER_MS = 1e6;
 
 function storeYear(mcId: number, fiscal_year: number): void {
   const plan = newPlanBody({ fiscal_year, kind: 'vessel' });
@@ -96,16 +94,13 @@ export const run: Benchmark = async (folder) => {
       'the stock': async () => stock(await stockDataOf(mcId)),
     };
 
-    await nextTurn();
-    const stalls = monitorEventLoopDelay({ resolution: 1 });
-    stalls.enable();
+    const longestStall = await watchStalls();
     const figures: Figure[] = [{ name: 'the home, with the year’s report', value: await timeOnce(reads['the home']) }];
     for (const [name, read] of Object.entries(reads)) {
       const value = await measure(() => nextTurn().then<unknown>(read), 3);
       figures.push({ name: `${name}, warm`, value, floor, target: { timesFloor: 3 } });
     }
-    stalls.disable();
-    return [...figures, { name: 'the longest stall', value: stalls.max / NANOSECONDS_PER_MS, target: { atMost: 50 } }];
+    return [...figures, { name: 'the longest stall', value: await longestStall(), target: { atMost: 50 } }];
   } finally {
     await core.stop();
   }

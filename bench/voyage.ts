@@ -1,17 +1,15 @@
 /** A season's voyage beside a large ledger. */
-import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { upsertTransactions } from '#core/ledger/transactions';
 import { sql } from '#core/store/db';
 import { isoOf, storePositions } from '#core/vessel/track/positions';
 import { voyageTrack } from '#core/vessel/voyage';
-import { nextTurn } from '#shared/async';
 import { range } from '#shared/collections';
 import { addDays, DAY_MS, dayStart, utcDay } from '#shared/days';
 import { MAX_VOYAGE_DAYS, TRACK_EVERY_MS, type VesselPosition } from '#shared/vessel/track';
 import { runCore } from '#testing/core-run';
 import { bankTransaction } from '#testing/fixtures/bank-records';
 import { addLocalBank } from '#testing/fixtures/store';
-import { type Benchmark, measure } from './frame/measure';
+import { type Benchmark, measure, watchStalls } from './frame/measure';
 
 const LINES = 100_000;
 const LEDGER_DAYS = 730;
@@ -51,12 +49,9 @@ export const run: Benchmark = async (folder) => {
       sql('SELECT * FROM bank_transactions WHERE managed_client_id = ? AND date >= ?').all(mcId, season.from),
     ];
     const value = await measure(read);
-    await nextTurn();
-    const stalls = monitorEventLoopDelay({ resolution: 1 });
-    stalls.enable();
+    const longestStall = await watchStalls();
     await read();
-    await nextTurn();
-    stalls.disable();
+    const stall = await longestStall();
     return [
       {
         name: '200 days of voyage on 100,000 transactions',
@@ -64,7 +59,7 @@ export const run: Benchmark = async (folder) => {
         floor: { name: 'its two SELECTs', value: await measure(selects) },
         target: { timesFloor: 5 },
       },
-      { name: 'its longest turn', value: stalls.max / 1e6, target: { atMost: 50 } },
+      { name: 'its longest turn', value: stall, target: { atMost: 50 } },
     ];
   } finally {
     await core.stop();

@@ -1,4 +1,6 @@
 /** What a benchmark is made of. */
+import { monitorEventLoopDelay } from 'node:perf_hooks';
+import { setTimeout as pause } from 'node:timers/promises';
 
 /** Something measured, in milliseconds unless it names another unit. */
 export interface Figure {
@@ -15,6 +17,7 @@ export interface Figure {
 export type Benchmark = (folder: string) => Promise<Figure[]>;
 
 export const MEGABYTE = 1024 * 1024;
+const A_FEW_BEATS_MS = 5;
 
 /** For work that can be done only once. */
 export async function timeOnce(work: () => unknown): Promise<number> {
@@ -33,4 +36,22 @@ export async function measure(work: () => unknown, runs = 9): Promise<number> {
   const times: number[] = [];
   for (let run = 0; run < runs; run++) times.push(await timeOnce(work));
   return median(times);
+}
+
+/**
+ * Watches for how long the event loop is held up at a time, until the answer is called. That tells the longest stall, in
+ * milliseconds.
+ */
+export async function watchStalls(): Promise<() => Promise<number>> {
+  // What came before is none of it.
+  await pause(A_FEW_BEATS_MS);
+  const stalls = monitorEventLoopDelay({ resolution: 1 });
+  stalls.enable();
+  await pause(A_FEW_BEATS_MS);
+  return async () => {
+    // A stall is noted by the first beat after it.
+    await pause(A_FEW_BEATS_MS);
+    stalls.disable();
+    return stalls.max / 1_000_000;
+  };
 }

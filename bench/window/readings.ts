@@ -4,17 +4,20 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { SECOND_MS } from '#shared/days';
 import type { AppWindow } from '#testing/window/app';
-import { bundleScript } from '../../scripts/lib/bundle';
+import { ROOT, scriptIn } from '../../scripts/lib/bundle';
 
 /** At rest, the core works for less than this share of the time. */
 const RESTING_SHARE = 0.05;
 const REST_LIMIT_MS = 90 * SECOND_MS;
 
-/** Builds the probe beside the app, and answers the environment in which the core loads it. */
+/**
+ * Builds the probe beside the app, and answers the environment in which the core loads it. The stand-in for the add-on of the
+ * passkeys is built too: read from its source, it would hold up the core's start, as no real add-on does.
+ */
 export async function probeEnv(build: string): Promise<Record<string, string>> {
-  const probe = join(build, 'probe.js');
-  await bundleScript(join(import.meta.dirname, 'probe.ts'), probe);
-  return { NODE_OPTIONS: `--import ${JSON.stringify(probe)}` };
+  const probe = await scriptIn(build, join(import.meta.dirname, 'probe.ts'));
+  const addon = await scriptIn(build, join(ROOT, 'sandbox/addon/addon.ts'));
+  return { NODE_OPTIONS: `--import ${JSON.stringify(probe)}`, TOLVIK_SOFTWARE_ADDON: addon };
 }
 
 interface Reading {

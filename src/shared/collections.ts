@@ -69,6 +69,11 @@ export function chunk<Item>(items: readonly Item[], size: number): Item[][] {
   return range(Math.ceil(items.length / size)).map((index) => items.slice(index * size, (index + 1) * size));
 }
 
+/** The first of them, the first two, and so on. */
+export function beginningsOf<Item>(items: readonly Item[]): Item[][] {
+  return items.map((_, index) => items.slice(0, index + 1));
+}
+
 /** 0, 1, … up to but without `count`. */
 export function range(count: number): number[] {
   return Array.from({ length: count }, (_, index) => index);

@@ -3,6 +3,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { oldestBankAnswered } from '#core/bank/entity/answered';
 import type { Steps } from '#core/base/steps';
 import { mayRead } from '#core/identity/access';
+import { inSlices } from '#core/ledger/slices';
 import { scopeIds, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { STATION_SOURCE } from '#shared/categories';
@@ -13,7 +14,7 @@ import { OWN_MOVE_CATEGORIES } from '#shared/spending';
 import { bankDay } from '#shared/stamps';
 import { collapseSpaces, compareText } from '#shared/text';
 import { isKeyOf, text } from '#shared/values';
-import { type AskContext, bankNames, inSlices, readPromptly, rowsByKeys } from './records';
+import { type AskContext, bankNames, readPromptly, rowsByKeys } from './records';
 import { CURRENCY, OWN, UNCLASSIFIED, whereOf } from './records/filter';
 import { countedParts } from './records/row';
 

@@ -2,13 +2,15 @@
 import { after, type Cancel, every } from '#shared/clock';
 import { errorText } from '#shared/errors';
 import { log } from './log';
+import type { Steps } from './steps';
 
-type Job = () => unknown;
+/** Never `Steps`, which do nothing by themselves: forgotten here, nobody would notice. */
+type Job<Result> = () => Result extends Steps<unknown> ? never : Result;
 
 const running = new Set<Promise<void>>();
 
 /** Runs a step whose failure must not stop the next one. `what` begins with a tag: "[vat] pass". */
-export async function attempt(what: string, job: Job): Promise<void> {
+export async function attempt<Result>(what: string, job: Job<Result>): Promise<void> {
   try {
     await job();
   } catch (error) {
@@ -17,21 +19,21 @@ export async function attempt(what: string, job: Job): Promise<void> {
 }
 
 /** Starts the job now and does not wait for it. */
-export function background(what: string, job: Job): void {
+export function background<Result>(what: string, job: Job<Result>): void {
   const run = attempt(what, job).finally(() => running.delete(run));
   running.add(run);
 }
 
 /** Starts the job once the code now running has finished. Deferred jobs start in the order in which they were given. */
-export function defer(what: string, job: Job): void {
+export function defer<Result>(what: string, job: Job<Result>): void {
   background(what, () => Promise.resolve().then(job));
 }
 
-export function backgroundAfter(ms: number, what: string, job: Job): Cancel {
+export function backgroundAfter<Result>(ms: number, what: string, job: Job<Result>): Cancel {
   return after(ms, () => background(what, job));
 }
 
-export function backgroundEvery(ms: number, what: string, job: Job): Cancel {
+export function backgroundEvery<Result>(ms: number, what: string, job: Job<Result>): Cancel {
   return every(ms, () => background(what, job));
 }
 

@@ -1,4 +1,5 @@
 /** The filter that the assistant's tools and its answers share. Saved answers hold it, so its names never change. */
+import type { Condition } from '#core/ledger/slices';
 import { scopeIds, scopeSql } from '#core/store/companies';
 import { hasLeftSql } from '#core/store/has-left';
 import { CATEGORIES, type Category } from '#shared/categories';
@@ -22,11 +23,6 @@ export interface AskFilter {
   document?: 'missing' | 'present';
   card?: string;
   ownFunds?: 'exclude' | 'include' | 'only';
-}
-
-export interface Condition {
-  sql: string;
-  args: (string | number)[];
 }
 
 const MAX_TEXT_LENGTH = 120;

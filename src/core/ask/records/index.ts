@@ -1,5 +1,6 @@
 /** The assistant's view of a company's bank lines: the whole history, at all its banks. Nothing here writes. */
 import { atOnce, mapInSteps, promptly, type Steps } from '#core/base/steps';
+import { inSlices } from '#core/ledger/slices';
 import { keptOfReturned } from '#core/payments/returned';
 import { primaryOf, scopeIds, scopeSql } from '#core/store/companies';
 import { reportedKind } from '#core/store/companies/connections';
@@ -11,7 +12,7 @@ import { uniqueBy } from '#shared/collections';
 import { isOwnMove, MARKED_OWN } from '#shared/spending';
 import { parseTxnKey, txnKey } from '#shared/txn-key';
 import { isPresent } from '#shared/values';
-import { type AskFilter, type Condition, whereOf } from './filter';
+import { type AskFilter, whereOf } from './filter';
 import { type AskRow, partsIn, ROW_SELECT, type SourceRow, toRow } from './row';
 
 /** What one question reads with. Pairing own transfers takes the whole ledger, so it is done once for all its reads. */
@@ -23,7 +24,6 @@ export interface AskContext {
   banks: ReadonlyMap<number, string>;
 }
 
-const ROWS_PER_SLICE = 2000;
 const KEYS_PER_STEP = 500;
 
 export function readPromptly<Result>(steps: Steps<Result>): Promise<Result> {
@@ -50,22 +50,6 @@ export async function contextOf(mcId: number): Promise<AskContext> {
   const betweenBanks = await readPromptly(ownTransferSteps(mcId));
   const ownMoves = new Set([...betweenBanks, ...movesWithinBanks(mcId)]);
   return { mcId, ownMoves, kept: await readPromptly(keptOfReturned(mcId)), banks: bankNames(mcId) };
-}
-
-/**
- * Runs a query over the lines that meet the condition, a slice of the table at a time. Sorting or grouping them all in
- * one statement, or looking for a word that none holds, would stop the core until the last line was read.
- */
-export function* inSlices<Row>(query: (lines: string) => string, where: Condition, take: (row: Row) => void): Steps {
-  const statement = query(
-    `(SELECT * FROM bank_transactions bt NOT INDEXED WHERE bt.rowid BETWEEN ? AND ? AND ${where.sql}) bt`,
-  );
-  const firstFrom = (rowid: number) =>
-    sql<number | null>('SELECT min(rowid) FROM bank_transactions WHERE rowid >= ?').pluck().get(rowid);
-  for (let first = firstFrom(0); isPresent(first); first = firstFrom(first + ROWS_PER_SLICE)) {
-    for (const row of sql<Row>(statement).all(first, first + ROWS_PER_SLICE - 1, ...where.args)) take(row);
-    yield;
-  }
 }
 
 /** Money exchanged between the company's own currencies is no more spending than money moved between its accounts. */

@@ -5,6 +5,8 @@ import { consolidateNow } from '#core/documents/consolidate';
 import { linkDocument } from '#core/documents/links';
 import { openInvoices } from '#core/homes/reads/invoices';
 import { sql } from '#core/store/db';
+import { remove } from '#core/store/remove-client';
+import { nextTurn } from '#shared/async';
 import { startOfflineCore } from '#testing/core';
 import { bankTransaction } from '#testing/fixtures/bank-records';
 import { addDocument } from '#testing/fixtures/documents';
@@ -32,13 +34,23 @@ test.each(['payer', 'payee'] as const)(
   async (side) => {
     const { payer, payee } = await startWithPair();
     sql("UPDATE account_access SET abilities = '[]' WHERE managed_client_id = ?").run({ payer, payee }[side]);
-    expect(pairInternalTransfers()).toMatchObject({ paired: 1 });
+    expect(await pairInternalTransfers()).toMatchObject({ paired: 1 });
     await backgroundIdle();
     expect(column('SELECT managed_client_id FROM parsed_invoices')).toEqual([payer]);
     expect(internalTransferFor(payer, 't-1')?.documentOn).toBe('here');
     expect(internalTransferFor(payee, 't-1')?.documentOn).toBe('there');
   },
 );
+
+test('a company that is removed while its transfers are paired gets no more documents', async () => {
+  const { payer, payee } = await startWithPair();
+  const pass = pairInternalTransfers();
+  await nextTurn();
+  remove(payee);
+  await pass;
+  await backgroundIdle();
+  expect(column('SELECT managed_client_id FROM parsed_invoices')).toEqual([payer]);
+});
 
 /** The payer has two banks. It pays with the second, and files its papers with the first. */
 async function startWithTwoBanks() {
@@ -58,7 +70,7 @@ test.each([['the same file'], ['another file'], [null]])(
     const { first, second, payee } = await startWithTwoBanks();
     const own = addDocument(first, { ...INVOICE, bytes: 'the same file' });
     if (bytes) linkDocument(addDocument(payee, { ...INVOICE, bytes }), 't-1');
-    pairInternalTransfers();
+    await pairInternalTransfers();
     await backgroundIdle();
     expect(column('SELECT id FROM parsed_invoices WHERE managed_client_id <> ?', payee)).toEqual([own]);
     expect(column('SELECT invoice_id FROM document_links WHERE managed_client_id = ?', second)).toEqual([own]);
@@ -71,7 +83,7 @@ test('an invoice that the payer adds after the copy becomes one with it', async 
   // The hash of the first is the lower one, so the copy stays.
   const [theirs, own] = ['b', 'a'].map((bytes) => ({ ...INVOICE, bytes }));
   linkDocument(addDocument(payee, theirs), 't-1');
-  pairInternalTransfers();
+  await pairInternalTransfers();
   await backgroundIdle();
   addDocument(first, own);
   expect(atOnce(openInvoices([first, second], DAY))).toHaveLength(1);
@@ -85,7 +97,7 @@ test('a number alone is no invoice: another supplier’s bill of the same number
   const { first, second } = await startWithTwoBanks();
   addDocument(first, { ...INVOICE, total: 5000, vendor_name: 'Fuel Dock' });
   const issued = { vendor: { name: 'Boreas Charter Ltd' }, buyer: { name: 'Holding' } };
-  pairInternalTransfers();
+  await pairInternalTransfers();
   await backgroundIdle();
   expect(atOnce(openInvoices([first, second], DAY))).toHaveLength(1);
   expect(column('SELECT managed_client_id FROM parsed_invoices')).toEqual([first]);
@@ -97,7 +109,7 @@ test('a number alone is no invoice: another supplier’s bill of the same number
     vendor_name: 'Boreas Charter Ltd',
     parsed_json: JSON.stringify(issued),
   });
-  pairInternalTransfers();
+  await pairInternalTransfers();
   await backgroundIdle();
   expect(atOnce(openInvoices([first, second], DAY))).toMatchObject([{ total: 5000 }, { total: 120 }]);
 });
@@ -107,7 +119,7 @@ test.each([false, true])('money for a yard’s bill leaves it to the yacht to pa
   const parsed_json = JSON.stringify({ vendor: { name: 'Kalkara Marine Ltd' } });
   const bill = addDocument(yacht, { ...INVOICE, parsed_json });
   if (isLinked) linkDocument(addDocument(holding, { ...INVOICE, parsed_json }), 't-1');
-  pairInternalTransfers();
+  await pairInternalTransfers();
   await backgroundIdle();
   expect(column('SELECT managed_client_id FROM document_links')).toEqual(isLinked ? [holding] : []);
   expect(column('SELECT linked_transfer_id FROM parsed_invoices WHERE id = ?', bill)).toEqual([null]);
@@ -117,7 +129,7 @@ test.each(['credit_note', 'contract'])('money from another company has its %s at
   const { second: issuer, payee: client } = await startWithTwoBanks();
   const parsed_json = JSON.stringify({ vendor: { name: 'Holding' } });
   addDocument(client, { ...INVOICE, document_type, parsed_json });
-  pairInternalTransfers();
+  await pairInternalTransfers();
   await backgroundIdle();
   expect(column('SELECT managed_client_id FROM document_links')).toEqual([issuer, client]);
 });

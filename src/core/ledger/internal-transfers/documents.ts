@@ -7,13 +7,14 @@ import { background } from '#core/base/background';
 import { ensureDir, safeFileName } from '#core/base/files';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
+import type { Steps } from '#core/base/steps';
 import { copiesIn, twinOf } from '#core/documents/consolidate/identity';
 import { linkDocument } from '#core/documents/links';
 import { type DocumentRow, documentRow, insertDocument, READING_COLUMNS } from '#core/documents/rows';
 import { hasRole, mayRead } from '#core/identity/access';
 import { entityMcIds } from '#core/store/companies';
-import { databaseNow, sql, transaction } from '#core/store/db';
-import { clientFolder } from '#core/store/managed-clients';
+import { databaseNow, sql, writeInSteps } from '#core/store/db';
+import * as managed from '#core/store/managed-clients';
 import { ownSaleFinder } from '#core/vat/company-identity';
 import { SerialQueues } from '#shared/async';
 import { now } from '#shared/clock';
@@ -25,6 +26,7 @@ import { type InternalTransferRow, stampPair } from './pairs';
 type Pair = InternalTransferRow & { out_mc: number; in_mc: number };
 
 const COPY_NAME_LENGTH = 60;
+const PAIRS_PER_STEP = 500;
 
 /** One share at a time: two passes in quick succession would otherwise each make a copy of the same document. */
 const shares = perRun(() => new SerialQueues<null>());
@@ -87,7 +89,10 @@ function documentReferredTo(pair: Pair, byNumber: Map<string, NumberedDocument[]
 function copyPath(source: DocumentRow, mcId: number): string {
   const extension = extname(source.file_path);
   const stem = parse(source.file_path).name.slice(0, COPY_NAME_LENGTH - extension.length);
-  return join(ensureDir(clientFolder(mcId, 'invoices')), safeFileName(`${now()}-tolvik-pair-${stem}${extension}`));
+  return join(
+    ensureDir(managed.clientFolder(mcId, 'invoices')),
+    safeFileName(`${now()}-tolvik-pair-${stem}${extension}`),
+  );
 }
 
 /** The company's own paper of the invoice, whichever of its banks it came with. Beside a copy, that would stay to be paid. */
@@ -121,9 +126,13 @@ function isLinked(invoiceId: number, mcId: number, transferId: string): boolean 
   return sql(query).get(invoiceId, mcId, transferId) !== undefined;
 }
 
-/** Whether the payment waits for its document, and the person may add one to its company. */
+/**
+ * Whether the payment waits for its document, and the person may add one to its company. That may have been removed since the
+ * pairing began to read.
+ */
 function isServable(mcId: number, transferId: string | null): transferId is string {
-  return transferId !== null && primaryDocumentOf(mcId, transferId) === undefined && hasRole(mcId, 'docs.add');
+  if (transferId === null || primaryDocumentOf(mcId, transferId) !== undefined) return false;
+  return managed.get(mcId) !== null && hasRole(mcId, 'docs.add');
 }
 
 async function serveSide(source: DocumentRow, mcId: number, transferId: string | null): Promise<void> {
@@ -146,26 +155,21 @@ async function share(pair: Pair, invoiceId: number): Promise<void> {
 }
 
 /** Starts the shares and answers how many of them began at a side that had a document. */
-export function syncPairedDocuments(): number {
+export function* syncPairedDocuments(): Steps<number> {
   const pairs = sql<Pair>(
     "SELECT * FROM internal_transfers WHERE kind = 'inter-company' AND out_mc IS NOT NULL AND in_mc IS NOT NULL",
   ).all();
   if (pairs.length === 0) return 0;
   const byNumber = documentsByNumber();
   let fromOneSide = 0;
-  transaction(() => {
-    for (const pair of pairs) {
-      const payers = primaryDocumentOf(pair.out_mc, pair.out_transfer_id);
-      const payees = primaryDocumentOf(pair.in_mc, pair.in_transfer_id);
-      if (payers && payees) {
-        stampPair(pair, payers);
-        continue;
-      }
-      if (!isServable(pair.out_mc, pair.out_transfer_id) && !isServable(pair.in_mc, pair.in_transfer_id)) continue;
-      if (payers || payees) fromOneSide += 1;
-      const invoiceId = payers ?? payees ?? documentReferredTo(pair, byNumber);
-      if (invoiceId) background('[internalTransfers] share', () => shares().run(null, () => share(pair, invoiceId)));
-    }
+  yield* writeInSteps(pairs, PAIRS_PER_STEP, (pair) => {
+    const payers = primaryDocumentOf(pair.out_mc, pair.out_transfer_id);
+    const payees = primaryDocumentOf(pair.in_mc, pair.in_transfer_id);
+    if (payers && payees) return stampPair(pair, payers);
+    if (!isServable(pair.out_mc, pair.out_transfer_id) && !isServable(pair.in_mc, pair.in_transfer_id)) return;
+    if (payers || payees) fromOneSide += 1;
+    const invoiceId = payers ?? payees ?? documentReferredTo(pair, byNumber);
+    if (invoiceId) background('[internalTransfers] share', () => shares().run(null, () => share(pair, invoiceId)));
   });
   return fromOneSide;
 }

@@ -4,10 +4,12 @@ import { emit } from '#bridge/events';
 import { background, backgroundAfter } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
+import { inTurns, type Steps } from '#core/base/steps';
 import { fetchIssuedInvoices } from '#core/payments/issued-invoices';
 import { lite, primaryOf } from '#core/store/companies';
-import { sql, transaction } from '#core/store/db';
+import { fromSnapshot, sql, transaction } from '#core/store/db';
 import { SERVICE_NAME } from '#shared/addresses';
+import { SerialQueues } from '#shared/async';
 import { SECOND_MS } from '#shared/days';
 import { plural } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
@@ -30,7 +32,7 @@ type Stamp = Pick<InternalTransferRow, 'doc_invoice_id' | 'doc_synced_at'>;
 const KICK_DELAY_MS = 6 * SECOND_MS;
 const NO_STAMP: Stamp = { doc_invoice_id: null, doc_synced_at: null };
 
-const state = perRun(() => ({ isKicked: false }));
+const state = perRun(() => ({ isKicked: false, passes: new SerialQueues<null>() }));
 
 /** The documents recorded on the pairs are all that outlives a pass. Each is kept under both its sides. */
 function stampsBySide(): Map<string, Stamp> {
@@ -83,10 +85,7 @@ async function pullIssuedInvoices(): Promise<void> {
   if (stored > 0) log.info(`[internalTransfers] ${plural(stored, 'invoice')} pulled from ${SERVICE_NAME} and linked`);
 }
 
-/** Builds the whole table anew, for every company, and starts sharing the pairs' documents. */
-export function pairInternalTransfers(): PairingCounts {
-  const movements = matchSides(readSides());
-  const rows = rowsOf(movements);
+function store(rows: Omit<InternalTransferRow, 'id'>[]): void {
   transaction(() => {
     sql('DELETE FROM internal_transfers').run();
     const insert = sql(`
@@ -97,7 +96,15 @@ export function pairInternalTransfers(): PairingCounts {
     `);
     for (const row of rows) insert.run(row);
   });
-  const documented = syncPairedDocuments();
+}
+
+function* pairSides(): Steps<PairingCounts> {
+  const movements = matchSides(yield* fromSnapshot(readSides()));
+  yield;
+  const rows = rowsOf(movements);
+  store(rows);
+  yield;
+  const documented = yield* syncPairedDocuments();
   emit('internalTransfersChanged');
   background('[internalTransfers] issued invoices', pullIssuedInvoices);
   return {
@@ -108,9 +115,17 @@ export function pairInternalTransfers(): PairingCounts {
   };
 }
 
-function runKicked(): void {
+/**
+ * Builds the whole table anew, for every company, and starts sharing the pairs' documents. One pass follows the other, so that
+ * the last one has read the latest.
+ */
+export function pairInternalTransfers(): Promise<PairingCounts> {
+  return state().passes.run(null, () => inTurns(pairSides()));
+}
+
+async function runKicked(): Promise<void> {
   state().isKicked = false;
-  const { logged, paired, documented } = pairInternalTransfers();
+  const { logged, paired, documented } = await pairInternalTransfers();
   if (paired > 0 || documented > 0) {
     log.info(`[internalTransfers] ${logged} logged · ${paired} paired · ${documented} documents shared`);
   }

@@ -1,10 +1,12 @@
 /** Reads the stored transactions that can be one side of a transfer between own accounts. */
+import type { Steps } from '#core/base/steps';
 import { reportedKind } from '#core/store/companies/connections';
 import { sql } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import { roundMoney } from '#shared/money';
 import { collapseSpaces } from '#shared/text';
 import { text } from '#shared/values';
+import { inSlices } from '../slices';
 import { parseStoredOrNull, type TransactionRow } from '../transactions';
 import { walletAccounts } from '../wallets';
 import type { TransferSide } from './matching';
@@ -55,25 +57,28 @@ function accountOwners(): (number: string) => number | null {
 }
 
 /** Of every connection, in the order in which they were stored. */
-export function readSides(): TransferSide[] {
+export function* readSides(): Steps<TransferSide[]> {
   const ownerOf = accountOwners();
   const kinds = new Map(managed.list().map((client) => [client.id, reportedKind(client)]));
+  const sides: TransferSide[] = [];
+  const columns = 'managed_client_id AS mcId, transfer_id AS transferId, date, direction, amount, currency, data';
   // Looking for the word first spares parsing nearly all of the ledger.
-  const rows = sql<SideRow>(`
-    SELECT managed_client_id AS mcId, transfer_id AS transferId, date, direction, amount, currency, data
-    FROM bank_transactions
-    WHERE direction IN ('in', 'out') AND date <> '' AND instr(data, '"INTERNAL"') ORDER BY rowid
-  `).all();
-  return rows.flatMap(({ data, amount, currency, ...row }) => {
-    const txn = parseStoredOrNull(data);
-    if (txn?.type !== 'INTERNAL') return [];
-    return {
-      ...row,
-      amount: roundMoney(Math.abs(amount ?? 0), currency || 'EUR'),
-      currency: currency || 'EUR',
-      narrative: collapseSpaces(text(txn.narrative)),
-      partnerMc: ownerOf(digitsOf(txn.partnerAccount)),
-      bankKind: kinds.get(row.mcId) ?? null,
-    };
-  });
+  const where = { sql: `direction IN ('in', 'out') AND date <> '' AND instr(data, '"INTERNAL"')`, args: [] };
+  yield* inSlices<SideRow>(
+    (lines) => `SELECT ${columns} FROM ${lines}`,
+    where,
+    ({ data, amount, currency, ...row }) => {
+      const txn = parseStoredOrNull(data);
+      if (txn?.type !== 'INTERNAL') return;
+      sides.push({
+        ...row,
+        amount: roundMoney(Math.abs(amount ?? 0), currency || 'EUR'),
+        currency: currency || 'EUR',
+        narrative: collapseSpaces(text(txn.narrative)),
+        partnerMc: ownerOf(digitsOf(txn.partnerAccount)),
+        bankKind: kinds.get(row.mcId) ?? null,
+      });
+    },
+  );
+  return sides;
 }

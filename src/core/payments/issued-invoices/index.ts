@@ -10,6 +10,7 @@ import { attempt } from '#core/base/background';
 import { writeFileAtomic } from '#core/base/files';
 import { sha256Hex } from '#core/base/hash';
 import { log } from '#core/base/log';
+import { inTurns } from '#core/base/steps';
 import { scheduleConsolidate } from '#core/documents/consolidate';
 import { issuedInvoiceRef, resolveDocRef, twinOf } from '#core/documents/consolidate/identity';
 import { linkDocument } from '#core/documents/links';
@@ -165,7 +166,7 @@ export async function fetchIssuedInvoices(mcId: number | null = null): Promise<I
     }
   }
   if (result.stored > 0) {
-    await attempt('[issuedInvoices] sharing across pairs', syncPairedDocuments);
+    await attempt('[issuedInvoices] sharing across pairs', () => inTurns(syncPairedDocuments()));
     await attempt('[issuedInvoices] hosting', scheduleDocHostFlush);
     emit('internalTransfersChanged');
   }

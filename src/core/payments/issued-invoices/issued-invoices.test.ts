@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
+import { backgroundIdle } from '#core/base/background';
 import { db, sql } from '#core/store/db';
 import { invoicePdf } from '#sandbox/model/samples';
 import { addPayment } from '#testing/fixtures/documents';
-import { insertRow } from '#testing/fixtures/store';
+import { column, insertRow } from '#testing/fixtures/store';
 import { startSignedIn } from '#testing/sign-in';
 import { AURELIA, HOLDING } from '#testing/sync-log';
 
@@ -43,6 +44,16 @@ test('the invoice that a move names is fetched once, linked and found by its num
   expect(
     await bridge.linksSearchInvoices(mcId, { number: ` ${NUMBER} `, amount: -1200.499, currency: 'eur' }),
   ).toMatchObject([{ id: 1, invoice_number: NUMBER, total: 1200.5, note: 'EUR · Halcyon Holdings Ltd' }]);
+});
+
+test('the other company that the move went to gets the invoice too', async () => {
+  const { bridge, mcId, mcIdOf } = await startWithMove(await invoicePdf());
+  const payee = mcIdOf('holding');
+  addPayment(payee, 't2', 1200.5);
+  sql("UPDATE internal_transfers SET kind = 'inter-company', in_mc = ?, in_transfer_id = 't2'").run(payee);
+  await bridge.issuedInvoicesFetch(mcId);
+  await backgroundIdle();
+  expect(column('SELECT managed_client_id FROM document_links')).toEqual([mcId, payee]);
 });
 
 test('nothing is filed for a person who may not add documents', async () => {

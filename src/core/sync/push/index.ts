@@ -3,7 +3,7 @@
 import { docsDue, docsMayWait, pushPendingDocs } from '#core/archive/file-uploads';
 import { stoppedBankLanes } from '#core/bank/ownership/standing';
 import { background, backgroundAfter } from '#core/base/background';
-import { perRun } from '#core/base/lifecycle';
+import { inThisRun, perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { NotSignedIn } from '#core/network/errors';
 import { shortUid } from '#core/sharing/context';
@@ -16,6 +16,7 @@ import { signRows } from '#core/sharing/outbox/signing';
 import { bringToDisk } from '#core/store/on-disk';
 import { SERVICE_NAME } from '#shared/addresses';
 import { ANSWER_CODES } from '#shared/answer-codes';
+import { nextTurn } from '#shared/async';
 import { steadyNow } from '#shared/clock';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { deps, mayCallService } from '../engine/deps';
@@ -131,6 +132,8 @@ async function pushInner(reason: string): Promise<void> {
       const batch = firstCompany(rows);
       if (!batch) break;
       if (!(await sendBatch(batch.uid, batch.rows, run))) return;
+      // Taking an answer holds the core for a while, and so does signing what goes next.
+      await inThisRun(nextTurn());
       state().callBytes = Math.min(2 * state().callBytes, SYNC_LIMITS.bytesPerCall);
     }
     ranThrough();
