@@ -2,7 +2,7 @@
 import { folded, oneSpelling } from './text';
 
 export function namesIn(fullName: string): string[] {
-  return oneSpelling(folded(fullName)).match(/\p{L}+/gu) ?? [];
+  return oneSpelling(folded(fullName).replace(/['’]/g, '')).match(/\p{L}+/gu) ?? [];
 }
 
 /** Many banks add a title or whoever else holds the account, and either may leave out a middle name. */

@@ -8,7 +8,14 @@ import { ledgerIdsOf } from '#core/payments/booked';
 import { scopeIds } from '#core/store/companies';
 import { placeholders, sql } from '#core/store/db';
 import { untilWritten } from '#core/store/until-written';
-import { type BankTransaction, hasComeBack, isSettledState, isVoidState, partyName } from '#shared/bank-records';
+import {
+  type BankTransaction,
+  type CompanyTransaction,
+  hasComeBack,
+  isSettledState,
+  isVoidState,
+  partyName,
+} from '#shared/bank-records';
 import { nameKey } from '#shared/budget/rules/default-placement';
 import { getOrCreate } from '#shared/collections';
 import { addDays } from '#shared/days';
@@ -263,4 +270,9 @@ export function returnOf({ mcId, key, currency, day, txn, ...sent }: Sent): Retu
   if (!back || !made.every((line) => returns.has(line))) return null;
   const fee = roundMoney(-payment.amount - back.amount, currency);
   return { payment: txnKey(mcId, payment.key), back: txnKey(back.mcId, back.key), backOn: back.date, fee };
+}
+
+/** The same for a payment from a company's list. */
+export function returnOfListed({ bankMc, id, date, ...txn }: CompanyTransaction): Return | null {
+  return returnOf({ ...txn, mcId: bankMc, key: String(id), day: date, txn });
 }

@@ -4,7 +4,6 @@ import { exchange } from '#core/budget/network/rates';
 import { EXCHANGE_MARGIN } from '#core/documents/as-paid';
 import { scopeSql } from '#core/store/companies';
 import { fromSnapshot, sql, transaction } from '#core/store/db';
-import { APA, GRATUITY, SALARY } from '#core/vat/bank-rows/words';
 import { addDays } from '#shared/days';
 import { toCents } from '#shared/money';
 import { compareText } from '#shared/text';
@@ -12,6 +11,7 @@ import { isOneOf } from '#shared/values';
 import { DEFAULT_CURRENCY } from '../movements';
 import { categoryOf, setCategory } from '../transactions';
 import { broadcast } from './notice';
+import { isGratuity } from './rules';
 
 const PASSED_ON_WITHIN_DAYS = 60;
 const ROWS_PER_STEP = 500;
@@ -36,9 +36,7 @@ function* gratuitiesWhere(mcId: number, condition: string): Steps<Gratuity[]> {
   `).iterate(...scope.args);
   const gratuities: Gratuity[] = [];
   yield* eachInSteps(lines, ROWS_PER_STEP, (line) => {
-    // Wages that are paid with it are a cost, and a payslip says how much. What came with an advance is settled with that.
-    const isOnlyThat = GRATUITY.test(line.words) && !SALARY.test(line.words) && !APA.test(line.words);
-    if (isOnlyThat) gratuities.push(line);
+    if (isGratuity(line.words)) gratuities.push(line);
   });
   return gratuities.sort((one, other) => compareText(one.date, other.date) || compareText(one.key, other.key));
 }

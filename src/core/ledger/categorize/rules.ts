@@ -4,6 +4,7 @@ import {
   APA,
   DEPOSIT,
   EXPENSE_CLAIM,
+  GRATUITY,
   LEGAL_FORM,
   OUTLAY,
   REFUND,
@@ -11,7 +12,7 @@ import {
   TAX_AUTHORITY,
   TAX_MODEL,
 } from '#core/vat/bank-rows/words';
-import { type BankTransaction, type Direction, paymentWords } from '#shared/bank-records';
+import { type BankTransaction, type Direction, partyName, paymentWords } from '#shared/bank-records';
 import type { Category } from '#shared/categories';
 import { isSpending } from '#shared/spending';
 import { collapseSpaces, inAnyOrder, oneSpelling } from '#shared/text';
@@ -121,11 +122,20 @@ export function isDepositLeft(txn: Pick<Facts, 'narrative' | 'reference'>): bool
   return DEPOSIT.test(words) && !GIVEN_BACK_WORDS.test(words) && !REFUND.test(words);
 }
 
-/** The taxes on wages are also called wages, and go to no person. */
-function isToPerson(txn: Facts, vendor: string | undefined): boolean {
+/** The taxes on wages are also called wages. */
+export function isTax(txn: Facts): boolean {
+  return TAX_AUTHORITY.test(partyName(txn) || paymentWords(txn)) || TAX_MODEL.test(paymentWords(txn));
+}
+
+/** Wages that are paid with it are a cost, and a payslip says how much. What came with an advance is settled with that. */
+export function isGratuity(words: string): boolean {
+  return GRATUITY.test(words) && !SALARY.test(words) && !APA.test(words);
+}
+
+export function isToPerson(txn: Facts, vendor?: string): boolean {
   const { direction, cardLast4, merchant, partnerName } = txn;
   if (direction !== 'out' || cardLast4 || merchant || vendor || !partnerName) return false;
-  return !LEGAL_FORM.test(partnerName) && !TAX_AUTHORITY.test(partnerName) && !TAX_MODEL.test(paymentWords(txn));
+  return !LEGAL_FORM.test(partnerName) && !isTax(txn);
 }
 
 export function isWages(txn: Facts, vendor: string | undefined): boolean {

@@ -8,9 +8,9 @@ import { dayOf } from '#shared/budget/engine/calendar';
 import { addMonths, endOfMonth } from '#shared/days';
 import { toCents } from '#shared/money';
 import { text } from '#shared/values';
-import { unmatchedWages } from './by-likeness';
 import { isOfSum, isWith, lineCents, type MoneyOfLines } from './money';
 import type { SentPay } from './pay';
+import { unmatchedWages } from './wages';
 
 interface Due {
   /** With what is due of it. */

@@ -13,7 +13,7 @@ import { folded, oneSpelling } from '#shared/text';
 import { shortDayText } from '#shared/written-days';
 import { money2FromUnits } from '#shared/written-money';
 import { storedItems } from '../runs/stored-items';
-import { isPartOfPay } from './by-likeness';
+import { isPartOfPay } from './wages';
 
 const FIRST_DAYS = 10;
 

@@ -16,9 +16,11 @@ import { txnKey } from '#shared/txn-key';
 import { clamp, text } from '#shared/values';
 import { ownMoneyFirst } from '../left-to-pay';
 import { payAdvances } from './advances';
-import { isAbout, payByLikeness, perhapsPay, unmatchedWages } from './by-likeness';
-import { askedOf, isWith, lineCents, type MoneyOfLines, moneyOfLines } from './money';
+import { payByLikeness } from './by-likeness';
+import { isAbout } from './choices';
+import { askedOf, hasAccount, isWith, lineCents, type MoneyOfLines, moneyOfLines } from './money';
 import { type Pay, payOf, type SentPay } from './pay';
+import { perhapsPay, unmatchedWages } from './wages';
 
 export type { SentPay } from './pay';
 
@@ -164,8 +166,12 @@ export function alikePay(mcId: number, documentId: number): (LedgerPayment & { i
   return all.filter(isIts).flatMap((pay) => {
     const ofMonth = all.filter(({ period, currency }) => period === pay.period && currency === pay.currency);
     const isOf = ({ lines }: SentPay, { key }: LedgerPayment) => lines.some(({ transfer }) => transfer === key);
-    const isShared = (line: LedgerPayment) =>
-      ofMonth.some((each) => isOf(each, line)) && !ofMonth.some((each) => isWith(each, line));
+    const isShared = (line: LedgerPayment) => {
+      const paid = ofMonth.filter((each) => isOf(each, line));
+      // What went to one account was for one of those who are paid as much.
+      const isForOther = paid.length === 1 && hasAccount(line) && lineCents(line) !== pay.cents;
+      return paid.length > 0 && !isForOther && !ofMonth.some((each) => isWith(each, line));
+    };
     const others = all.flatMap((each) => (each === pay ? [] : (each.documentId ?? [])));
     const ties = matchedTo(others).map((line) => ({ ...line, amount: lineCents(line) / 100 }));
     const isTied = ({ documentId }: Pay, { key }: LedgerPayment) =>

@@ -133,6 +133,48 @@ describe('what the banks show as paid', { timeout: 120_000 }, () => {
     },
   );
 
+  test('a transfer for the crew may be less by an advance, or leave somebody out, whom the next one pays', async () => {
+    const core = await startSignedIn({ companies: ['aurelia'] });
+    const { bridge, mcId } = core;
+    const people = ['Ana', 'Bo', 'Cy', 'Di'].map((employeeName, index) => {
+      return { employeeName, employeeIban: null, monthlyAmount: 4000 + 101 * index };
+    });
+    await hire(core, ...people);
+    const approve = async (period: string) => {
+      const { id, payslips } = await bridge.payrollRunCompute(mcId, period);
+      await bridge.payrollRunApprove(mcId, id);
+      for (const payslip of payslips) await bridge.payrollPayslipIssue(mcId, payslip.id);
+      return payslips;
+    };
+    const owedAfter = (amount: number, date: string, words = 'Payroll') => {
+      const line = { id: date, date, amount: -amount, partnerName: words, narrative: words };
+      upsertTransactions(mcId, [bankTransaction(line)]);
+      sql("UPDATE bank_transactions SET category = 'Payroll & crew'").run();
+      return sumBy(sentPay(mcId), ({ owed }) => owed) / 100;
+    };
+
+    await approve(PERIOD);
+    expect(owedAfter(9000, '2026-06-20', 'Social security')).toBe(16_606);
+    expect(owedAfter(9100, '2026-06-21', 'Tips of June')).toBe(16_606);
+    expect(owedAfter(700, '2026-06-18', 'Ana')).toBe(16_606);
+    expect(owedAfter(15_906, '2026-06-28')).toBe(0);
+
+    const july = await approve('2026-07');
+    expect(owedAfter(12_300, '2026-07-28')).toBe(4303);
+    for (const { id } of july) {
+      const { draft } = await bridge.payrollPayslipPayDraft(mcId, id);
+      expect(paidBefore({ ...draft, mcId })).toMatchObject({ earlier: expect.stringContaining('€12,300.00 was paid') });
+    }
+    await approve('2026-08');
+    expect(owedAfter(20_910, '2026-08-28')).toBe(0);
+
+    // Once some have been paid, it is most of what is still owed.
+    await approve('2026-09');
+    expect(owedAfter(5000, '2026-09-10', 'Crew finders')).toBe(16_606);
+    expect(owedAfter(4000, '2026-09-27', 'Ana')).toBe(12_606);
+    expect(owedAfter(4101, '2026-09-28', 'Bo')).toBe(8505);
+  });
+
   test('no pass takes one month’s pay for another’s, and what came back is owed again', async () => {
     const core = await startSignedIn({ companies: ['aurelia'] });
     const { bridge, mcId, clock } = core;
@@ -378,7 +420,7 @@ describe('what the banks show as paid', { timeout: 120_000 }, () => {
   test('pay is known by a name whose account has changed, and other money to the crew is no pay', async () => {
     const core = await startSignedIn({ companies: ['aurelia'] });
     const { bridge, mcId } = core;
-    const { id } = await hire(core, {}, { employeeName: 'Bo', monthlyAmount: 3000, employeeIban: null });
+    const { id } = await hire(core, {}, { employeeName: 'Bo O’Neill', monthlyAmount: 3000, employeeIban: null });
     await bridge.payrollRunApprove(mcId, id);
     const hers = { partnerName: MATE.employeeName, partnerAccount: MATE.employeeIban };
     const elsewhere = { partnerAccount: 'DE89370400440532013000' };
@@ -392,6 +434,24 @@ describe('what the banks show as paid', { timeout: 120_000 }, () => {
     expect(owedAfter({ ...hers, amount: -4400 }, 'Provisions & supplies', 'manual')).toEqual([4500, 3000]);
     const tax = { ...elsewhere, partnerName: 'Social security', amount: -7200 };
     expect(owedAfter(tax, 'Payroll & crew', 'ai')).toEqual([4500, 3000]);
+    expect(owedAfter({ partnerName: 'MR BO ONEILL', amount: -3100 }, 'Payroll & crew', 'ai')).toEqual([4500, 0]);
+    // With the expenses that she had, from another account.
+    keepRates({ latest: null, tables: { '2026-06-28': { USD: '1.13' } } });
+    expect(owedAfter({ ...hers, currency: 'USD', amount: -5600 }, 'Other', 'ai')).toEqual([0, 3000]);
+    // A bank may call her as nobody else does, and a part may go to her family.
+    const short = { ...elsewhere, partnerName: 'A. Horvat' };
+    expect(owedAfter({ ...short, amount: -4500 }, 'Payroll & crew', 'ai')).toEqual([0, 3000]);
+    await bridge.payrollPayslipIssue(mcId, 2);
+    const { draft } = await bridge.payrollPayslipPayDraft(mcId, 2);
+    expect(paidBefore({ ...draft, mcId })).toBeNull();
+    expect(owedAfter({ ...short, partnerName: 'Uniforms Ltd', amount: -4500 }, 'Payroll & crew', 'ai')).toEqual([
+      4500, 3000,
+    ]);
+    upsertTransactions(mcId, [
+      bankTransaction({ ...elsewhere, id: 'home', date: '2026-06-28', partnerName: 'Ivo', amount: -2700 }),
+    ]);
+    setCategory(mcId, 'home', 'Payroll & crew', 'ai');
+    expect(owedAfter({ ...hers, amount: -1800 }, 'Payroll & crew', 'ai')).toEqual([0, 3000]);
   });
 
   test('what an advance leaves of a salary may be the same sum, or nothing', async () => {

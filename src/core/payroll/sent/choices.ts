@@ -1,0 +1,128 @@
+/** What a line of the bank may have paid, and what makes that likely. */
+import { isToPerson } from '#core/ledger/categorize/rules';
+import type { LedgerPayment } from '#core/payments/earlier/ledger';
+import { dayOf } from '#shared/budget/engine/calendar';
+import { sumBy } from '#shared/collections';
+import { endOfMonth } from '#shared/days';
+import { text } from '#shared/values';
+import { askedOf, hasAccount, isOfSum, lineCents } from './money';
+import type { SentPay } from './pay';
+import { isFiledOtherwise } from './wages';
+
+/** Of more, it would take too long to try who may share a transfer. */
+const MOST_SUMS = 2_000;
+
+/** Whoever pays by hand may round, or send somebody's expenses along. */
+export const DIFFERS = 0.1;
+
+export function isAbout(cents: number, asked: number): boolean {
+  return Math.abs(cents - asked) < asked * DIFFERS;
+}
+
+export interface Choice {
+  lines: readonly LedgerPayment[];
+  /** Whom these pay. */
+  owed: readonly SentPay[];
+}
+
+/** The lines that are left. */
+export interface Lines {
+  near(period: string): readonly LedgerPayment[];
+  /** Those that went to somebody, near the month of this pay. */
+  to(each: SentPay): readonly LedgerPayment[];
+}
+
+export function awayFrom({ lines, owed }: Choice): number {
+  const due = dayOf(endOfMonth(owed[0]?.period ?? ''));
+  return sumBy(lines, ({ day }) => Math.abs(dayOf(text(day)) - due));
+}
+
+export const owedBy = (pay: readonly SentPay[]) => sumBy(pay, ({ owed }) => owed);
+
+/** Whoever was sent money of their own, or is owed no more, rather has no share in another's. */
+export function likeliestFirst(owed: readonly SentPay[], lines: Lines): SentPay[] {
+  const sentTo = (each: SentPay) => sumBy(lines.to(each), lineCents);
+  return owed.toSorted((one, other) => one.isRestDropped - other.isRestDropped || sentTo(one) - sentTo(other));
+}
+
+/** Each sum that the pay of some of them makes up. */
+export function sumsOf(owed: readonly SentPay[]): Map<number, readonly SentPay[]> {
+  const sums = new Map<number, readonly SentPay[]>([[0, []]]);
+  for (const each of owed) {
+    if (sums.size > MOST_SUMS) break;
+    for (const [sum, some] of [...sums]) if (!sums.has(sum + each.owed)) sums.set(sum + each.owed, [...some, each]);
+  }
+  return sums;
+}
+
+/** Each line for those who may share it. Unless it is for all of them, it names no account. */
+function sharedBy(owed: readonly SentPay[], lines: readonly LedgerPayment[]): Choice[] {
+  const sums = lines.length > 0 && owed.length > 1 ? sumsOf(owed) : null;
+  const someOf = (line: LedgerPayment) => (hasAccount(line) ? null : sums?.get(lineCents(line)));
+  return lines.map((line) => ({ lines: [line], owed: someOf(line) ?? owed })).filter((each) => each.owed.length > 1);
+}
+
+/** One line for several people's pay of a month. */
+export function forSeveral(owed: readonly SentPay[], lines: Lines): Choice[] {
+  const everybody = likeliestFirst(owed, lines);
+  // Whoever is owed no more may have had no share in it.
+  return [everybody, everybody.filter(({ isRestDropped }) => !isRestDropped)]
+    .flatMap((some) => [...Map.groupBy(some, ({ period, currency }) => `${period} ${currency}`).values()])
+    .flatMap((ofMonth) => sharedBy(ofMonth, lines.near(ofMonth[0]?.period ?? '')));
+}
+
+export function forOne(owed: readonly SentPay[], lines: Lines): Choice[] {
+  return owed.flatMap((each) => lines.to(each).map((line) => ({ lines: [line], owed: [each] })));
+}
+
+/** One line for two months that follow each other. */
+export function forTwoMonths(owed: readonly SentPay[], lines: Lines): Choice[] {
+  return [...Map.groupBy(owed, ({ name }) => name).values()].flatMap((months) =>
+    months
+      .slice(1)
+      .flatMap((next, index) =>
+        lines.to(next).map((line) => ({ lines: [line], owed: months.slice(index, index + 2) })),
+      ),
+  );
+}
+
+export function inTwoParts(owed: readonly SentPay[], lines: Lines): Choice[] {
+  return owed.flatMap((each) =>
+    lines.to(each).flatMap((line, index) =>
+      lines
+        .to(each)
+        .slice(index + 1)
+        .map((other) => ({ lines: [line, other], owed: [each] })),
+    ),
+  );
+}
+
+/** A bank may call somebody as nobody else does, and many send a part to their family. */
+export function toStrangers(owed: readonly SentPay[], lines: Lines): Choice[] {
+  return [...Map.groupBy(owed, ({ period }) => period)].flatMap(([period, ofMonth]) => {
+    const sent = lines.near(period).filter(({ txn }) => isToPerson(txn));
+    const withOwn = (each: SentPay, line: LedgerPayment) =>
+      lines.to(each).flatMap((own) => (own === line ? [] : [[own, line]]));
+    return ofMonth.flatMap((each) =>
+      sent.flatMap((line) => [[line], ...withOwn(each, line)].map((some) => ({ lines: some, owed: [each] }))),
+    );
+  });
+}
+
+export function isSumOf({ lines, owed }: Choice): boolean {
+  const [{ currency } = { currency: '' }] = owed;
+  const isAlike = [...lines, ...owed].every((each) => each.currency === currency);
+  return isAlike && sumBy(lines, lineCents) === owedBy(owed);
+}
+
+/** With the bank's fee, or in another currency. */
+export function isOfItsSum({ lines: [line], owed: [each] }: Choice): boolean {
+  return line !== undefined && each !== undefined && isOfSum(each, line);
+}
+
+/** People send expenses along, or less than is owed after an advance that nobody has typed. */
+export function isMostOf({ lines: [line], owed: [each] }: Choice): boolean {
+  if (!line || !each) return false;
+  const whole = askedOf({ ...each, owed: each.cents }, line, lineCents(line));
+  return whole !== null && lineCents(line) > whole / 2 && !isFiledOtherwise(line);
+}
