@@ -85,12 +85,15 @@ test('so it is if another program has written our invoice, which is only filed h
   // A cheaper week, of which the broker kept nothing.
   const cheaper = addDocument(mcId, { ...files, invoice_number: '13/1/1', total: 5000 });
   linkDocument(cheaper, addPayment(mcId, 'all of it', -5000, received));
+  addDocument(mcId, { ...files, invoice_number: '14/1/1', total: 41_000 });
+  addPayment(mcId, 'half, less commission', -14_350, received);
 
   const asked = (amount: number, beneficiaryName = broker) =>
     bridge.paymentEarlier(mcId, { ...FUEL_PAYMENT, beneficiaryName, reference: 'Commission', amount });
   expect(await asked(1243)).toMatch(
     /^€1,243.00 may have been kept back from what Adria .* paid for invoice 12\/1\/1 on 4 Jun/,
   );
+  expect(await asked(6150)).toContain('for a charter');
   expect(await Promise.all([asked(1243.5), asked(100), asked(1215), asked(1243, 'Riviera Bunkers')])).toEqual([
     null,
     null,
@@ -114,7 +117,7 @@ test('so it is if nobody has invoiced the charter here, by the fee in the calend
   charter('paid whole', 2_400_000);
   charter('paid with VAT', 6_000_000);
   charter('paid with VAT and the advance', 4_400_000);
-  charter('with an advance apart', 6_600_000);
+  charter('with an advance apart', 6_800_000);
   const paidIn = (id: string, minor: number) =>
     logForAurelia(sandbox, 'apa.charter', `qz:apa:${id}`, {
       period: `qz:rec:${id}`,
@@ -122,37 +125,94 @@ test('so it is if nobody has invoiced the charter here, by the fee in the calend
       received: [{ minor, on: '2026-06-10' }],
     });
   paidIn('paid with VAT and the advance', 1_300_000);
-  paidIn('with an advance apart', 1_980_000);
+  paidIn('with an advance apart', 2_040_000);
   await sync();
   const malta = { country: 'MT', vatNumber: 'MT26413737', kind: 'established', primary: true } as const;
   await bridge.vatProfileSave(mcId, { establishment: 'MT', registrations: [malta] });
   // A bank has taken 15 off the first.
-  for (const amount of [42_485, 28_700, 12_750, 7650, 24_000, 61_800, 55_680, 19_800]) {
+  for (const amount of [42_485, 28_700, 12_750, 7650, 24_000, 61_800, 55_680, 20_400]) {
     addPayment(mcId, `${amount}`, -amount, { date: '2026-06-10', direction: 'in', partnerName: broker });
     setCategory(mcId, `${amount}`, 'Charter & revenue', 'manual');
   }
 
-  const asked = (amount: number, beneficiaryName = broker) =>
-    bridge.paymentEarlier(mcId, { ...FUEL_PAYMENT, beneficiaryName, reference: 'Commission', amount });
+  const asked = (amount: number, beneficiaryName = broker, reference = 'Commission') =>
+    bridge.paymentEarlier(mcId, { ...FUEL_PAYMENT, beneficiaryName, reference, amount });
   expect(await asked(7500)).toMatch(
     /^€7,500.00 may have been kept back from what Azure .* paid for a charter on 10 Jun/,
   );
-  for (const commission of [12_300, 4500, 9000, 6600]) expect(await asked(commission)).toEqual(expect.any(String));
+  for (const commission of [12_300, 4500, 1350, 9000, 6600])
+    expect(await asked(commission)).toEqual(expect.any(String));
+  expect(await asked(7500, 'Riviera Yachts')).toContain('Azure');
   // 6000 is the commission on what was paid whole, though another charter’s fee less it is of that sum. 19,780 is missing of a
-  // price with its advance, but is no commission. And 13,200 off half a fee leaves just what an advance came to.
-  const others = [await asked(7500, 'Riviera Bunkers')];
-  for (const amount of [1350, 6000, 19_780, 13_200]) others.push(await asked(amount));
+  // price with its advance, but is no commission. And 13,600 off half a fee leaves just what an advance came to.
+  const others = [await asked(7500, 'Riviera Bunkers', 'Fuel')];
+  for (const amount of [6000, 19_780, 13_600]) others.push(await asked(amount));
   expect(others).toEqual(others.map(() => null));
 
   // The fee comes without it already, so it is no cost of the year.
   await setUpPaymentKey(core);
-  for (const total of [7500, 9000, 8000]) {
+  for (const total of [7500, 9000, 8050]) {
     const { id } = await approvedBill(core, { vendor: { ...SUPPLIERS.chandler, name: broker }, total });
     expect(await clock.run(bridge.billPay(mcId, id, { method: 'outside' }))).toMatchObject({ state: 'paid' });
   }
   await sync();
   const report = await bridge.budget2Report(mcId, 2026);
-  expect(report?.totals).toMatchObject({ committed_minor: 800_000, unbudgeted_minor: 0 });
+  expect(report?.totals).toMatchObject({ committed_minor: 805_000, unbudgeted_minor: 0 });
+});
+
+test('so it is however the fee came, also from a charter that was called off, but not if it came whole', async () => {
+  const { bridge, mcId, sandbox, sync } = await startWithBudget({});
+  const malta = { country: 'MT', vatNumber: 'MT26413737', kind: 'established', primary: true } as const;
+  const france = { country: 'FR', vatNumber: 'FR83404833048' };
+  await bridge.vatProfileSave(mcId, { establishment: 'MT', registrations: [malta, france] });
+  const week = { kind: 'charter', starts_on: '2026-07-04', ends_on: '2026-07-11' };
+  // Each has a broker of its own, who keeps 15 % unless it says otherwise.
+  const cases: {
+    broker: string;
+    fee: number;
+    commission_bp?: number;
+    came: number[];
+    bill: number;
+    billedBy?: string;
+    status?: string;
+    isKept?: false;
+  }[] = [
+    { broker: 'Azure Coast: off the first', fee: 101_000, came: [15_150], bill: 15_150 },
+    { broker: 'Blue Lagoon: off the last', fee: 103_000, came: [25_750, 61_800], bill: 15_450 },
+    { broker: 'Cape Verity: off each', fee: 107_000, came: [27_285, 63_665], bill: 16_050 },
+    { broker: 'Dolphin Bay: off each with a bill of its own', fee: 109_000, came: [46_325, 23_162.5], bill: 4087.5 },
+    { broker: 'Eastwind: with VAT', fee: 113_000, came: [23_052], bill: 16_950 },
+    { broker: 'Fairlead: a fifth', fee: 127_000, came: [12_700], bill: 25_400 },
+    { broker: 'Gannet: called off', fee: 131_000, came: [45_850], bill: 19_650, status: 'cancelled' },
+    { broker: 'Halyard: settled for a sixth', fee: 137_000, came: [19_550], bill: 3450, status: 'cancelled' },
+    { broker: 'Lagoon: at a rate of its own', fee: 157_000, came: [53_380, 78_500], bill: 25_120 },
+    {
+      broker: 'Mistral: a fifth, and as much VAT',
+      fee: 163_000,
+      commission_bp: 2000,
+      came: [65_200, 97_800],
+      bill: 32_600,
+    },
+    { broker: 'Nautica: shared', fee: 167_000, came: [141_950], bill: 8350 },
+    { broker: 'Orion: for another', fee: 173_000, came: [147_050], bill: 17_300, billedBy: 'Pelican Yachts' },
+    { broker: 'Ionian: whole', fee: 139_000, came: [41_700, 97_300], bill: 27_800, isKept: false },
+    { broker: 'Juniper: whole as yet', fee: 149_000, came: [44_700], bill: 22_350, isKept: false },
+    { broker: 'Kestrel: in three', fee: 151_000, came: [75_500, 37_750, 37_725], bill: 22_650, isKept: false },
+  ];
+  for (const { broker, fee, commission_bp, came, billedBy = broker, status = 'confirmed' } of cases) {
+    const charter = { fee_minor: fee * 100, commission_bp, broker: { name: billedBy } };
+    logForAurelia(sandbox, 'rec.period', `qz:rec:${broker}`, { ...week, status, charter });
+    for (const amount of came)
+      addPayment(mcId, `${amount}`, -amount, { date: '2026-06-10', direction: 'in', partnerName: broker });
+  }
+  await sync();
+
+  const kept: string[] = [];
+  for (const { broker, bill, billedBy = broker } of cases) {
+    const payment = { ...FUEL_PAYMENT, beneficiaryName: billedBy, reference: 'Invoice 17', amount: bill };
+    if (await bridge.paymentEarlier(mcId, payment)) kept.push(broker);
+  }
+  expect(kept).toEqual(cases.flatMap(({ broker, isKept }) => (isKept === false ? [] : broker)));
 });
 
 test('an invoice is asked about if an agent’s own lists it', async () => {

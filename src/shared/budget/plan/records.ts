@@ -213,6 +213,7 @@ export type PeriodBody = PeriodSpan & {
     currency?: string | null;
     commission_bp?: number | null;
     terms?: string | null;
+    broker?: { name?: string | null } | null;
     crew_food?: { charged?: boolean; rate_minor?: number | null } | null;
     allowance_bp?: number | null;
   } | null;

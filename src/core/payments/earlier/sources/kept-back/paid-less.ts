@@ -1,0 +1,97 @@
+/** What a broker sends for a charter: all of its money, or that less the commission. */
+import { usualFee } from '#core/ledger/returned';
+import { unique } from '#shared/collections';
+import { toCents } from '#shared/money';
+import type { Owed } from '../../owed';
+import { type Charter, chartersInvoiced, chartersPlanned, withVat } from './charters';
+
+/** The parts in which a charter's price comes. The charterer's advance may come with the last. */
+const PLANS = [[1], [0.5, 0.5], [0.3, 0.7], [0.25, 0.75], [0.4, 0.6], [0.5, 0.25, 0.25]];
+const PARTS = unique(PLANS.flat());
+/** What brokers take of the fee, in half percents: 10 to 30 %. Other sums would be missing by chance. */
+const [LEAST_RATE, MOST_RATE] = [20, 60];
+
+export interface Received {
+  cents: number;
+  day: string;
+  payer: string;
+}
+
+/** Whether that is the commission on a part of the fee, at the agreed or usual rate. */
+function isAgreed({ commission, vatRates }: Charter, part: number, kept: number): boolean {
+  return vatRates.some((rate) => withVat(commission * part, rate) === kept);
+}
+
+/** Whether it may be that at another rate. */
+function isCommission({ fee, vatRates }: Charter, part: number, kept: number): boolean {
+  return vatRates.some((rate) => {
+    const halfPercent = (fee * part) / 200;
+    const steps = Math.round(kept / withVat(halfPercent, rate));
+    return steps >= LEAST_RATE && steps <= MOST_RATE && withVat(halfPercent * steps, rate) === kept;
+  });
+}
+
+const withAdvance = ({ advances }: Charter, due: number) => [due, ...advances.map((advance) => due + advance)];
+
+/** What comes for a charter if the broker has kept that as the commission. */
+function lessCommission(charter: Charter, price: number, kept: number): number[] {
+  const parts = PARTS.filter((part) => isAgreed(charter, part, kept) || isCommission(charter, part, kept));
+  // Of the money for a charter that was called off, any part may be the owner's.
+  if (charter.isOff && kept < charter.commission) parts.push(kept / charter.commission);
+  // The commission on a part of the fee goes off that part, and that on the whole fee off one part or off each.
+  const ofPart = parts.map((part) => price * part - kept);
+  const ofWhole = parts.includes(1) ? PARTS.flatMap((part) => [price * part - kept, (price - kept) * part]) : [];
+  return [...ofPart, ...ofWhole].flatMap((due) => withAdvance(charter, due));
+}
+
+/** What of the money may have paid one of the `dues`, less what its bank took. */
+function paying(received: readonly Received[], dues: readonly number[], bankFee: number): Received[] {
+  return received.filter(({ cents }) =>
+    dues.some((due) => due > bankFee && cents <= Math.round(due) && due <= cents + bankFee),
+  );
+}
+
+/** The payments that make a charter's whole price, by themselves or with others. */
+function payingWhole(charter: Charter, price: number, received: readonly Received[], bankFee: number): Received[] {
+  return PLANS.flatMap((plan) => {
+    const came = plan.map((part, place) => {
+      const due = price * part;
+      return paying(received, place === plan.length - 1 ? withAdvance(charter, due) : [due], bankFee);
+    });
+    return came.every((each) => each.length > 0) ? came.flat() : [];
+  });
+}
+
+/** Which of the payments is short of a charter's money by one of the `sums`. */
+export function paidLess(
+  owed: Owed,
+  sums: readonly number[],
+  received: readonly Received[],
+): { payment: Received; kept: number } | null {
+  if (received.length === 0 || sums.length === 0) return null;
+  const bankFee = toCents(usualFee(owed.currency));
+  const least = Math.min(...received.map(({ cents }) => cents));
+  const charters = [...chartersPlanned(owed), ...chartersInvoiced(owed, least)];
+  // Fees are round, so one less a commission may be just what another week costs. What makes a whole price is that.
+  const whole = charters.flatMap((charter) =>
+    charter.prices.flatMap((price) =>
+      payingWhole(charter, price, received, bankFee).map((payment) => ({ payment, fee: charter.fee, price })),
+    ),
+  );
+  const wholeOf = Map.groupBy(whole, ({ payment }) => payment);
+  for (const charter of charters) {
+    for (const kept of sums) {
+      // Of so many other rates one would fit by chance, so there the sum has to be missing to the cent.
+      const isAsAgreed = charter.isOff || PARTS.some((part) => isAgreed(charter, part, kept));
+      for (const price of charter.prices) {
+        // A fifth as VAT and a fifth as commission leave just the fee, so that may be whole only without VAT.
+        const isOther = ({ fee, price: paid }: (typeof whole)[number]) =>
+          !isAsAgreed || fee !== charter.fee || paid >= price;
+        const due = paying(received, lessCommission(charter, price, kept), isAsAgreed ? bankFee : 0);
+        const payment = due.find((each) => !wholeOf.get(each)?.some(isOther));
+        if (payment) return { payment, kept };
+      }
+    }
+  }
+  return null;
+}
