@@ -43,7 +43,7 @@ function hasFinal({ id, document_type: type }: Paper): boolean {
     WHERE own.invoice_id = ? AND final.invoice_id <> own.invoice_id AND final.status = 'active'
       AND (final.role = 'invoice' OR own.status = 'superseded')
   `);
-  return type === 'proforma' && find.get(id) !== undefined;
+  return isOneOf(type, ['proforma', 'receipt']) && find.get(id) !== undefined;
 }
 
 const netOf = ({ subtotal, total }: Pick<PayablePaper, 'subtotal' | 'total'>) => subtotal ?? total;
@@ -62,7 +62,7 @@ function isOfOtherVat(other: Paper, paper: PayablePaper, others: readonly Paper[
   );
 }
 
-/** Whether two papers may ask for the same money: as copies, as an invoice and its correction, or as a pro forma and its invoice. */
+/** Whether two papers may ask for the same money: as copies, or as an invoice with its correction, its pro forma or the till's slip. */
 export function askForTheSame(one: InvoiceFacts, other: InvoiceFacts): boolean {
   if (!one.total || !other.total || one.currency !== other.currency) return false;
   const hasProforma = isProformaOf(one, other) || isProformaOf(other, one);
@@ -77,7 +77,9 @@ export function askForTheSame(one: InvoiceFacts, other: InvoiceFacts): boolean {
     const isOfNumber = number.length >= TELLING_NUMBER && number === firstInvoiceNo(other.invoice_number);
     return isOfDay && isOfNumber && !areTwo;
   }
-  return isOfDay && mayBeOneNumber(one.invoice_number, other.invoice_number, one.issue_date);
+  // A till's slip has a number of its own.
+  const hasSlip = (one.document_type === 'receipt') !== (other.document_type === 'receipt');
+  return isOfDay && (hasSlip || mayBeOneNumber(one.invoice_number, other.invoice_number, one.issue_date));
 }
 
 function isLikelyCopy(other: Paper, paper: PayablePaper, others: readonly Paper[]): boolean {
@@ -90,8 +92,8 @@ function isLikelyCopy(other: Paper, paper: PayablePaper, others: readonly Paper[
 }
 
 /**
- * Other papers that may be of the same purchase: a copy, a correction, a reminder, or the pro forma beside its invoice. Only a
- * person can tell them from the next bill that bears a contract's number.
+ * Other papers that may be of the same purchase: a copy, a correction, a reminder, or the pro forma or slip beside its invoice. Only
+ * a person can tell them from the next bill that bears a contract's number.
  */
 export function likelyCopies(paper: PayablePaper): { id: number; isProforma: boolean }[] {
   const { id, managed_client_id, issue_date: date, document_type: type, total } = paper;

@@ -1,141 +1,36 @@
-/** Links the documents whose payment is beyond doubt, and queues the others for a person. */
+/** Links the documents whose payment is beyond doubt. The others stay queued for a person. */
 import { emit } from '#bridge/events';
-import { eachInSteps, listInSteps, mapInSteps, promptly, type Steps } from '#core/base/steps';
+import { eachInSteps, mapInSteps, promptly, type Steps } from '#core/base/steps';
 import { isReceivedAs } from '#core/documents/as-paid';
 import { linkInvoice } from '#core/documents/ingest';
-import type { StoredDocument } from '#core/documents/ingest/stored';
-import { dismissDocument, unlinkDocument } from '#core/documents/links';
-import { unlinkedPayments } from '#core/documents/links/decisions';
-import { RETIRED_DOCUMENTS } from '#core/documents/links/lists';
-import { type DocumentRow, documentRow } from '#core/documents/rows';
-import { eachStoredCompany } from '#core/ledger/transaction-lists';
-import { scopeSql } from '#core/store/companies';
-import { fromSnapshot, placeholders, sql } from '#core/store/db';
+import { documentRow } from '#core/documents/rows';
+import { fromSnapshot } from '#core/store/db';
 import type { CompanyTransaction } from '#shared/bank-records';
-import { chunk, indexBy, minBy } from '#shared/collections';
+import { minBy } from '#shared/collections';
 import { daysBetween } from '#shared/days';
 import { NEVER_PAID } from '#shared/document-kinds';
 import { txnKey } from '#shared/txn-key';
-import { isKeyOf, isOneOf } from '#shared/values';
+import { isOneOf } from '#shared/values';
 import { billingOf } from './billing';
-import { candidateFinder, composite, type MatchCandidate, type MatchReasons } from './candidates';
-import { type Bounds, linkCombined } from './combined';
-import { type Discrepancy, discrepanciesIn } from './document-check';
-import { type DocumentToMatch, documentsToMatch, isStillOpen } from './documents';
-import { guessedLinks, makeWay } from './near-links';
-import { tellsPayee } from './near-sums';
+import { composite, type MatchCandidate, type MatchReasons } from './candidates';
+import { linkCombined } from './combined';
+import type { Bounds } from './combined/party';
+import { type DocumentToMatch, isStillOpen, slipsOf } from './documents';
+import { makeWay } from './near-links';
+import { isNamed, isOfTellingSum, tellsPayee } from './near-sums';
+import { type Held, isFreeFor, lookAround, type QueueItem, stillUnlinked } from './queue';
 import { hasNewer } from './strict/merchant';
-import { loadClaims, loadHalves } from './strict/payments';
-import { distanceIn, isLikelyDay, seriesOf } from './timing';
+import { distanceIn, seriesOf } from './timing';
 
 const AUTO_THRESHOLD = 0.9;
 const MARGIN = 0.15;
-const QUEUE_MIN = 0.55;
-const MAX_CANDIDATES = 5;
 const DOCUMENTS_AT_ONCE = 20;
-const TRANSACTIONS_AT_ONCE = 500;
 /** By so much nearer, one month's payment is told from the next. */
 const CLEAR_LEAD_DAYS = 7;
 /** Next month's bill is often of nearly this one's amount, so an amount that differs proves nothing later on. */
 const UNEQUAL_WITHIN_DAYS = 14;
-/** Next month's payment is hardly made before its bill. */
-const MONTH_DAYS = 31;
 /** Scores are sums of binary fractions, which can fall just short of the figure they stand for. */
 const SCORE_EPS = 1e-9;
-
-export interface QueueItem {
-  invoice: StoredDocument;
-  candidates: MatchCandidate<CompanyTransaction>[];
-  /** The document check's findings of high severity. */
-  flags: Discrepancy[];
-}
-
-export type Resolution = { ok: true } | { ok: false; conflict?: { existingInvoiceId: number } };
-
-function* unlinkedInvoices(mcId: number): Generator<DocumentToMatch[]> {
-  const scope = scopeSql(mcId);
-  const ids = sql<number>(`
-    SELECT id FROM parsed_invoices
-    WHERE ${scope.sql} AND linked_transfer_id IS NULL AND linked_by IS NOT 'dismissed'
-      AND id NOT IN (${RETIRED_DOCUMENTS})
-    ORDER BY id
-  `)
-    .pluck()
-    .all(...scope.args);
-  for (const some of chunk(ids, DOCUMENTS_AT_ONCE)) {
-    const query = `SELECT * FROM parsed_invoices WHERE id IN (${placeholders(some)}) ORDER BY id`;
-    yield documentsToMatch(sql<DocumentRow>(query).all(some));
-  }
-}
-
-/** Which payments have a document, by `txnKey`. */
-interface Held {
-  claims: Map<string, number>;
-  /** Those among them that hold it also against a document of exactly its amount. */
-  firm: Map<string, number>;
-}
-
-const OTHER_HALF = { invoice: 'receipt', receipt: 'invoice' } as const;
-
-function heldPayments(mcId: number): Held {
-  return { claims: loadClaims(mcId), firm: loadClaims(mcId, { isFirm: true }) };
-}
-
-/** Whether no other document has the payment. A pro forma stands beside the final invoice. */
-function isFreeFor(
-  { documentType }: DocumentToMatch,
-  txn: CompanyTransaction,
-  isExact: boolean,
-  { claims, firm }: Held,
-): boolean {
-  return (documentType === 'proforma' && isExact) || !(isExact ? firm : claims).has(txnKey(txn.bankMc, txn.id));
-}
-
-/** Ends once it has as many as are wanted. */
-function* queueSteps(
-  mcId: number,
-  transactions: CompanyTransaction[],
-  held: Held,
-  wanted = Infinity,
-): Steps<QueueItem[]> {
-  const candidatesOf = candidateFinder(transactions);
-  const unlinked = unlinkedPayments(mcId);
-  const halves = loadHalves(mcId);
-  /** An invoice often comes after the till's slip. No pass joins the two, but a person may. */
-  const completes = (invoice: DocumentToMatch, txn: CompanyTransaction) =>
-    isKeyOf(invoice.documentType, OTHER_HALF) &&
-    halves.get(txnKey(txn.bankMc, txn.id)) === OTHER_HALF[invoice.documentType] &&
-    isLikelyDay(invoice, txn);
-  const toItem = (invoice: DocumentToMatch): QueueItem | [] => {
-    const isOpen = (txn: CompanyTransaction, isExact: boolean) =>
-      (isFreeFor(invoice, txn, isExact, held) || (isExact && completes(invoice, txn))) &&
-      !unlinked.get(invoice.id)?.has(txnKey(txn.bankMc, txn.id));
-    const candidates = candidatesOf(invoice, { minScore: QUEUE_MIN, limit: MAX_CANDIDATES, isOpen });
-    const [best] = candidates;
-    // Where the likeliest payment is taken, another of the supplier's is no guess unless its sum is like the document's.
-    if (best?.reasons.amount === 0 && candidatesOf(invoice, { minScore: best.score, limit: 1 })[0]?.txn !== best.txn) {
-      return [];
-    }
-    const flags = discrepanciesIn(invoice.aiDiscrepancies).filter(({ severity }) => severity === 'high');
-    return candidates.length > 0 ? { invoice, candidates, flags } : [];
-  };
-  const queue: QueueItem[] = [];
-  for (const invoices of unlinkedInvoices(mcId)) {
-    queue.push(...invoices.flatMap(toItem));
-    if (queue.length >= wanted) break;
-    yield;
-  }
-  return queue.slice(0, wanted);
-}
-
-function* wholeQueue(mcId: number, wanted?: number): Steps<QueueItem[]> {
-  const transactions = yield* listInSteps(eachStoredCompany(mcId), TRANSACTIONS_AT_ONCE);
-  return yield* queueSteps(mcId, transactions, heldPayments(mcId), wanted);
-}
-
-export function reconcileQueue(mcId: number, wanted?: number): Steps<QueueItem[]> {
-  return fromSnapshot(wholeQueue(mcId, wanted));
-}
 
 /** What somebody has said of a document by marking its bill as paid. */
 export interface MarkedPaid {
@@ -167,27 +62,35 @@ function isSumOfMarked(invoice: DocumentToMatch, txn: CompanyTransaction, { wasP
 }
 
 function scoreOfMarked(invoice: DocumentToMatch, txn: CompanyTransaction, reasons: MatchReasons): number {
-  const counterparty = tellsPayee(invoice, txn) ? 1 : reasons.counterparty;
+  const isItsPayee = tellsPayee(invoice, txn) || isOfTellingSum(invoice, txn);
+  const counterparty = isItsPayee ? 1 : reasons.counterparty;
   return composite({ ...reasons, amount: 1, counterparty });
 }
 
-/** The one payment that is beyond doubt, among those that are free and of a day that fits. */
+/** What speaks for a payment that is free and of a day that fits; null for any other. */
+function weigh(invoice: DocumentToMatch, { txn, score, reasons }: MatchCandidate<CompanyTransaction>, ledger: Ledger) {
+  // What was given back doesn't speak against the payment.
+  if (reasons.direction === 0) return null;
+  const isExact = reasons.amount === 1;
+  const isOfMarked = isSumOfMarked(invoice, txn, ledger);
+  const days = ledger.distance(invoice, txn);
+  const isTimely = days <= (isExact || isOfMarked ? Number.MAX_VALUE : UNEQUAL_WITHIN_DAYS);
+  if (!isTimely || !ledger.mayBePaidBy(invoice, txn) || !isFreeFor(invoice, txn, isExact, ledger)) return null;
+  const weight = (isOfMarked ? scoreOfMarked(invoice, txn, reasons) : score) + SCORE_EPS;
+  return { txn, isExact, isOfMarked, days, score: weight };
+}
+
+/** Beside a payment of a marked bill's very sum, one of about that is for something else, unless it names the bill. */
+function withoutOtherSums(invoice: DocumentToMatch, possible: readonly NonNullable<ReturnType<typeof weigh>>[]) {
+  const isSurelyPaid = possible.some(({ isOfMarked, score }) => isOfMarked && score >= AUTO_THRESHOLD);
+  return possible.filter(({ isOfMarked, txn }) => !isSurelyPaid || isOfMarked || isNamed(invoice, txn));
+}
+
+/** The one payment that is beyond doubt. */
 function strongMatch({ invoice, candidates, flags }: QueueItem, ledger: Ledger) {
   if (flags.length > 0 || isOneOf(invoice.documentType, NEVER_PAID)) return null;
-  const possible = candidates
-    // What was given back doesn't speak against the payment.
-    .filter(({ reasons }) => reasons.direction > 0)
-    .map(({ txn, score, reasons }) => ({
-      txn,
-      score: (isSumOfMarked(invoice, txn, ledger) ? scoreOfMarked(invoice, txn, reasons) : score) + SCORE_EPS,
-      isExact: reasons.amount === 1,
-      days: ledger.distance(invoice, txn),
-    }))
-    .filter(
-      ({ txn, days, isExact }) =>
-        days <= (isExact || isSumOfMarked(invoice, txn, ledger) ? Number.MAX_VALUE : UNEQUAL_WITHIN_DAYS),
-    )
-    .filter(({ txn, isExact }) => ledger.mayBePaidBy(invoice, txn) && isFreeFor(invoice, txn, isExact, ledger));
+  const weighed = candidates.flatMap((candidate) => weigh(invoice, candidate, ledger) ?? []);
+  const possible = withoutOtherSums(invoice, weighed);
   const [first] = possible;
   if (!first) return null;
   const alike = possible.filter(({ txn }) => seriesOf(txn) === seriesOf(first.txn));
@@ -224,41 +127,15 @@ function* linkStrongest(queue: readonly QueueItem[], ledger: Ledger): Steps<numb
   return linked;
 }
 
-/** Whether its day fits, and no other payment of its sum that does is left to the supplier. */
-function isLastLeft({ invoice, candidates }: QueueItem, txn: CompanyTransaction, ledger: Ledger): boolean {
-  const isLeft = (other: CompanyTransaction) => {
-    const days = daysBetween(invoice.issueDate ?? '', other.date ?? '');
-    const fits = days >= 0 && days <= MONTH_DAYS && ledger.mayBePaidBy(invoice, other);
-    return fits && seriesOf(other) === seriesOf(txn) && !ledger.claims.has(txnKey(other.bankMc, other.id));
+/** Where one sum is paid each month, the day on which a bill was marked may tell which payment is its own. */
+function linkByMark(queue: readonly QueueItem[], ledger: Ledger, only: ReadonlyMap<number, MarkedPaid>) {
+  const distance: Ledger['distance'] = (invoice, txn) => {
+    const days = ledger.distance(invoice, txn);
+    if (Number.isFinite(days) || !only.get(invoice.id)?.isOfThen(txn)) return days;
+    return Math.abs(daysBetween(invoice.issueDate ?? '', txn.date ?? ''));
   };
-  return isLeft(txn) && candidates.filter((other) => isLeft(other.txn)).length === 1;
-}
-
-/**
- * Where one sum is paid each month, only the day on which a bill was marked may tell which payment is its own, or that all others are
- * taken. All that need no such word choose before.
- */
-function* linkByMark(queue: readonly QueueItem[], ledger: Ledger, only: ReadonlyMap<number, MarkedPaid>) {
-  const marked = indexBy(
-    queue.filter(({ invoice }) => only.has(invoice.id)),
-    ({ invoice }) => invoice.id,
-  );
-  const linkWhere = (isOwn: (item: QueueItem, txn: CompanyTransaction) => boolean) => {
-    const distance: Ledger['distance'] = (invoice, txn) => {
-      const [days, item] = [ledger.distance(invoice, txn), marked.get(invoice.id)];
-      if (Number.isFinite(days) || !item || !isOwn(item, txn)) return days;
-      return Math.abs(daysBetween(invoice.issueDate ?? '', txn.date ?? ''));
-    };
-    return linkStrongest([...marked.values()], { ...ledger, distance });
-  };
-  const linked = yield* linkWhere(({ invoice }, txn) => only.get(invoice.id)?.isOfThen(txn) ?? false);
-  return linked + (yield* linkWhere((item, txn) => isLastLeft(item, txn, ledger)));
-}
-
-function* lookAround(mcId: number): Steps<{ transactions: CompanyTransaction[]; held: Held; queue: QueueItem[] }> {
-  const transactions = yield* listInSteps(eachStoredCompany(mcId), TRANSACTIONS_AT_ONCE);
-  const held = heldPayments(mcId);
-  return { transactions, held, queue: yield* queueSteps(mcId, transactions, held) };
+  const marked = queue.filter(({ invoice }) => only.has(invoice.id));
+  return linkStrongest(marked, { ...ledger, distance });
 }
 
 /**
@@ -278,25 +155,13 @@ export async function autoReconcile(
     mayBePaidBy: ({ id }, txn) => only?.get(id)?.mayBePaidBy(txn) ?? true,
     wasPaid: ({ id }) => only?.has(id) ?? false,
   };
-  let linked = await promptly(linkStrongest(queue, ledger));
-  if (only) linked += await promptly(linkByMark(queue, ledger, only));
-  const open = await promptly(listInSteps(unlinkedInvoices(mcId), 1));
-  linked += await promptly(linkCombined(mcId, open.flat(), transactions, ledger));
+  // A slip that would choose the payment of a marked invoice would keep it from that.
+  const slips = only ? slipsOf(await stillUnlinked(mcId), only) : new Set();
+  const choosing = queue.filter(({ invoice }) => !slips.has(invoice.id));
+  let linked = await promptly(linkStrongest(choosing, ledger));
+  if (only) linked += await promptly(linkByMark(choosing, ledger, only));
+  const open = (await stillUnlinked(mcId)).filter(({ id }) => !slips.has(id));
+  linked += await promptly(linkCombined(mcId, open, transactions, ledger));
   emit('reconcileChanged', mcId);
   return { ok: true, linked, queued: queue.length - linked };
-}
-
-/** A person's answer to a queue item: its transaction, or none to dismiss the document. */
-export function reconcileResolve(invoiceId: number, transferId: string | null, txnMc?: number): Resolution {
-  if (transferId) {
-    const { ok, conflict } = linkInvoice(invoiceId, transferId, 'manual', txnMc);
-    if (!ok) return { ok: false, ...(conflict && { conflict }) };
-    // It was shown without a payment, and a pass may have guessed another since.
-    for (const { id } of guessedLinks(invoiceId)) unlinkDocument(id, 'auto');
-  } else {
-    dismissDocument(invoiceId);
-  }
-  const document = documentRow(invoiceId);
-  if (document) emit('reconcileChanged', document.managed_client_id);
-  return { ok: true };
 }

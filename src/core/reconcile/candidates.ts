@@ -93,6 +93,11 @@ export function scoreCurrency({ currency }: MatchDocument, txn: MatchTransaction
   return currency === txn.currency || currency.toUpperCase() === txn.currency.toUpperCase() ? 1 : 0;
 }
 
+/** Whether the two are known to be in different currencies. */
+export function isAbroad(document: MatchDocument, txn: MatchTransaction): boolean {
+  return scoreCurrency(document, txn) === 0;
+}
+
 /** An invoice that the company has issued bears its name, as do its own transfers, which the bank may not mark. */
 function isOwnTransfer(document: MatchDocument, txn: MatchTransaction): boolean {
   if (recordKindOf(document) !== 'sales') return false;

@@ -1,7 +1,11 @@
+import { areOfOneSupplier } from '#core/documents/consolidate/keys';
 import { rowAsRead, type StoredDocument } from '#core/documents/ingest/stored';
 import { recordFacts } from '#core/documents/record-facts';
 import { type DocumentRow, documentRow } from '#core/documents/rows';
+import { minBy } from '#shared/collections';
+import { daysBetween } from '#shared/days';
 import type { RecordTraits } from '#shared/document-kinds';
+import { isLikelyDay } from './timing';
 
 export type DocumentToMatch = StoredDocument & Pick<RecordTraits, 'vatDirection'>;
 
@@ -18,4 +22,31 @@ export function documentsToMatch(rows: DocumentRow[]): DocumentToMatch[] {
 export function isStillOpen(documentId: number): boolean {
   const row = documentRow(documentId);
   return row?.linked_transfer_id === null && row.linked_by !== 'dismissed';
+}
+
+function supplierOf({ vendor }: DocumentToMatch) {
+  return { vendor_name: vendor.name, supplier_vat_id: vendor.vatId };
+}
+
+/** Whether it may be the till's slip of what the invoice asks, and so have the same payment. */
+function isSlipOf(slip: DocumentToMatch, invoice: DocumentToMatch): boolean {
+  return (
+    slip.documentType === 'receipt' &&
+    invoice.documentType === 'invoice' &&
+    slip.total === invoice.total &&
+    slip.currency === invoice.currency &&
+    isLikelyDay(invoice, { date: slip.issueDate }) &&
+    areOfOneSupplier(supplierOf(slip), supplierOf(invoice))
+  );
+}
+
+/** Among documents, the till's slips of those invoices. Of like purchases, each has the slip of the nearest day. */
+export function slipsOf(documents: readonly DocumentToMatch[], invoices: ReadonlyMap<number, unknown>): Set<number> {
+  const slips = documents
+    .filter(({ id }) => invoices.has(id))
+    .map((invoice) => {
+      const possible = documents.filter((document) => isSlipOf(document, invoice));
+      return minBy(possible, ({ issueDate }) => Math.abs(daysBetween(issueDate ?? '', invoice.issueDate ?? '')));
+    });
+  return new Set(slips.flatMap((slip) => slip?.id ?? []));
 }

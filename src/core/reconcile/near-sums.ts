@@ -8,7 +8,7 @@ import { addDays, daysBetween, hasDayShape } from '#shared/days';
 import { compactIban } from '#shared/iban';
 import { smallestUnit, toCents } from '#shared/money';
 import { joinPresent } from '#shared/text';
-import { scoreCurrency, scoreDirection } from './candidates';
+import { isAbroad, scoreDirection } from './candidates';
 import type { DocumentToMatch } from './documents';
 import { isOfAnyMonth, isPossibleDay, quotesAnother, RECURS_WITHIN } from './timing';
 
@@ -55,7 +55,7 @@ export function daysAfter({ issueDate }: DocumentToMatch, { date }: BankTransact
 }
 
 /** Whether a card paid it just before it was written, as what is bought online often is. A transfer was for the last month's. */
-function isPaidAhead({ issueDate }: DocumentToMatch, { date, cardLast4 }: Payment): boolean {
+function isPaidAhead({ issueDate }: DocumentToMatch, { date, cardLast4 }: BankTransaction): boolean {
   const days = hasDayShape(issueDate) ? daysBetween(date ?? '', issueDate) : Number.NaN;
   return Boolean(cardLast4) && days > 0 && days <= SHOWN_WITHIN;
 }
@@ -76,6 +76,17 @@ export function tellsPayee(document: DocumentToMatch, txn: BankTransaction): boo
   return wentToItsAccount(document, txn) || isNamed(document, txn);
 }
 
+/**
+ * Whether it came in time to just what the document asks, which hardly happens by chance: tills bear other names, and the crew get back
+ * what they have paid.
+ */
+export function isOfTellingSum(document: DocumentToMatch, txn: BankTransaction): boolean {
+  const cents = centsOf(document.total);
+  const isOfItsTime = daysAfter(document, txn) <= SHOWN_WITHIN || isPaidAhead(document, txn);
+  const isOfSum = txn.currency === document.currency && centsOf(txn.amount) === cents;
+  return isOfItsTime && isOfSum && isTelling([cents], 1, document.currency);
+}
+
 /** Whether the bank exchanged the payment into just what the document asks, which hardly happens by chance. */
 function isOfVerySum({ total, currency }: DocumentToMatch, txn: Payment): boolean {
   const isExact = txn.currency !== currency && isReceivedAs(txn, { amount: total ?? 0, currency });
@@ -89,7 +100,7 @@ function isOfVerySum({ total, currency }: DocumentToMatch, txn: Payment): boolea
 function isExchanged(document: DocumentToMatch, txn: Payment): boolean {
   const { currency } = document;
   const [total, paid] = [Math.abs(document.total ?? 0), Math.abs(txn.amount)];
-  if (scoreCurrency(document, txn) !== 0) return false;
+  if (!isAbroad(document, txn)) return false;
   if (isReceivedAs(txn, { amount: total, currency })) return true;
   if (isRateInto(currency, txn) && !isNamed(document, txn)) {
     return Math.abs(paid * (txn.rate ?? 0) - total) <= total * ROUNDED_RATE;
@@ -104,7 +115,7 @@ export function isNear(document: DocumentToMatch, txn: Payment, shownTo: string)
   const isShown = isOfVerySum(document, txn) || shownTo >= addDays(issueDate, SHOWN_WITHIN);
   const isTimely = daysAfter(document, txn) <= SHOWN_WITHIN && isShown;
   if (!isTimely && !isNamed(document, txn)) return false;
-  if (scoreCurrency(document, txn) === 0) return isExchanged(document, txn);
+  if (isAbroad(document, txn)) return isExchanged(document, txn);
   const share = Math.abs(txn.amount) / Math.abs(total);
   if (share < 1) return share >= LEAST_PAID_SHARE && isNamed(document, txn);
   return documentType === 'receipt' && share > 1 && share <= 1 + LARGEST_TIP;
@@ -135,7 +146,7 @@ export function isOwn(document: DocumentToMatch, txn: Payment, party: Dealings):
   const others = (within: number) =>
     party.paid.filter((other) => other !== txn && Math.abs(daysBetween(other.date ?? '', txn.date ?? '')) <= within);
   if (isNamed(document, txn)) return true;
-  if (scoreCurrency(document, txn) === 0) {
+  if (isAbroad(document, txn)) {
     const recurs = others(RECURS_WITHIN).some(
       (other) => scoreDirection(document, other) === 1 && isExchanged(document, other),
     );
@@ -163,7 +174,7 @@ export function exchangedFor(document: DocumentToMatch, payments: readonly Payme
   return payments.filter(
     (txn) =>
       (txn.date ?? '') >= since &&
-      scoreCurrency(document, txn) === 0 &&
+      isAbroad(document, txn) &&
       (isOfVerySum(document, txn) || isNamed(document, txn)) &&
       mayBeExchangedFor(document, txn),
   );

@@ -12,15 +12,8 @@ import { getOrThrow } from '#core/store/managed-clients';
 import type { StoredTransaction } from '#shared/bank-records';
 import { sumBy } from '#shared/collections';
 import { idOf, integerOrNull, isRecord, record, text } from '#shared/values';
-import { autoReconcile, reconcileQueue, reconcileResolve } from './auto';
-import {
-  composite,
-  findCandidates,
-  type MatchCandidate,
-  type MatchDocument,
-  scoreCurrency,
-  scoreDate,
-} from './candidates';
+import { autoReconcile } from './auto';
+import { composite, findCandidates, isAbroad, type MatchCandidate, type MatchDocument, scoreDate } from './candidates';
 import { type DocCheckResult, runDocCheckAlone } from './document-check';
 import { documentsToMatch } from './documents';
 import { type EventsToMark, markEventsRead, noteCounts } from './events';
@@ -35,6 +28,7 @@ import {
   resolveChainItem,
   runChainCheck,
 } from './proforma-chain';
+import { reconcileQueue, reconcileResolve } from './queue';
 import { pendingStrictCount, resetStrict, runStrictReconcile } from './strict';
 
 const MOST_CANDIDATES = 5;
@@ -81,9 +75,7 @@ function eventsToMark(which: unknown): EventsToMark {
 /** The payments in another currency that make the document's sum at the rate of their day or, without a rate, have its name. */
 function exchangedFor(document: MatchDocument, transactions: StoredTransaction[]): MatchCandidate<StoredTransaction>[] {
   if (document.total === null) return [];
-  const near = transactions.filter(
-    (txn) => scoreCurrency(document, txn) === 0 && scoreDate(document, txn) >= NEAR_DATE,
-  );
+  const near = transactions.filter((txn) => isAbroad(document, txn) && scoreDate(document, txn) >= NEAR_DATE);
   return near.flatMap((txn) => {
     const paid = Math.abs(txn.amount);
     const sum = { total: document.total, currency: document.currency, paid, paid_in: txn.currency, paid_on: txn.date };

@@ -13,9 +13,9 @@ import { addDays, DAY_MS, MINUTE_MS } from '#shared/days';
 import { startCore } from '#testing/core';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { addBank, addLocalBank, insertRow } from '#testing/fixtures/store';
-import { reconcileResolve } from './auto';
 import { runDocCheck } from './document-check';
 import { resolveDuplicateLinks } from './duplicate-links';
+import { reconcileResolve } from './queue';
 
 const VENDOR = SUPPLIERS.chandler.name;
 const PAID = { partnerName: VENDOR, date: '2026-06-01' };
@@ -250,6 +250,15 @@ describe('the strict pass', () => {
     const id = await addSample();
     core.sandbox.model.script('merchant match', () => ({ match: null, confidence: 1 }));
     expect(await core.clock.run(core.bridge.reconcileStrictRun(mcId))).toMatchObject({ checked: 1, linked: 0 });
+    expect(paymentsOf(id)).toEqual([]);
+  });
+
+  test('a match that the model turns down is dropped, however odd its sum', async () => {
+    addPayment(mcId, 'p', 854.96, { ...PAID, partnerName: 'Sultana' });
+    const id = await addSample({ total: 854.96 });
+    linkDocument(id, 'p', { by: 'auto' });
+    core.sandbox.model.script('merchant match', () => ({ match: null, confidence: 1 }));
+    expect(await core.clock.run(core.bridge.reconcileStrictRun(mcId))).toMatchObject({ checked: 1, unlinked: 1 });
     expect(paymentsOf(id)).toEqual([]);
   });
 

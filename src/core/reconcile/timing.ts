@@ -61,7 +61,7 @@ function quotes(txn: MatchTransaction, invoiceNumber: string | null): boolean {
 }
 
 /** Digits alone may also be a customer's number, or a card's. */
-export function quotesAnother(txn: MatchTransaction, invoiceNumber: string | null): boolean {
+export function quotesAnother(txn: Parameters<typeof paymentWords>[0], invoiceNumber: string | null): boolean {
   return /\D/.test(text(invoiceNumber)) && namesSibling(paymentWords(txn), invoiceNumber);
 }
 

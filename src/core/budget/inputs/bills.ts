@@ -164,9 +164,13 @@ function paymentReader(primary: number): (bill: LoggedBill, item: MoneyItem) => 
   return ({ object: settles, bill, money, told }, { amount_minor }) => {
     const { txn } = record(told.payment);
     const lines = matched.get(bill) ?? [];
+    // The service goes by the sum and the day, so the payment that it names may be another month's.
+    const isMatched = lines.some(
+      (line) => line.currency === money.currency && `${toCents(line.amount)}` === money.amount,
+    );
     const names = new Set([
       ...lines.map(({ key }) => key),
-      ...(txn ? [text(txn)] : []),
+      ...(txn && !isMatched ? [text(txn)] : []),
       ...(transfers.get(bill) ?? []),
     ]);
     return [...names].map((payment) => {

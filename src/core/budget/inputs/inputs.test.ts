@@ -232,6 +232,22 @@ async function startWithSails() {
   return { core, mcId, budget: { category: REPAIRS, order: 'qz:prov:sails' }, totals, giveBack };
 }
 
+test('a payment is for the bill that it is matched to, though the service has tied it to another month’s', async () => {
+  const core = await startWithBudget(LINES);
+  const months = { may: 'june', june: 'june' };
+  for (const [month, txn] of Object.entries(months)) {
+    logBill(core, month, 'paid', '2026-06-01', { payment: { txn } });
+    pay(core, month, REPAIRS, { amount: -1000 });
+    linkDocument(addDocument(core.mcId, { source: 'bill', external_ref: month, total: 1000 }), month, { by: 'auto' });
+  }
+  await core.sync();
+  const payments = (await moneyOf(core)).filter(({ kind }) => kind === 'txn');
+  expect(payments.map(({ settles, amount_minor }) => [settles, amount_minor]).sort()).toEqual([
+    ['qz:bill:june', 100_000],
+    ['qz:bill:may', 100_000],
+  ]);
+});
+
 test('a bill that was corrected to what a deposit has left stands for its whole order, also if its rest came back', async () => {
   const { core, mcId, budget, totals, giveBack } = await startWithSails();
   const money = { amount: '60000', currency: 'EUR', issue_date: '2026-06-01' };
@@ -573,6 +589,25 @@ test('a charterer can be charged with what was for the guests, wherever it is fi
   pay(core, 'left to the crew', 'Payroll & crew', { amount: -95, narrative: 'Gratuity, rest of the APA', date });
   const offered = await core.bridge.budget2AdvanceCosts(core.mcId, 2026, 'qz:rec:june');
   expect(offered.map(({ amount_minor }) => amount_minor).sort()).toEqual([7000, 8000, 9000, 9500]);
+});
+
+test('cash that the guests got back from the yacht’s own box is no cost, but can be put on their advance', async () => {
+  const { bridge, mcId, sandbox, sync } = await startWithBudget(LINES);
+  const charter = { kind: 'charter', status: 'confirmed', starts_on: '2026-06-01', ends_on: '2026-06-08' };
+  logForAurelia(sandbox, 'rec.period', 'qz:rec:june', charter);
+  const given = { state: 'posted', kind: 'expense', date: '2026-06-09', currency: 'EUR', amount_minor: -120_000 };
+  logForAurelia(sandbox, 'cash.move', 'qz:cash:back', { ...given, category: 'Refunds' });
+  await sync();
+  const offered = async () => {
+    const costs = await bridge.budget2AdvanceCosts(mcId, 2026, 'qz:rec:june');
+    const unbudgeted = (await bridge.budget2Report(mcId, 2026))?.totals.unbudgeted_minor;
+    return [unbudgeted, ...costs.map(({ amount_minor, charged }) => [amount_minor, charged])];
+  };
+  expect(await offered()).toEqual([0, [120_000, false]]);
+  for (const charged of [true, false]) {
+    await bridge.budget2ChargeAdvance(mcId, 2026, 'qz:rec:june', ['qz:cash:back'], charged);
+    expect(await offered()).toEqual([0, [120_000, charged]]);
+  }
 });
 
 test('the shared year follows what the service tells of the company, though no data changed', async () => {

@@ -34,8 +34,10 @@ export function normTaxId(value: unknown): string {
   return /^[A-Z]{2}\d[A-Z0-9]{5,}$/.test(compact) ? compact.slice(2) : compact;
 }
 
+type SupplierFacts = Pick<DocumentRow, 'vendor_name' | 'supplier_vat_id'>;
+
 /** Either may lack the tax number, as on a photograph that shows half of the slip. */
-export function areOfOneSupplier(one: InvoiceFacts, other: InvoiceFacts): boolean {
+export function areOfOneSupplier(one: SupplierFacts, other: SupplierFacts): boolean {
   const [taxId, otherTaxId] = [one, other].map((paper) => normTaxId(paper.supplier_vat_id));
   if (taxId && otherTaxId) return isOneTaxNumber(one.supplier_vat_id, other.supplier_vat_id);
   const name = normVendor(one.vendor_name);

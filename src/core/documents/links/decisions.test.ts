@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { atOnce } from '#core/base/steps';
-import { autoReconcile, reconcileQueue, reconcileResolve } from '#core/reconcile/auto';
+import { autoReconcile } from '#core/reconcile/auto';
+import { reconcileQueue, reconcileResolve } from '#core/reconcile/queue';
 import { sql } from '#core/store/db';
 import { startOfflineCore } from '#testing/core';
 import { addDocument, addPayment } from '#testing/fixtures/documents';

@@ -23,7 +23,7 @@ import { logOf } from '#testing/fixtures/log';
 import { insertRow } from '#testing/fixtures/store';
 import { Random } from '#testing/simulation/random';
 import { restsOf } from '../to-pay/facts/rests';
-import { matchPaidAnew } from './filing/marked';
+import { matchPaidAnew } from './filing/marked/paid-anew';
 import { documentOfBill } from './filing/papers';
 import { billsGivenBack } from './money-back';
 import { paidBeforeRefusal } from './paid-before';

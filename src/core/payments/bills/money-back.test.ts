@@ -18,7 +18,7 @@ import { addCompanyBusiness, connectRevolut, REVOLUT_IBAN } from '#testing/fixtu
 import { startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
 import { recordIntent } from '../intents';
-import { matchPaidAnew } from './filing/marked';
+import { matchPaidAnew } from './filing/marked/paid-anew';
 import { billsGivenBack } from './money-back';
 
 const PAYEE = { name: 'Gozo Market Ltd', iban: 'MT78HRBR22013000000040018823761', country: 'MT' };

@@ -19,11 +19,11 @@ export const isPaid = (state: unknown) => isOneOf(state, ['paid', 'filed']);
 
 export const keptBills = (primary: number) => keptStates(companyUidOf(primary), 'bill');
 
-/** To whom a bill asks for how much; nothing before that is read. */
-function askedOf({ payee, money }: JsonRecord) {
+/** To whom a bill asks for how much; nothing before that is read, and for a credit note. */
+function askedOf({ kind, payee, money }: JsonRecord) {
   const { name, iban } = payeeOf(record(payee));
   const { amount, currency, invoiceNumber, issueDate, due } = moneyOf(record(money));
-  if (!amount || !currency) return [];
+  if (!amount || !currency || kind === 'credit_note') return [];
   const asked = { amount: majorOf(amount) ?? 0, currency, invoiceNumber, issueDate, due };
   return [{ beneficiaryName: name, beneficiaryIban: iban, ...asked }];
 }

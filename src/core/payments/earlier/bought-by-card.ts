@@ -9,7 +9,7 @@ import type { Paying } from './same-invoice';
 import type { Sent } from './sent';
 
 /** Days. A month's bill may come in the middle of the next. */
-const BILLED_WITHIN = 46;
+export const BILLED_WITHIN = 46;
 
 type Purchase = Pick<Sent, 'day' | 'left' | 'currency' | 'isAtTill'>;
 

@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import { linkDocument } from '#core/documents/links';
 import { SUPPLIERS } from '#sandbox/model/samples/parties';
+import type { SampleFacts } from '#sandbox/model/samples/reading';
 import { DAY_MS, MINUTE_MS } from '#shared/days';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { approvedBill, FROM_BANK, startPaying, toldOf } from '#testing/fixtures/paying';
@@ -18,6 +19,15 @@ describe('an invoice that was paid', () => {
       earlier: expect.stringContaining('€250.50 was credited'),
       rest: 0,
     });
+  });
+
+  test('less two credit notes that nobody has matched is paid whole, too', async () => {
+    const { core, id } = await startPaying();
+    const payee = { ...FUEL_PAYMENT, beneficiaryName: 'Harbour Supplies Ltd' };
+    const invoice = { ...payee, sourceInvoiceId: addDocument(id, { total: 1250.5 }) };
+    for (const total of [-200, -50.5]) addDocument(id, { document_type: 'credit_note', total });
+    linkDocument(invoice.sourceInvoiceId, addPayment(id, 'by hand', 1000));
+    expect(await pay(core, core, id, invoice)).toMatchObject({ rest: 0 });
   });
 
   test('less a credit note that nobody has matched is paid whole, too, and the credit is told before', async () => {
@@ -71,6 +81,33 @@ describe('an invoice that was paid', () => {
       const earlier = await core.bridge.paymentEarlier(id, { ...draft, sourceInvoiceId: addDocument(id, again) });
       expect(earlier).toContain('€1,000.00 was paid');
       expect(earlier).toContain('€180.00 was');
+    },
+  );
+
+  test.each(['Records', 'To Pay'])(
+    'in place of a wrong one is not lowered by the credit note in %s for that, once its bill was rejected',
+    async (place) => {
+      const { core, id } = await startPaying();
+      const { bridge, clock } = core;
+      const add = async (facts: SampleFacts) =>
+        (await clock.run(bridge.billAddFiles(id, [await sampleFile({ total: 1500, ...facts })]))).added[0]?.bill ?? '';
+      const wrong = await add({ number: 'KM-1' });
+      const vendor_name = SUPPLIERS.chandler.name;
+      if (place === 'To Pay') await add({ type: 'credit_note', number: 'C-1' });
+      else addDocument(id, { document_type: 'credit_note', total: -1500, vendor_name });
+      const right = { beneficiaryName: vendor_name, amount: 1180, sourceInvoiceId: addDocument(id, { vendor_name }) };
+      const earlier = async () => {
+        await clock.run(bridge.syncLogNow(null));
+        return bridge.paymentEarlier(id, { ...FUEL_PAYMENT, ...right });
+      };
+      expect(await earlier()).toContain('€1,500.00 was credited');
+      const reject = (bill: string) => bridge.billAct(id, bill, 'decide', { decision: 'deny', reason: 'Wrong' });
+      await reject(wrong);
+      expect(await earlier()).toBeNull();
+      // Then only a copy was rejected, and another note.
+      await add({ number: 'KM-1', date: '2026-06-09' });
+      await reject(await add({ type: 'credit_note', number: 'C-2' }));
+      expect(await earlier()).toContain('€1,500.00 was credited');
     },
   );
 

@@ -174,6 +174,18 @@ describe('an invoice that was paid', () => {
     expect(sent()).toEqual([]);
   });
 
+  test('with the crew’s own money is known by its slip, whose number is the till’s', async () => {
+    const { core, id } = await startPaying();
+    const bought = { total: 500, issue_date: '2026-06-09' };
+    const slip = addDocument(id, { ...bought, document_type: 'receipt', invoice_number: 'T-4471' });
+    const earlier = (sourceInvoiceId: number) =>
+      core.bridge.paymentEarlier(id, { ...FUEL_PAYMENT, amount: 500, sourceInvoiceId });
+    expect(await earlier(addDocument(id, bought))).toContain('€500.00 was paid according to a receipt on 9 Jun 2026');
+    expect(await earlier(addDocument(id, { ...bought, issue_date: '2026-06-10' }))).toBeNull();
+    // This pays the crew back.
+    expect(await earlier(slip)).toBeNull();
+  });
+
   test('by another company, to which it was sent as well, is paid only on purpose', async () => {
     const { core, id, sent } = await startPaying({ companies: ['aurelia', 'boreas'] });
     const boreas = core.mcIdOf('boreas');

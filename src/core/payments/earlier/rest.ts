@@ -1,6 +1,6 @@
 /** What is left to pay of a sum. */
 import { totalAsPaid } from '#core/documents/as-paid';
-import { sumBy } from '#shared/collections';
+import { beginningsOf, sumBy } from '#shared/collections';
 import { addDays } from '#shared/days';
 import { HALF_CENT, roundMoney } from '#shared/money';
 import { compareText } from '#shared/text';
@@ -95,11 +95,6 @@ function byMoment({ approvedAt }: BillSum, payments: readonly Paid[]): Paid[] {
   const placeOf = ({ isCredit, day, begunAt }: Paid) =>
     `${isCredit ? 1 : 0} ${text(day)} ${text(begunAt ?? approvedAt)}`;
   return payments.toSorted((one, other) => compareText(placeOf(one), placeOf(other)));
-}
-
-/** The first of them, the first two, and so on. */
-function beginningsOf(paid: readonly Paid[]): Paid[][] {
-  return paid.map((_, index) => paid.slice(0, index + 1));
 }
 
 /**

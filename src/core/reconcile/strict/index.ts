@@ -17,6 +17,8 @@ import { linkInvoice } from '#core/documents/ingest';
 import { linksOf, unlinkDocument } from '#core/documents/links';
 import { documentRow, updateDocument } from '#core/documents/rows';
 import { eachStoredCompany, getStoredOne } from '#core/ledger/transaction-lists';
+import { billsOfDocuments } from '#core/payments/bills/filing/papers';
+import { billsPaidOutside } from '#core/payments/bills/told';
 import { scopeSql } from '#core/store/companies';
 import { databaseNow, fromSnapshot, sql } from '#core/store/db';
 import { runVatPass } from '#core/vat/passes';
@@ -28,7 +30,7 @@ import { errorText } from '#shared/errors';
 import { txnKey } from '#shared/txn-key';
 import { isOneOf } from '#shared/values';
 import { autoReconcile } from '../auto';
-import { scoreCurrency } from '../candidates';
+import { isAbroad } from '../candidates';
 import { CONFIDENCE_MIN, NO_API_KEY } from '../check-gate';
 import { type DocumentToMatch, documentsToMatch } from '../documents';
 import { hasKnownLink, makeWay, NEAR_LINKS } from '../near-links';
@@ -153,8 +155,16 @@ function* waitingDocuments(mcId: number, only: number | undefined): Generator<Do
   }
 }
 
-function isLeftAlone({ id, documentType, linkedBy }: DocumentToMatch): boolean {
-  return isOneOf(documentType, NEVER_MATCHED) || linkedBy === 'dismissed' || hasKnownLink(id);
+/** The day on which somebody marked a bill as paid tells more of its payment than the model can read. */
+function markedDocuments(mcId: number): ReadonlySet<number> {
+  const marked = new Set(billsPaidOutside(mcId).map(({ bill }) => bill));
+  return new Set([...billsOfDocuments(mcId)].flatMap(([id, bill]) => (marked.has(bill) ? id : [])));
+}
+
+function isLeftAlone(document: DocumentToMatch, marked: ReadonlySet<number>): boolean {
+  const { id, documentType, linkedBy, linkedTransferId } = document;
+  const isMatched = linkedTransferId !== null && marked.has(id);
+  return isOneOf(documentType, NEVER_MATCHED) || linkedBy === 'dismissed' || isMatched || hasKnownLink(id);
 }
 
 /** Changes when somebody links, unlinks or dismisses the document. */
@@ -173,7 +183,7 @@ function isExplained(document: DocumentToMatch, txn: BankTransaction): boolean {
   const isToPayee = nameScore(document.vendor.name, txn) >= NAME_GOOD || tellsPayee(document, txn);
   if (!isToPayee || !isPossibleDay(document, txn)) return false;
   const share = Math.abs(txn.amount) / Math.abs(document.total ?? 0);
-  return scoreCurrency(document, txn) === 0 || (share >= LEAST_PAID_SHARE && share <= MOST_PAID_SHARE);
+  return isAbroad(document, txn) || (share >= LEAST_PAID_SHARE && share <= MOST_PAID_SHARE);
 }
 
 /**
@@ -196,10 +206,11 @@ function dropLinks({ payments, counts }: Run, document: DocumentToMatch, judged:
 /** Settles the documents that need no model, and answers those that do. */
 function* triage(run: Run, only: number | undefined): Steps<Question[]> {
   const questions: Question[] = [];
+  const marked = markedDocuments(run.mcId);
   for (const documents of waitingDocuments(run.mcId, only)) {
     for (const document of documents) {
       if (questions.length === MAX_AI_PER_RUN) return questions;
-      const candidates = isLeftAlone(document) ? null : run.payments.exactCandidates(document);
+      const candidates = isLeftAlone(document, marked) ? null : run.payments.exactCandidates(document);
       if (candidates?.length) {
         questions.push({ document, candidates, standing: standingOf(document.id) });
         continue;

@@ -2,7 +2,7 @@
 
 import { unlinkedPayments } from '#core/documents/links/decisions';
 import type { LinkRow } from '#core/documents/rows';
-import { returnOf } from '#core/ledger/returned';
+import { returnOfListed } from '#core/ledger/returned';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import type { CompanyTransaction } from '#shared/bank-records';
@@ -50,17 +50,13 @@ export function loadDeposits(mcId: number): Set<string> {
   return new Set(links.map((link) => txnKey(link.managed_client_id, link.transfer_id)));
 }
 
-function cameBack({ bankMc, id, date, ...txn }: CompanyTransaction): boolean {
-  return returnOf({ ...txn, mcId: bankMc, key: String(id), day: date, txn }) !== null;
-}
-
 /** Leaves out what came back where the payee was then paid anew. */
 function withoutReturned(payments: CompanyTransaction[]): CompanyTransaction[] {
   const isRepeated = (txn: CompanyTransaction) =>
     payments.some(
       (other) => other !== txn && seriesOf(other) === seriesOf(txn) && (other.date ?? '') >= (txn.date ?? ''),
     );
-  return payments.filter((txn) => !isRepeated(txn) || !cameBack(txn));
+  return payments.filter((txn) => !isRepeated(txn) || returnOfListed(txn) === null);
 }
 
 export class Payments {

@@ -3,7 +3,7 @@ import { eachInSteps, type Steps } from '#core/base/steps';
 import { repeatedPapers } from '#core/documents/repeated-papers';
 import { putAside, settledByPeople } from '#core/documents/repeated-papers/answers';
 import type { Repetition } from '#core/documents/repeated-papers/paper';
-import { papersOfRejected } from '#core/payments/bills/filing/papers';
+import { creditsOfRejected, papersOfRejected } from '#core/payments/bills/filing/rejected';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { untilWritten } from '#core/store/until-written';
@@ -29,6 +29,9 @@ const OF_NOTHING_DEDUCTED =
 
 /** An agent may have paid it all the same. */
 const OF_REJECTED_BILL = 'Its bill was rejected in To Pay, and nothing here paid it. Set what can be deducted here.';
+
+const CREDITS_REJECTED_BILL =
+  'A bill of this sum was rejected in To Pay, and nothing is deducted of it. Set what can be deducted here: none if this credit note is for that bill.';
 
 type Judged = Pick<RunDocument, 'invoiceId' | 'status' | 'review' | 'mayRepeat'> &
   Partial<Pick<VatDetermination, 'direction' | 'lines' | 'totals' | 'summary'>>;
@@ -80,13 +83,21 @@ function withQuestion<Document extends Judged>(document: Document, question: str
   return { ...document, status: 'review', review: [[question, ...review].join(' ')] };
 }
 
+/** What a run asks of papers whose bill people have rejected, by their ids. */
+function askedOfRejected(ids: readonly number[]): ReadonlyMap<number, string> {
+  return new Map([
+    ...[...papersOfRejected(ids)].map((id) => [id, OF_REJECTED_BILL] as const),
+    ...creditsOfRejected(ids).map((id) => [id, CREDITS_REJECTED_BILL] as const),
+  ]);
+}
+
 /**
  * Null for what repeats another of these documents. Where only a person can tell, a purchase waits, and a sale is declared. What nobody
  * has paid since its bill was rejected waits as well.
  */
 function onceEach(
   repeated: Repeated,
-  rejected: ReadonlySet<number>,
+  rejected: ReadonlyMap<number, string>,
   settled = settledByPeople(),
 ): <Document extends Judged>(document: Document) => Document | null {
   const aside = putAside(repeated, settled);
@@ -103,8 +114,8 @@ function onceEach(
       return withQuestion(document, isOfNothing ? OF_NOTHING_DEDUCTED : QUESTIONS[repetition]);
     }
     // Of two papers of a purchase, people mostly reject the second bill as a copy. This one counts for both.
-    const isRejected = rejected.has(invoiceId) && !settled.has(invoiceId) && !originals.has(invoiceId);
-    return isRejected ? withQuestion(document, OF_REJECTED_BILL) : document;
+    const question = settled.has(invoiceId) || originals.has(invoiceId) ? undefined : rejected.get(invoiceId);
+    return question ? withQuestion(document, question) : document;
   };
 }
 
@@ -122,7 +133,7 @@ export function* loadDeterminations(
   const repeated = repeatedAmong(primary, invoiceIds);
   yield;
   const copies = copiesOf(repeated, settled);
-  const once = onceEach(repeated, papersOfRejected(invoiceIds), settled);
+  const once = onceEach(repeated, askedOfRejected(invoiceIds), settled);
   const documents: RunDocument[] = [];
   const rows = sql<Pick<RunDocument, 'ref' | 'vendor' | 'number'> & { body: string }>(`
     SELECT v.body, d.vault_uid AS ref, d.vendor_name AS vendor, d.invoice_number AS number
@@ -162,6 +173,6 @@ export function datedAnswers(
 export function datedStatuses(primary: number, period: Period): Judged[] {
   const judged = judgedIn(primary, period);
   const ids = idsOf(judged);
-  const once = onceEach(repeatedAmong(primary, ids), papersOfRejected(ids));
+  const once = onceEach(repeatedAmong(primary, ids), askedOfRejected(ids));
   return judged.flatMap((document) => once(document) ?? []);
 }

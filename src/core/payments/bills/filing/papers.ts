@@ -5,7 +5,7 @@ import { askForTheSame } from '#core/documents/likely-copies';
 import { SEPARATE_DOCUMENTS } from '#core/documents/links/decisions';
 import { hasFiledBills } from '#core/documents/record-facts';
 import type { DocumentRow } from '#core/documents/rows';
-import { primaryOf, scopeSql } from '#core/store/companies';
+import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { untilWritten } from '#core/store/until-written';
 import { type BillVat, moneyOf, payeeOf, vatOf } from '#shared/bills/blocks';
@@ -15,7 +15,7 @@ import { DROPPED_BILLS } from '#shared/bills/vocabulary';
 import { bareBill } from '#shared/provisioning/ids';
 import { isOneOf, type JsonRecord, numberOr, record, records, text, textOrNull } from '#shared/values';
 import type { PaymentRow } from '../../records';
-import { billState, isPaid, keptBills } from '../told';
+import { isPaid, keptBills } from '../told';
 import { mainFileOf } from './documents';
 
 interface Paper {
@@ -70,7 +70,7 @@ function papersOf(primary: number, bills: readonly BillFacts[]): Paper[] {
   });
 }
 
-function factsOf({ object, state }: ReturnType<typeof keptBills>[number]): BillFacts {
+export function factsOf({ object, state }: ReturnType<typeof keptBills>[number]): BillFacts {
   return {
     bill: bareBill(object),
     docs: records(state.docs),
@@ -152,22 +152,4 @@ export function openForTheSame(primary: number, bill: BillDetail): string[] {
   const asked = { ...invoiceOf(bill), document_type: paperTypeOf(bill) };
   const others = openBills(primary).filter(({ object }) => bareBill(object) !== bill.bill);
   return others.filter((other) => askForTheSame(askedBy(other), asked)).map(({ object }) => bareBill(object));
-}
-
-/**
- * Those of these documents with which people began to pay a bill that they then rejected, and which nothing has paid since. To a
- * colleague's device such a paper comes as any other, so only the log tells whose it is.
- */
-export function papersOfRejected(invoiceIds: readonly number[]): ReadonlySet<number> {
-  const unpaid = sql<{ id: number; mcId: number }>(`
-    SELECT id, managed_client_id AS mcId FROM parsed_invoices
-    WHERE id IN (SELECT value FROM json_each(?)) AND id IN (SELECT source_invoice_id FROM outgoing_payments)
-      AND NOT EXISTS (SELECT 1 FROM document_links WHERE invoice_id = parsed_invoices.id AND status = 'active')
-  `).all(JSON.stringify(invoiceIds));
-  const rejected = unpaid.filter(({ id, mcId }) => {
-    const primary = primaryOf(mcId);
-    const bill = billsOfDocuments(primary).get(id);
-    return bill !== undefined && isOneOf(billState(primary, bill), DROPPED_BILLS);
-  });
-  return new Set(rejected.map(({ id }) => id));
 }

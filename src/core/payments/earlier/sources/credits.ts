@@ -4,11 +4,14 @@ import { primaryOf, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { untilWritten } from '#core/store/until-written';
 import { isVoidState } from '#shared/bank-records';
+import { beginningsOf, sumBy } from '#shared/collections';
+import { roundMoney, toCents } from '#shared/money';
 import { bareBill } from '#shared/provisioning/ids';
 import { parseStamp } from '#shared/stamps';
 import { compareText, joinPresent } from '#shared/text';
 import { text } from '#shared/values';
 import { askedBy, billsOfDocuments, openBills } from '../../bills/filing/papers';
+import { creditsOfRejected, takesBackRejected } from '../../bills/filing/rejected';
 import { asPayment, COLUMNS, type LedgerRow, matchedTo } from '../ledger';
 import type { Wanted } from '../owed';
 import type { EarlierPayment } from '../payment';
@@ -63,8 +66,10 @@ function waiting(primary: number): OpenCredit[] {
   const filed = new Set(billsOfDocuments(primary).values());
   return openBills(primary).flatMap((bill) => {
     const id = bareBill(bill.object);
-    const { document_type: type, total, currency, issue_date: day, vendor_name: beneficiaryName } = askedBy(bill);
+    const note = askedBy(bill);
+    const { document_type: type, total, currency, issue_date: day, vendor_name: beneficiaryName } = note;
     if (type !== 'credit_note' || !total || !currency || text(day) < toldSince() || filed.has(id)) return [];
+    if (takesBackRejected(primary, note)) return [];
     return [{ id, amount: Math.abs(total), currency, day, beneficiaryName, arrived: text(bill.state.created_at) }];
   });
 }
@@ -76,7 +81,12 @@ const unmatched = untilWritten((primary: number): OpenCredit[] => {
      FROM parsed_invoices WHERE ${scope.sql} AND issue_date >= ? AND document_type = 'credit_note' AND total
        AND NOT EXISTS (SELECT 1 FROM document_links AS link WHERE link.invoice_id = parsed_invoices.id AND link.status = 'active')`,
   ).all(...scope.args, toldSince());
-  return [...credits, ...waiting(primary)].filter((credit) => !isRefunded(primary, credit));
+  // The wrong invoice that these take back was never owed.
+  const ofRejected = new Set<Credit['id']>(creditsOfRejected(credits.map(({ id }) => Number(id))));
+  const open = [...credits, ...waiting(primary)].filter(
+    (credit) => !ofRejected.has(credit.id) && !isRefunded(primary, credit),
+  );
+  return open.sort((one, other) => compareText(text(one.day), text(other.day)));
 });
 
 /** The payee's credit notes that are matched to nothing: neither taken off a payment, as far as is known, nor refunded. */
@@ -90,35 +100,59 @@ export function ofCredit({ id, amount, currency, day }: Credit): EarlierPayment 
   return { id: `credit ${id}`, standing: 'paid', isCredit: true, amount, currency, day, how: null };
 }
 
-/** The invoices that were paid less by just the sum of a credit note, in the order in which they were paid. */
-function paidLessBy(mcId: number, credit: Credit): number[] {
+interface PaidLess {
+  id: number;
+  less: number;
+}
+
+/** The payee's invoices that were paid only in part, in the order in which that was. */
+function paidLess(mcId: number, payee: Paying): PaidLess[] {
   const scope = scopeSql(mcId);
   const invoices = sql<Paying & Pick<DocumentRow, 'id' | 'qzid'>>(
     `SELECT id, qzid, total AS amount, currency, vendor_name AS beneficiaryName FROM parsed_invoices
-     WHERE ${scope.sql} AND issue_date >= ? AND document_type = 'invoice' AND currency = ? AND total > ?`,
-  ).all(...scope.args, toldSince(), credit.currency, credit.amount);
-  const theirs = invoices.filter((invoice) => isLikelyPayee(invoice, credit));
+     WHERE ${scope.sql} AND issue_date >= ? AND document_type = 'invoice' AND currency = ?`,
+  ).all(...scope.args, toldSince(), payee.currency);
+  const theirs = invoices.filter((invoice) => isLikelyPayee(invoice, payee));
   const paymentsOf = Map.groupBy(matchedTo(theirs.map(({ id }) => id)), ({ documentId }) => documentId);
-  const paidLess = theirs.flatMap(({ id, qzid, amount, currency }) => {
+  const inPart = theirs.flatMap(({ id, qzid, amount, currency }) => {
     const payments = paymentsOf.get(id) ?? [];
+    if (payments.length === 0 || payments.some((payment) => payment.currency !== currency)) return [];
     const paidAt = payments.map(({ day, txn }) => joinPresent([day, txn.time], ' ')).sort();
-    return restOf(amount, currency, payments) === credit.amount ? [{ id, moment: `${paidAt.at(-1)} ${qzid}` }] : [];
+    const less = roundMoney(amount - sumBy(payments, (payment) => payment.amount), currency);
+    return less > 0 ? { id, less, moment: `${paidAt.at(-1)} ${qzid}` } : [];
   });
-  return paidLess.sort((one, other) => compareText(one.moment, other.moment)).map(({ id }) => id);
+  return inPart.sort((one, other) => compareText(one.moment, other.moment));
+}
+
+/** People take off one credit note, or all that there are by then. */
+export function takenTogether<Item extends Credit>(credits: readonly Item[]): Item[][] {
+  return [...credits.map((credit) => [credit]), ...beginningsOf(credits)];
+}
+
+function takenOffBy(sum: number, credits: readonly OpenCredit[]): readonly OpenCredit[] {
+  return takenTogether(credits).find((some) => toCents(sumBy(some, ({ amount }) => amount)) === toCents(sum)) ?? [];
+}
+
+/** By credit note, the invoice that was paid less by it. */
+function takersOf(credits: readonly OpenCredit[], invoices: readonly PaidLess[]): Map<OpenCredit, number> {
+  const takers = new Map<OpenCredit, number>();
+  for (const { id, less } of invoices) {
+    const left = credits.filter((credit) => !takers.has(credit));
+    for (const credit of takenOffBy(less, left)) takers.set(credit, id);
+  }
+  return takers;
 }
 
 /**
  * The payee's open credit notes by which no invoice was paid less, unless that is a copy of what is paid now. Which of several equal
  * ones was taken off, nobody can tell.
  */
-function creditsLeft(payee: Wanted): (OpenCredit & Pick<Sent, 'copy'>)[] {
-  const bySum = Map.groupBy(openCredits(payee.mcId, payee), ({ amount }) => amount);
-  return [...bySum.values()].flatMap((alike) => {
-    const takers = alike[0] ? paidLessBy(payee.mcId, alike[0]) : [];
-    return alike.flatMap((credit, index) => {
-      const copy = payee.copies.find(({ id }) => id === takers[index]);
-      return copy || index >= takers.length ? [{ ...credit, copy }] : [];
-    });
+export function creditsLeft(payee: Paying & Pick<Wanted, 'mcId' | 'copies'>): (OpenCredit & Pick<Sent, 'copy'>)[] {
+  const open = openCredits(payee.mcId, payee);
+  const takers = open.length > 0 ? takersOf(open, paidLess(payee.mcId, payee)) : new Map();
+  return open.flatMap((credit) => {
+    const copy = payee.copies.find(({ id }) => id === takers.get(credit));
+    return copy || !takers.has(credit) ? [{ ...credit, copy }] : [];
   });
 }
 
@@ -147,7 +181,7 @@ export function creditedBy(owed: Wanted, own: readonly Recorded[]): Sent[] {
 }
 
 /**
- * The credit note that somebody has taken off what was paid of a document, since it is all that was left. Each is taken off one
+ * The credit notes that somebody has taken off what was paid of a document, since they are all that was left. Each is taken off one
  * invoice only, the first to be paid less by it.
  */
 export function creditTakenOff(
@@ -157,12 +191,13 @@ export function creditTakenOff(
 ): EarlierPayment[] {
   const rest = paid.length > 0 && restOf(document.amount, document.currency, paid);
   if (!rest || typeof rest !== 'number') return [];
-  const credits = openCredits(mcId, document).filter((each) => isSameSum(each, { ...document, amount: rest }));
-  const [first] = credits;
-  if (!first) return [];
-  const takers = paidLessBy(mcId, first);
+  const credits = openCredits(mcId, document);
+  if (takenOffBy(rest, credits).length === 0) return [];
+  const takers = takersOf(credits, paidLess(mcId, document));
   // The bank may not have listed its payment yet.
-  const place = takers.findIndex((id) => document.ids.includes(id));
-  const credit = credits[place < 0 ? takers.length : place];
-  return credit ? [ofCredit(credit)] : [];
+  const possible = credits.filter((credit) => {
+    const taker = takers.get(credit);
+    return taker === undefined || document.ids.includes(taker);
+  });
+  return takenOffBy(rest, possible).map(ofCredit);
 }

@@ -40,9 +40,17 @@ export function otherwisePaid(document: DocumentRow): EarlierPayment[] {
     : [];
 }
 
+/** The crew also buy with their own money, of which no bank tells. Whoever pays that back pays the slip itself. */
+function paidAtTill(paper: DocumentRow, { paperType }: Wanted): EarlierPayment[] {
+  const { id, document_type: type, total, currency, issue_date: day } = paper;
+  if (type !== 'receipt' || paperType === type || !total || !currency) return [];
+  return [{ id: `document ${id}`, standing: 'paid', amount: total, currency, day, how: 'according to a receipt' }];
+}
+
 /**
- * What they say of the purchase's other papers that are matched to no payment. These are copies, corrections, and the pro forma for all
- * or a part of it, until its first invoice has come. Next month's invoice may bear the very number of this, such as a contract's.
+ * What they say of the purchase's other papers that are matched to no payment. These are copies, corrections, the till's slip, and
+ * the pro forma for all or a part of it, until its first invoice has come. Next month's invoice may bear the very number of this, such
+ * as a contract's.
  */
 export function otherPapersPaid(owed: Wanted): EarlierPayment[] {
   const papers = owed.copies.flatMap(({ id }) => documentRow(id) ?? []).filter((paper) => !paper.linked_transfer_id);
@@ -50,7 +58,8 @@ export function otherPapersPaid(owed: Wanted): EarlierPayment[] {
     const isDeposit = paper.document_type === 'proforma';
     const isOfNumber = () => normInvoiceNo(paper.invoice_number) === normInvoiceNo(owed.invoiceNumber);
     const isOfIt = () => (isDeposit ? isOpenProforma(paper, owed) : paper.issue_date === owed.issued || !isOfNumber());
-    return otherwisePaid(paper).flatMap((paid) => {
+    const said = otherwisePaid(paper);
+    return (said.length > 0 ? said : paidAtTill(paper, owed)).flatMap((paid) => {
       const how = joinPresent([paid.how, isDeposit && 'on a pro forma'], ' ');
       return isOfIt() ? { ...paid, how, words: paper.invoice_number, isDeposit, isMerelyAlike: true } : [];
     });

@@ -207,9 +207,9 @@ test('a run names the VAT that small purchases lose without an invoice to the co
 
 const PAPER = sha256Hex('paper');
 
-function tellBill(id: string, state: string, money: object = {}): void {
+function tellBill(id: string, state: string, money: object = {}, payee: object = {}): void {
   const docs = [{ sha256: PAPER }];
-  const told = { state, docs, money: { amount: '11800', currency: 'EUR', issue_date: '2026-06-20', ...money } };
+  const told = { state, docs, payee, money: { amount: '11800', currency: 'EUR', issue_date: '2026-06-20', ...money } };
   const object = { company_uid: COMPANY_UID, object: `qz:bill:${id}`, type: 'bill', rev: 1, evt: id, seq: null };
   noteSentObject({ ...object, body_sha: '', deleted: 0 }, JSON.stringify(told));
 }
@@ -234,6 +234,24 @@ test.each<[device: string, paper: DocumentColumns]>([
   // An agent has paid it, and passes it on.
   await core.bridge.vatDocOverrideSet(document, { deductiblePct: 100 });
   expect(await summaryOfYear()).toMatchObject({ refunds: [{ vat: 250 }], review: [] });
+});
+
+test('a credit note lowers no deduction unasked if the bill that it gives back was rejected, unless as a copy', async () => {
+  const vendor = { name: 'Kalkara Marine Ltd', countryCode: 'MT', vatId: 'MT21840608' };
+  const add = (facts: Parameters<typeof addReadInvoice>[1]) => {
+    const id = addReadInvoice(mcId, { vendor, net: 1000, rate: 18, issueDate: '2026-06-20', ...facts });
+    updateDocument(id, { total: 1180, currency: 'EUR' });
+    return id;
+  };
+  const note = add({ documentType: 'credit_note', invoiceNumber: 'C-1' });
+  const bill = { amount: '118000', invoice_number: 'K-1' };
+  tellBill('a', 'approved', bill, { name: vendor.name });
+  expect(await summaryOfYear()).toMatchObject({ returns: [{ netDue: 180 }], review: [] });
+  tellBill('a', 'denied', bill, { name: vendor.name });
+  const review = [{ invoiceId: note, reasons: [expect.stringContaining('rejected')] }];
+  expect(await summaryOfYear()).toMatchObject({ returns: [], review });
+  add({ invoiceNumber: 'K-1' });
+  expect(await summaryOfYear()).toMatchObject({ returns: [{ netDue: 0 }], review: [] });
 });
 
 test('a run names the bills of its days that are still to be paid, and so have no document', async () => {

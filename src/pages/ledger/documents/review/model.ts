@@ -1,7 +1,7 @@
 /** The words of a document's reading and of the payments that may be its own. */
 import type { StoredDocument } from '#core/documents/ingest/stored';
-import type { QueueItem } from '#core/reconcile/auto';
 import type { MatchCandidate } from '#core/reconcile/candidates';
+import type { QueueItem } from '#core/reconcile/queue';
 import { dayWord, fmtMoney } from '#pages/kit/format';
 import type { Tone } from '#pages/kit/tone';
 import { partyName, type StoredTransaction } from '#shared/bank-records';

@@ -1,7 +1,7 @@
 /** The documents that have a likely payment, each beside its file, for a person to decide. */
 import { CircleCheck, SearchX } from 'lucide';
 import type { StoredDocument } from '#core/documents/ingest/stored';
-import type { QueueItem } from '#core/reconcile/auto';
+import type { QueueItem } from '#core/reconcile/queue';
 import { bridge } from '#pages/kit/bridge';
 import { button, pressedOnce } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';

@@ -1,0 +1,77 @@
+/** Gathers what there is of each supplier, and what tells which of the payments its documents may have. */
+import { unlinkedPayments } from '#core/documents/links/decisions';
+import { creditsLeft, takenTogether } from '#core/payments/earlier/sources/credits';
+import { partyName } from '#shared/bank-records';
+import { getOrCreate, sumBy, unique } from '#shared/collections';
+import { daysBetween } from '#shared/days';
+import { toCents } from '#shared/money';
+import { normVendor } from '#shared/supplier-names';
+import { txnKey } from '#shared/txn-key';
+import { scoreCurrency, scoreDirection } from '../candidates';
+import type { DocumentToMatch } from '../documents';
+import { type Dealings, daysAfter, exchangedFor, wentToItsAccount } from '../near-sums';
+import { loadDeposits } from '../strict/payments';
+import { type Bounds, MARKED_WITHIN, type Payment, type PaymentTests } from './party';
+
+/** Days. Later, one part may be of the next invoice. */
+const PAID_WITHIN = 30;
+/** Days. A yard asks for its deposit long before the work. */
+const AHEAD_WITHIN = 300;
+
+export function paymentTests(mcId: number, { mayBePaidBy, wasPaid }: Bounds): PaymentTests {
+  const unlinked = unlinkedPayments(mcId);
+  const deposits = loadDeposits(mcId);
+  const mayBelong = (document: DocumentToMatch, txn: Payment) =>
+    scoreDirection(document, txn) === 1 &&
+    mayBePaidBy(document, txn) &&
+    !unlinked.get(document.id)?.has(txnKey(txn.bankMc, txn.id));
+  return {
+    wasPaid,
+    mayBelong,
+    mayPay: (document, txn) =>
+      scoreCurrency(document, txn) === 1 &&
+      daysAfter(document, txn) <= (wasPaid(document) ? MARKED_WITHIN : PAID_WITHIN) &&
+      mayBelong(document, txn),
+    mayBeDeposit: (document, txn) => {
+      const isAhead = deposits.has(txnKey(txn.bankMc, txn.id));
+      const ahead = isAhead ? daysBetween(txn.date ?? '', document.issueDate ?? '') : 0;
+      return ahead > 0 && ahead <= AHEAD_WITHIN && mayBelong(document, txn);
+    },
+    creditsFor: ({ vendor, currency }) => {
+      const payee = { beneficiaryName: vendor.name, beneficiaryIban: vendor.iban, currency: currency ?? '', amount: 0 };
+      const taken = takenTogether(creditsLeft({ ...payee, mcId, copies: [] }));
+      return unique(taken.map((credits) => toCents(sumBy(credits, ({ amount }) => amount))));
+    },
+  };
+}
+
+/** A name in letters that nobody spells out, such as Thai ones, stands for itself. */
+const partyNamed = (name: string | null | undefined) => normVendor(name) || (name ?? '').trim();
+
+/** By supplier. The payment of a marked invoice may bear another name. */
+export function* dealingsIn(
+  documents: readonly DocumentToMatch[],
+  transactions: readonly Payment[],
+  { isFree, wasPaid }: Pick<Bounds, 'wasPaid'> & { isFree(txn: Payment): boolean },
+): Generator<Dealings> {
+  const byParty = Map.groupBy(documents, ({ vendor }) => partyNamed(vendor.name));
+  byParty.delete('');
+  const names = new Map<string, string>();
+  const partyOf = (txn: Payment) => {
+    const name = partyName(txn);
+    return getOrCreate(names, name, () => partyNamed(name));
+  };
+  const payments = Map.groupBy(transactions, partyOf);
+  const isOfOthers = (txn: Payment) => isFree(txn) && !byParty.has(partyOf(txn));
+  const others = documents.some(wasPaid) ? transactions.filter(isOfOthers) : [];
+  for (const [name, own] of byParty) {
+    const elsewhere = own
+      .filter(wasPaid)
+      .flatMap((document) => [
+        ...exchangedFor(document, others),
+        ...others.filter((txn) => wentToItsAccount(document, txn)),
+      ]);
+    const paid = unique([...(payments.get(name) ?? []), ...elsewhere]);
+    yield { documents: own, payments: paid.filter(isFree), paid };
+  }
+}
