@@ -6,7 +6,7 @@ import { GRATUITY } from '#core/vat/bank-rows/words';
 import { COUNTED_BILLS, isPayment, signedAmount } from '#shared/budget/engine/figures';
 import { type HeadCode, headOfCategory } from '#shared/budget/heads';
 import { belongsToYear } from '#shared/budget/report/days';
-import type { PlacedPart, Placement } from '#shared/budget/report/placement';
+import { onNoLine, type PlacedPart, type Placement } from '#shared/budget/report/placement';
 import type { ForeignAmount, MoneyItem } from '#shared/budget/report/records';
 import { sumBy } from '#shared/collections';
 import { addDays } from '#shared/days';
@@ -66,6 +66,12 @@ export function boughtFrom({ apa }: Year['input'], period: string, { starts_on }
   return first;
 }
 
+/** Cash that the guests got back from the yacht's own box is no cost of hers, but somebody may put it on their advance. */
+function withCashBack(placement: Placement): Placement {
+  const { m, global } = placement;
+  return global === 'not_spend' && m.move === 'expense' ? { m, global: null, parts: [onNoLine(m)] } : placement;
+}
+
 /** What no advance pays yet goes by its day, and what lies on no line by its category if it has one. */
 function costsIn({ input, placements }: Year, period: string, { ends_on }: Charter, from: string): Placement[] {
   const heads = new Map(input.lines.map(({ qzid, body }) => [qzid, body.head]));
@@ -80,9 +86,11 @@ function costsIn({ input, placements }: Year, period: string, { ends_on }: Chart
     // guests may leave it what is left of their advance.
     return isOfCharter && (!isOneOf(head, OWNERS_HEADS) || apa_box || GRATUITY.test(what));
   };
-  return placements.filter(
-    ({ m, parts }) => standsAlone(m) && belongsToYear(input.plan.body, m) && parts.some((part) => isOffered(m, part)),
-  );
+  return placements
+    .map(withCashBack)
+    .filter(
+      ({ m, parts }) => standsAlone(m) && belongsToYear(input.plan.body, m) && parts.some((part) => isOffered(m, part)),
+    );
 }
 
 /** Those of the charter's year, and of the years beside it where they may come over the turn of one. */

@@ -18,8 +18,10 @@ import { DAY_MS, HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
 import { setUpPaymentKey } from '#testing/addon';
 import { startDevice } from '#testing/device';
 import { addCompanyHolder, signInToBank } from '#testing/fixtures/bank';
+import { logForAurelia } from '#testing/fixtures/budget';
 import { startWithCash } from '#testing/fixtures/cash';
-import { addPayment } from '#testing/fixtures/documents';
+import { addDocument, addPayment } from '#testing/fixtures/documents';
+import { orderBody } from '#testing/fixtures/order-rows';
 import { approvedBill } from '#testing/fixtures/paying';
 import { pay } from '#testing/fixtures/payments';
 import { MATE } from '#testing/fixtures/payroll';
@@ -135,6 +137,27 @@ describe('the forecast', () => {
     const abroad = await approvedBill(core, { number: 'LDN-7', total: 1000, currency: 'GBP' });
     linkDocument(abroad.invoiceId, addPayment(mcId, 'pounds', 1000, inPounds));
     expect(await leftOut()).toMatch(/^€1,\d{3}\.\d\d to .* was paid already/);
+  });
+
+  test('what a slip has paid of an order is told, as the service still waits for its bill', async () => {
+    const core = await startWithCash();
+    const { bridge, clock, mcId, sandbox } = core;
+    sandbox.network.provisioning.turnOn(AURELIA);
+    const order = orderBody(120_000, {
+      number: 'AUR-DEC-0001',
+      dept: 'deck',
+      supplier_name: 'ABC Foods Ltd',
+      approvals: [{ at: '2026-06-12T08:00:00Z' }],
+      deliver: { from: '2026-06-15T08:00:00Z' },
+    });
+    logForAurelia(sandbox, 'prov.order', 'qz:prov:covers', order);
+    await core.sync();
+    expect((await clock.run(bridge.cash(mcId))).leftOut).toBeNull();
+    const slip = { document_type: 'receipt', vendor_name: 'ABC FOODS', issue_date: '2026-06-15', total: 1200 };
+    linkDocument(addDocument(mcId, slip), addPayment(mcId, 'till', 1200, { date: '2026-06-15' }));
+    expect((await clock.run(bridge.cash(mcId))).leftOut).toMatch(
+      /^€1,200.00 of AUR-DEC-0001 seems to have been paid already/,
+    );
   });
 
   test('a charterer’s advance on the company’s only account is told, as the service counts it as the company’s', async () => {

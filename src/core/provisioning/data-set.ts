@@ -51,7 +51,7 @@ function byOrder<Row>(rows: Iterable<Row>, orderOf: (row: Row) => unknown): (ord
   return (order) => (order ? index.get(order) : null) ?? [];
 }
 
-function* readRecords(primary: number, { orders, items, receipts }: StoredOrders) {
+function* readRecords(primary: number, { orders, items, receipts, onPapers }: StoredOrders) {
   const locations = yield* listInSteps(eachRow(primary, 'prov.location'), ROWS_PER_STEP);
   const suppliers = yield* listInSteps(eachRow(primary, 'prov.supplier'), ROWS_PER_STEP);
   const quotes = yield* listInSteps(eachRow(primary, 'prov.quote'), ROWS_PER_STEP);
@@ -83,6 +83,8 @@ function* readRecords(primary: number, { orders, items, receipts }: StoredOrders
     billsNaming: byOrder(bills.values(), ({ order }) => order),
     /** What cash from a box has paid of an order. */
     cashFor: byOrder(cash, ({ order }) => order),
+    /** What was paid of an order on papers that never were bills. */
+    onPapers: (order: string) => onPapers.get(order) ?? [],
   };
 }
 

@@ -21,6 +21,7 @@ import { dataOf, type OrderData, orderDataNow, type ProvData } from './data-set'
 import { departments, ownDepartment } from './departments';
 import { heardPrefs } from './heard';
 import { routed } from './orders/lists';
+import { overdue } from './orders/overdue';
 import { arrivalToday, listedOrders, summary, supplierOf, withTripNow } from './orders/summary';
 import { askBriefly } from './state';
 import { type ItemView, items, shortageOf } from './stock/items';
@@ -240,6 +241,7 @@ export async function home(mcId: number, asked: string | null) {
   return {
     today: {
       deliveries: deliveries(data, dept),
+      overdue: overdue(data, dept),
       to_approve: await toApprove(data, dept, pending.orders),
       ...(await shortages(data, dept)),
     },

@@ -2,8 +2,9 @@ import { expect, test } from 'vitest';
 import { keep, toPlan } from '#core/budget/network/rates';
 import { linesOf } from '#core/budget/store';
 import { linkDocument } from '#core/documents/links';
+import { documentRow } from '#core/documents/rows';
 import { currentPersonUid, updateSession } from '#core/identity/session-store';
-import { apaQzid, budgetQzid } from '#core/sharing/program-ids';
+import { apaQzid, budgetQzid, docQzidOf } from '#core/sharing/program-ids';
 import { sql } from '#core/store/db';
 import { LAST_ORDER } from '#shared/budget/plan/bodies';
 import { HOUR_MS } from '#shared/days';
@@ -154,6 +155,10 @@ test('a receipt from the market pays the order that was placed there, or the one
   // Whoever enters its purchase by hand can still name an order that only seems to be paid.
   const both = [id('market'), id('deck')];
   expect(await after({})).toEqual([1800, 2000, 0, both]);
+  // The order was priced without VAT.
+  const paper = addDocument(mcId, { vendor_name: 'ABC Foods', document_type: 'receipt', total: 26.2, subtotal: 21.65 });
+  const doc = docQzidOf(documentRow(paper) ?? {});
+  expect(await after({ amount_minor: -2620, doc })).toEqual([2620, 2000, 0, both]);
   // Two slips of one purchase.
   await logged('cash.move', { 'qz:cash:more': { ...spent, amount_minor: -700, doc: 'qz:doc:more' } });
   expect(await after({ amount_minor: -1100 })).toEqual([1800, 2000, 0, both]);
@@ -237,22 +242,21 @@ test('an order whose paper never was a bill in To Pay waits for none once that i
   paid('in To Pay', paper({ source: 'bill', external_ref: 'other' }));
   paid('in To Pay', slip());
   paid('tied', slip());
-  paid('ahead', paper({ document_type: 'proforma' }));
-  paid('in part', paper(), 30);
-  expect(await waiting()).toEqual([10_000, 30_000, 3]);
+  paid('in part', paper(), 5);
+  expect(await waiting()).toEqual([18_000, 22_000, 3]);
 
   paid('from Records', invoice);
   paid('from Records', slip());
-  expect(await waiting()).toEqual([20_000, 20_000, 2]);
+  expect(await waiting()).toEqual([28_000, 12_000, 2]);
   // The order was priced without VAT.
   paid('by card', slip({ issue_date: '2026-07-08', total: 118, subtotal: 100 }), 118);
-  expect(await waiting()).toEqual([20_000, 20_000, 2]);
+  expect(await waiting()).toEqual([28_000, 12_000, 2]);
   await logged('prov.receipt', { [id('fetched')]: { order: id('ropes'), at: '2026-07-08T09:00:00Z', lines: [] } });
-  expect(await waiting()).toEqual([31_800, 10_000, 1]);
+  expect(await waiting()).toEqual([39_800, 2000, 1]);
 
   await logged('bill', { 'qz:bill:late': billOf(id('ropes'), 'approved', 10_000) });
   await logged('prov.order', { [id('ropes')]: order({ state: 'billed', links: { bills: ['qz:bill:late'] } }) });
-  expect((await waiting())[1]).toBe(20_000);
+  expect((await waiting())[1]).toBe(12_000);
 });
 
 test('an order counts on the line that lists it: the first of its head, in the year of its goods', async () => {
@@ -384,6 +388,42 @@ test('an order for a charter that was moved names the days on which that is now'
   expect(listed.map((order) => order.for?.label).sort()).toEqual([now, 'Crew mess']);
   expect((await bridge.provOrder(mcId, id('guests')))?.answer.order.for?.label).toBe(now);
   expect((await bridge.provHome(mcId)).today.deliveries).toMatchObject([{ for: now }]);
+});
+
+test('an order is named from the day after its delivery until it is received or nothing of it is committed', async () => {
+  const { bridge, mcId, logged } = await startWithLoggedOrders();
+  const sent = (changes: Partial<OrderBody>) => orderBody(10_000, { ...APPROVED, state: 'sent', ...changes });
+  const due = (day: string) => ({ deliver: { from: `${day}T08:00:00Z` } });
+  const longAgo = { approvals: [{ at: '2026-05-10T08:00:00Z' }] };
+  await logged('prov.order', {
+    [id('today')]: sent(due('2026-06-15')),
+    [id('yesterday')]: sent(due('2026-06-14')),
+    [id('billed')]: sent(due('2026-06-14')),
+    [id('cheaper')]: sent(due('2026-06-14')),
+    [id('received')]: sent({ ...due('2026-06-14'), state: 'received' }),
+    [id('without a day')]: sent({}),
+    [id('forgotten')]: sent(longAgo),
+    [id('for a later trip')]: sent({ ...longAgo, for: { period: CHARTER } }),
+    [id('rest to come')]: sent({ ...due('2026-06-01'), state: 'part_received' }),
+    [id('rest overdue')]: sent({ ...due('2026-06-01'), state: 'part_received' }),
+  });
+  await logged('rec.period', { [CHARTER]: { kind: 'charter', starts_on: '2026-06-10', ends_on: '2026-06-20' } });
+  const receipt = (order: string, day: string) => ({
+    order: id(order),
+    at: '2026-06-01T08:00:00Z',
+    lines: [{ n: 1, outcome: 'to_follow', received_milli: 400 }],
+    to_follow_at: `${day}T08:00:00Z`,
+  });
+  await logged('prov.receipt', {
+    [id('r1')]: receipt('rest to come', '2026-06-16'),
+    [id('r2')]: receipt('rest overdue', '2026-06-14'),
+  });
+  await logged('bill', {
+    'qz:bill:whole': billOf(id('billed'), 'paid', 9500),
+    'qz:bill:cheaper': billOf(id('cheaper'), 'paid', 7500),
+  });
+  const named = (await bridge.provHome(mcId)).today.overdue.map(({ order }) => order);
+  expect(named.sort()).toEqual([id('cheaper'), id('forgotten'), id('rest overdue'), id('yesterday')]);
 });
 
 test('an order for next year names the budget in which the moves asked for it lie', async () => {

@@ -9,24 +9,16 @@ import { orderSupplierReader } from '#core/provisioning/store/records';
 import { keptStates } from '#core/sharing/objects';
 import { companyUidOf } from '#core/store/managed-clients';
 import { untilWritten } from '#core/store/until-written';
-import { groupsOf, sumBy } from '#shared/collections';
-import { addDays } from '#shared/days';
+import { groupsOf, minBy, sumBy } from '#shared/collections';
 import { minorToHundredths } from '#shared/money';
 import { billQzid } from '#shared/provisioning/ids';
-import {
-  fundingOf,
-  isPaidDirectly,
-  isPaidInCash,
-  orderDay,
-  orderForDate,
-} from '#shared/provisioning/order/budget-money';
-import { currencyOf, receivedWorth } from '#shared/provisioning/order/rules';
+import { fundingOf, isPaidDirectly, isPaidInCash } from '#shared/provisioning/order/budget-money';
 import { UNBILLED } from '#shared/provisioning/order/states';
 import type { OrderRow } from '#shared/provisioning/records';
 import { isSupplier } from '#shared/supplier-names';
-import { compareText } from '#shared/text';
 import { isOneOf, text } from '#shared/values';
 import { allocsOf } from '../store';
+import { byDay, type DaysAround, netShareOf, type Purchase, purchasesOf, restOfCost } from './purchases';
 
 const MOVES_PER_STEP = 500;
 const RECEIPTS_PER_STEP = 50;
@@ -49,53 +41,10 @@ export function charterersBoxes(primary: number): Set<string> {
   return new Set(boxes.filter(({ state }) => state.kind === 'charter_apa').map(({ object }) => object));
 }
 
-/** How long before and after its goods an order may be paid. */
-export interface DaysAround {
-  before: number;
-  after: number;
-}
-
-/** An order with what it came to, and the days on which it may have been paid. */
-export interface Purchase {
-  order: OrderRow;
-  cost: number;
-  currency: string;
-  from: string;
-  to: string;
-}
-
-/** Every Mac has its rows in another order. */
-function byDay<Item>(dayAndId: (item: Item) => [day: string, id: string]) {
-  return (one: Item, other: Item) => compareText(dayAndId(one).join(' '), dayAndId(other).join(' '));
-}
-
 /** What is still owed has to stay in sight: a bill that may come, or has come. */
 function mayBePaid({ body }: OrderRow): boolean {
   if (!isPaidInCash(body) || fundingOf(body) === 'apa' || isPaidDirectly(body)) return false;
   return body.state === 'closed' || (isOneOf(body.state, UNBILLED) && !body.links?.bills?.length);
-}
-
-/** The earliest first. `cameOn` has the day of an order's last delivery, which may be later than was planned. */
-export function purchasesOf(
-  orders: readonly OrderRow[],
-  { before, after }: DaysAround,
-  cameOn: ReadonlyMap<string, string> = new Map(),
-): Purchase[] {
-  const purchases = orders.map((order) => {
-    const { body } = order;
-    const day = orderForDate(body);
-    const placed = body.submitted?.at?.slice(0, 10) ?? orderDay(body);
-    const [, from = day] = [placed, addDays(day, -before)].sort();
-    const [, last = day] = [day, cameOn.get(order.qzid) ?? day].sort();
-    return {
-      order,
-      cost: receivedWorth(body) || body.est_minor,
-      currency: currencyOf(body),
-      from,
-      to: addDays(last, after),
-    };
-  });
-  return purchases.sort(byDay(({ from, order }) => [from, order.qzid]));
 }
 
 /** What was to be paid from the company's own boxes, and no entry names. */
@@ -108,15 +57,27 @@ function purchasesAmong(orders: readonly OrderRow[], moves: readonly LoggedMove[
 /** The receipts of a shop on one day. */
 type Visit = readonly [PayingMove, ...PayingMove[]];
 
-/** Those that a day's receipts may have paid together, by their cost: the likeliest first, and closed orders last. */
-function purchasesNear(receipts: Visit, purchases: readonly Purchase[]): Purchase[] {
-  const [{ date, currency }] = receipts;
-  const spent = sumBy(receipts, ({ amountMinor }) => minorToHundredths(-amountMinor, currency));
-  const gapTo = ({ cost }: Purchase) => Math.abs(spent - cost) / cost;
-  const rankOf = (each: Purchase) => gapTo(each) + Number(each.order.body.state === 'closed');
-  return purchases
-    .filter((each) => each.from <= date && date <= each.to && each.currency === currency && gapTo(each) <= LIKELY_GAP)
-    .sort((one, other) => rankOf(one) - rankOf(other));
+interface Slip {
+  payee: string;
+  /** In hundredths. */
+  spent: number;
+  /** How much of that is left without VAT. */
+  netShare: number;
+}
+
+function slipOf(primary: number, { doc, what, amountMinor, currency }: PayingMove): Slip {
+  const paper = paperNamed(primary, doc);
+  return {
+    payee: paper?.vendor_name || what,
+    spent: minorToHundredths(-amountMinor, currency),
+    netShare: netShareOf(paper),
+  };
+}
+
+/** How far the sum of a day's receipts is from what an order cost, which may be without VAT. */
+function gapOf({ cost }: Purchase, slips: readonly Slip[]): number {
+  const sums = [sumBy(slips, ({ spent }) => spent), sumBy(slips, ({ spent, netShare }) => spent * netShare)];
+  return Math.abs(restOfCost([cost], sums));
 }
 
 /**
@@ -134,13 +95,21 @@ function* tieReceipts(primary: number, moves: readonly PayingMove[], orders: rea
   const isCharterers = ({ box, id }: LoggedMove) =>
     charterers.has(box) || placed[id]?.parts?.some(({ funding }) => funding === 'apa');
   const tied = new Set<Purchase>();
-  const tie = (slips: Visit) => {
-    const near = purchasesNear(slips, purchases).filter((each) => !tied.has(each));
-    if (near.length === 0 || slips.some((move) => isCharterers(move) || papers.has(text(move.doc)))) return;
-    const payees = slips.map(({ doc, what }) => paperNamed(primary, doc)?.vendor_name || what);
-    const purchase = near.find(({ order }) => payees.every((payee) => isSupplier(payee, supplierOf(order.body))));
+  const tie = (visit: Visit) => {
+    const [{ date, currency }] = visit;
+    const near = purchases.filter(
+      (each) => !tied.has(each) && each.from <= date && date <= each.to && each.currency === currency,
+    );
+    if (near.length === 0 || visit.some((move) => isCharterers(move) || papers.has(text(move.doc)))) return;
+    const slips = visit.map((move) => slipOf(primary, move));
+    const likely = near.filter(
+      (each) =>
+        gapOf(each, slips) <= LIKELY_GAP && slips.every(({ payee }) => isSupplier(payee, supplierOf(each.order.body))),
+    );
+    // Closed orders come last.
+    const purchase = minBy(likely, (each) => gapOf(each, slips) + Number(each.order.body.state === 'closed'));
     if (!purchase) return;
-    for (const move of slips) Object.assign(move, { order: purchase.order.qzid, isLikely: true });
+    for (const move of visit) Object.assign(move, { order: purchase.order.qzid, isLikely: true });
     tied.add(purchase);
   };
   const inOrder = receipts.sort(byDay(({ date, id }) => [date, id]));

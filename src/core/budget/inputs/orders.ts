@@ -32,7 +32,7 @@ import { exchange } from '../network/rates';
 import { lineHeads, periodsOf } from '../store';
 import type { BillPaidBy } from './bills';
 import type { MoneyWindow } from './money';
-import { ordersWithPayments } from './paid-orders';
+import { partsOnPapers } from './paid-orders';
 import { wholeOf } from './parts';
 import { untilDataChanges } from './shared-reads';
 
@@ -42,7 +42,7 @@ function* readOrders(primary: number) {
   const orders = yield* listInSteps(eachRow(primary, 'prov.order'), ROWS_PER_STEP);
   const items = yield* listInSteps(eachRow(primary, 'prov.item'), ROWS_PER_STEP);
   const receipts = distinctReceipts(yield* listInSteps(eachRow(primary, 'prov.receipt'), ROWS_PER_STEP));
-  return { orders: yield* ordersWithPayments(primary, orders, receipts), items, receipts };
+  return { orders, items, receipts, onPapers: yield* partsOnPapers(primary, orders, receipts) };
 }
 
 /** The company's orders with its items and receipts. Every year's money and provisioning share them: do not change them. */
@@ -107,23 +107,27 @@ function markBill(bill: MoneyItem, order: OrderBody, parts: OrderPart[]): void {
   layWithOrder(bill, parts);
 }
 
-/** By what they pay. Of a bank line, the order itself may tell that, by its program id or its bank's. */
-function paymentReader(payments: readonly MoneyItem[], orders: readonly OrderRow[]): (order: OrderRow) => MoneyItem[] {
+/** By what they pay. Of a bank line, the order itself or a paper may tell that, by its program id or its bank's. */
+function paymentReader(
+  payments: readonly MoneyItem[],
+  { orders, onPapers }: Pick<StoredOrders, 'orders' | 'onPapers'>,
+): (order: OrderRow) => MoneyItem[] {
   const settling = Map.groupBy(payments, ({ settles }) => settles);
-  const named = new Set(orders.flatMap(({ body }) => body.links?.txns ?? []));
+  const txnsOf = ({ qzid, body }: OrderRow) => [
+    ...(body.links?.txns ?? []),
+    ...(onPapers.get(qzid) ?? []).flatMap(({ txns }) => txns),
+  ];
+  const named = new Set(orders.flatMap(txnsOf));
   const nameOf = ({ target, open }: MoneyItem) => [wholeOf(target), open?.transferId].find((id) => id && named.has(id));
   const linked = Map.groupBy(named.size > 0 ? (settling.get(null) ?? []) : [], nameOf);
-  return ({ qzid, body }) => [
-    ...(settling.get(qzid) ?? []),
-    ...(body.links?.txns ?? []).flatMap((txn) => linked.get(txn) ?? []),
-  ];
+  return (order) => [...(settling.get(order.qzid) ?? []), ...txnsOf(order).flatMap((txn) => linked.get(txn) ?? [])];
 }
 
 /** The orders' own money in the window. The bills and the payments that belong to an order are marked as such. */
 export function* ordersIn(
   primary: number,
   window: MoneyWindow,
-  { orders, items, receipts: stored }: StoredOrders,
+  { orders, items, receipts: stored, onPapers }: StoredOrders,
   bills: MoneyItem[],
   payments: readonly MoneyItem[],
   { billedOrders, paid }: Pick<BillPaidBy, 'billedOrders'> & { paid: Settled },
@@ -133,7 +137,7 @@ export function* ordersIn(
   const receipts = Map.groupBy(stored, ({ body }) => body.order);
   const billsNaming = Map.groupBy(bills, ({ order }) => order);
   const billsById = indexBy(bills, ({ target }) => bareBill(target));
-  const paymentsFor = paymentReader(payments, orders);
+  const paymentsFor = paymentReader(payments, { orders, onPapers });
   const periods = indexBy(periodsOf(primary), ({ qzid }) => qzid);
   const zone = timeZoneOf(primary);
   const dayOf = (time: string) => localDay(time, zone);
@@ -154,11 +158,11 @@ export function* ordersIn(
     for (const bill of named) markBill(bill, body, orderPlacement(body, context));
     for (const payment of paymentsFor(order)) layWithOrder(payment, orderPlacement(body, context));
     const ofGoods = named.filter((bill) => !isLanded(bill));
-    const billed = billedOrders.get(qzid);
+    const billed = [...(billedOrders.get(qzid) ?? []), ...(onPapers.get(qzid) ?? [])];
     countAheadOnce(body, ofGoods, common, paid, billed);
     const deliveries = delivered.map((receipt) => receipt.body);
-    const billedPart = billed ? billedInPart(body, billed, deliveries, exchange) : null;
-    if (billed && !billedPart) return [];
+    const billedPart = billed.length > 0 ? billedInPart(body, billed, deliveries, exchange) : null;
+    if (billed.length > 0 && !billedPart) return [];
 
     const [bill] = ofGoods;
     const periodStart = periods.get(body.for?.period ?? '')?.body.starts_on;

@@ -1,137 +1,171 @@
-/** Which orders were paid on a paper that never was a bill in To Pay: an invoice in Records, or the slip of a card. */
-import { eachInSteps, type Steps } from '#core/base/steps';
-import type { DocumentRow } from '#core/documents/rows';
-import { billsOfDocuments } from '#core/payments/bills/filing/papers';
-import { billState } from '#core/payments/bills/told';
-import { type LedgerPayment, matchedTo } from '#core/payments/earlier/ledger';
-import { restToPay } from '#core/payments/earlier/rest';
+/** Which orders were paid, in whole or in part, on papers that never were bills in To Pay. */
+import { eachInSteps, mapInSteps, type Steps } from '#core/base/steps';
+import { billReader, isForGoods, linkedBills } from '#core/provisioning/bills/rows';
 import { orderSupplierReader, type RowOf } from '#core/provisioning/store/records';
-import { scopeSql } from '#core/store/companies';
-import { sql } from '#core/store/db';
-import { DROPPED_BILLS } from '#shared/bills/vocabulary';
-import { minBy, sumBy } from '#shared/collections';
-import { toCents } from '#shared/money';
-import { BILL_DAYS_AFTER } from '#shared/provisioning/order/billed';
-import { fundingOf, isPaidDirectly, isPaidInCash } from '#shared/provisioning/order/budget-money';
+import { getOrCreate, minBy } from '#shared/collections';
+import { addDays, isDay } from '#shared/days';
+import { BILL_DAYS_AFTER, type Billed, billedInPart } from '#shared/provisioning/order/billed';
+import { fundingOf, isPaidDirectly, orderForDate } from '#shared/provisioning/order/budget-money';
 import { UNBILLED } from '#shared/provisioning/order/states';
+import type { Delivered } from '#shared/provisioning/receiving';
 import type { OrderRow } from '#shared/provisioning/records';
 import { namesMatch, supplierKeyReader } from '#shared/supplier-names';
-import { isOneOf, numberOr, text } from '#shared/values';
-import { type DaysAround, type Purchase, purchasesOf } from './cash-orders';
+import { isOneOf, text } from '#shared/values';
+import { exchange } from '../network/rates';
+import { type PaidPaper, type Paper, paidPapers } from './paid-papers';
+import { type DaysAround, netShareOf, type Purchase, purchasesOf, restOfCost } from './purchases';
 
-const PAPERS_PER_STEP = 50;
+const ROWS_PER_STEP = 50;
 /** Some are paid for as they are ordered. */
 const INVOICED_WITHIN: DaysAround = { before: 60, after: BILL_DAYS_AFTER };
-/** A slip is of the day on which the goods were paid for. The shop's later ones are for something else. */
-const PICKED_UP_WITHIN: DaysAround = { ...INVOICED_WITHIN, after: 7 };
-/** By how much a paper may differ from what came, with its VAT or without: no person confirms it. */
+/** A slip is of about the day on which the goods came. The shop's later ones are for something else. */
+const PICKED_UP_WITHIN: DaysAround = { before: 3, after: 7 };
+/** By how much of an order its papers may miss its cost, with their VAT or without: no person confirms them. */
 const LIKELY_GAP = 0.1;
+/** By how much they may exceed it: many suppliers quote without VAT, many a slip doesn't tell it, and prices rise. */
+const MOST_ABOVE = 0.4;
+/** Of an order. What costs less is mostly something else from the same supplier. */
+const LEAST_PART = 0.25;
+/** Suppliers ask ahead for 30% of an order or a half, or for a round sum. */
+const DEPOSIT_STEP = 0.05;
+const ROUND_MINOR = 50_000;
 
-type Paper = Pick<DocumentRow, 'id' | 'vendor_name' | 'subtotal'> & {
-  document_type: 'invoice' | 'receipt';
-  currency: string;
-  total: number;
-  issue_date: string;
-};
+/** What the banks have paid of an order on such a paper, in its currency. */
+interface PaidPart extends Billed {
+  amount_minor: number;
+  /** The payments, by their banks' ids. */
+  txns: readonly string[];
+}
+
+interface Waiting extends Purchase {
+  supplier: string;
+  /** Since about when its goods came, or are to come. */
+  goodsFrom: string;
+  /** The last day of a slip for it. Later than that of its goods, where nobody has told that. */
+  slipsTo: string;
+  bills: readonly Billed[];
+  parts: PaidPart[];
+  deliveries: readonly Delivered[];
+}
 
 function mayBePaid({ body }: OrderRow): boolean {
-  const isSettled = isPaidDirectly(body) || isPaidInCash(body) || body.links?.bills?.length;
-  return isOneOf(body.state, UNBILLED) && !isSettled && fundingOf(body) === 'owner';
+  return isOneOf(body.state, UNBILLED) && !isPaidDirectly(body) && fundingOf(body) === 'owner';
 }
 
-/** In the order of the index, which is the same on every Mac. There may be many. */
-function papersSince(primary: number, day: string): Iterable<Paper> {
-  const scope = scopeSql(primary);
-  return sql<Paper>(`
-    SELECT id, document_type, vendor_name, currency, subtotal, total, issue_date
-    FROM parsed_invoices AS document INDEXED BY idx_parsed_invoices_facts
-    WHERE ${scope.sql} AND issue_date >= ? AND document_type IN ('invoice', 'receipt') AND total > 0
-      AND EXISTS (SELECT 1 FROM document_links WHERE invoice_id = document.id AND status = 'active')
-    ORDER BY issue_date, document_type, invoice_number, currency, total
-  `).iterate(...scope.args, day);
-}
+const dayOf = (time: unknown) => text(time).slice(0, 10);
 
-/** Before all has come, only a paper for the whole leaves nothing to wait for. */
-function gapOf({ order: { body }, cost }: Purchase, { total, subtotal }: Paper): number {
-  const costs = [body.est_minor, body.state === 'part_received' ? body.est_minor : cost];
-  const sums = [total, subtotal ?? total].map(toCents);
-  return Math.min(...costs.flatMap((each) => sums.map((sum) => Math.abs(sum - each) / each)));
-}
-
-/** Whether a payment is for a bill, or for an order that names it by its program id or its bank's. */
-function knownPayments(primary: number, orders: readonly OrderRow[]) {
-  const named = new Set(orders.flatMap(({ body }) => body.links?.txns ?? []));
-  const billOf = billsOfDocuments(primary);
-  const documents = sql<number>(
-    "SELECT invoice_id FROM document_links WHERE managed_client_id = ? AND transfer_id = ? AND status = 'active'",
-  ).pluck();
-  const programId = sql<string | null>(
-    'SELECT qzid FROM bank_transactions WHERE managed_client_id = ? AND transfer_id = ?',
-  ).pluck();
-  // What was rejected and kept in Records is paid from there.
-  const isOfBill = (document: number) => {
-    const bill = billOf.get(document);
-    return bill !== undefined && !isOneOf(billState(primary, bill), DROPPED_BILLS);
-  };
-  return ({ mcId, key }: LedgerPayment): boolean =>
-    named.has(key) || named.has(programId.get(mcId, key) ?? '') || documents.all(mcId, key).some(isOfBill);
-}
-
-/** Takes the payments that have paid all of a paper. A slip may lie beside its invoice, so each is taken for no more than its sum. */
-function payer(isKnown: (payment: LedgerPayment) => boolean): (paper: Paper) => string[] {
-  const taken = new Map<string, number>();
-  return ({ id, total, currency }) => {
-    const payments = matchedTo([id]).filter(({ isHere }) => isHere);
-    const sums = payments.map((payment) => ({ ...payment, amount: -numberOr(payment.txn.amount, 0) }));
-    const asked = total + sumBy(payments, ({ key }) => taken.get(key) ?? 0);
-    if (payments.some(isKnown) || restToPay(asked, currency, sums) > 0) return [];
-    for (const { key } of payments) taken.set(key, asked);
-    return payments.map(({ key }) => key);
-  };
-}
-
-/**
- * The orders, each with the payments that its paper is matched to. The service ties only some of them, and no bill would ever end the
- * wait. An order whose own bill comes all the same goes by that.
- */
-export function* ordersWithPayments(
+/** The earliest first. */
+function* waitingOrders(
   primary: number,
   orders: readonly OrderRow[],
   receipts: readonly RowOf<'prov.receipt'>[],
-): Steps<OrderRow[]> {
-  const waiting = orders.filter(mayBePaid);
+): Steps<Waiting[]> {
+  const open = orders.filter(mayBePaid);
+  const dated = receipts.filter(({ body }) => isDay(dayOf(body.at)));
   // The last delivery stands last.
-  const cameOn = new Map(receipts.map(({ body }) => [body.order, text(body.at).slice(0, 10)]));
-  const open = {
-    invoice: purchasesOf(waiting, INVOICED_WITHIN, cameOn),
-    receipt: purchasesOf(waiting, PICKED_UP_WITHIN, cameOn),
-  };
-  const [first] = open.invoice;
-  if (!first) return [...orders];
+  const cameOn = new Map(dated.map(({ body }) => [body.order, dayOf(body.at)]));
+  const delivered = Map.groupBy(dated, ({ body }) => body.order);
   const keyOf = supplierKeyReader();
   const supplierOf = orderSupplierReader(primary);
-  const suppliers = new Map(waiting.map((order) => [order, keyOf(supplierOf(order.body))]));
-  const paymentsOf = payer(knownPayments(primary, orders));
-  const paidBy = new Map<OrderRow, string[]>();
-  yield* eachInSteps(papersSince(primary, first.from), PAPERS_PER_STEP, (paper) => {
-    const { currency, document_type: type, issue_date: day } = paper;
-    const vendor = keyOf(paper.vendor_name);
-    if (!vendor) return;
-    const near = open[type].filter(
-      (each) =>
-        !paidBy.has(each.order) &&
-        each.from <= day &&
-        day <= each.to &&
-        each.currency === currency &&
-        namesMatch(vendor, suppliers.get(each.order) ?? '') &&
-        gapOf(each, paper) <= LIKELY_GAP,
+  const billOf = billReader(primary);
+  const purchases = purchasesOf(open, INVOICED_WITHIN, cameOn);
+  return yield* mapInSteps(purchases, ROWS_PER_STEP, (purchase): Waiting => {
+    const { qzid, body } = purchase.order;
+    const deliveries = (delivered.get(qzid) ?? []).map((receipt) => receipt.body);
+    const [first] = deliveries;
+    const isDated = Boolean(first || body.deliver?.from);
+    return {
+      ...purchase,
+      supplier: keyOf(supplierOf(body)),
+      goodsFrom: addDays(first ? dayOf(first.at) : orderForDate(body), -PICKED_UP_WITHIN.before),
+      slipsTo: isDated ? addDays(purchase.to, PICKED_UP_WITHIN.after - INVOICED_WITHIN.after) : purchase.to,
+      bills: linkedBills(body, billOf).filter(isForGoods),
+      parts: [],
+      deliveries,
+    };
+  });
+}
+
+/** Tells which orders a paper may be for, by its supplier and its day. */
+function ordersNear(waiting: readonly Waiting[]): (paper: Paper) => Waiting[] {
+  const keyOf = supplierKeyReader();
+  const bySupplier = new Map<string, Waiting[]>();
+  const ordersFrom = (vendor: string) => (vendor ? waiting.filter(({ supplier }) => namesMatch(vendor, supplier)) : []);
+  return ({ vendor_name, document_type, issue_date: day }) => {
+    const vendor = keyOf(vendor_name);
+    return getOrCreate(bySupplier, vendor, () => ordersFrom(vendor)).filter(
+      ({ from, to, slipsTo }) => from <= day && day <= (document_type === 'receipt' ? slipsTo : to),
     );
-    const likeliest = minBy(near, (each) => gapOf(each, paper));
-    const payments = likeliest ? paymentsOf(paper) : [];
-    if (likeliest && payments.length > 0) paidBy.set(likeliest.order, payments);
-  });
-  return orders.map((order) => {
-    const txns = paidBy.get(order);
-    return txns ? { ...order, body: { ...order.body, links: { ...order.body.links, txns } } } : order;
-  });
+  };
+}
+
+/** An order with what a paper may have paid of it. */
+interface Match {
+  order: Waiting;
+  part: PaidPart;
+  /** How much of the order that is, as a share. */
+  size: number;
+  /** How much is then left, below zero where more was asked than ordered. */
+  rest: number;
+  /** Whether it may be for a part: what came before any goods has to be a deposit. */
+  isTimely: boolean;
+}
+
+function isRoundShare(share: number): boolean {
+  const steps = share / DEPOSIT_STEP;
+  return Math.abs(steps - Math.round(steps)) < 0.05;
+}
+
+function matchOf(order: Waiting, { paper, paid_minor, txns }: PaidPaper): Match | null {
+  const { body } = order.order;
+  const billed = [...order.bills, ...order.parts];
+  const before = billed.length > 0 ? billedInPart(body, billed, order.deliveries, exchange) : 0;
+  const amount_minor = exchange(paid_minor, paper.currency, order.currency, paper.issue_date);
+  if (before === null || amount_minor === null) return null;
+  const is_proforma = paper.document_type === 'proforma';
+  const netShare = netShareOf(paper);
+  const paid = before + amount_minor;
+  const size = amount_minor / body.est_minor;
+  const isRound = paid_minor % ROUND_MINOR === 0 || [size, size * netShare].some(isRoundShare);
+  return {
+    order,
+    part: { amount_minor, currency: order.currency, is_proforma, txns },
+    size,
+    rest: restOfCost([body.est_minor, order.cost], [paid, paid * netShare]),
+    isTimely: is_proforma || isRound || paper.issue_date >= order.goodsFrom,
+  };
+}
+
+const isLast = ({ rest, size }: Match) => Math.abs(rest) <= Math.min(LIKELY_GAP, size);
+const isPart = ({ rest, size, isTimely }: Match) =>
+  rest >= -MOST_ABOVE && size >= LEAST_PART && (isTimely || rest <= LIKELY_GAP);
+
+/** As a share of the paper: many a small one is about what the bills of a large order have left. */
+const gapOf = ({ rest, size }: Match) => Math.abs(rest) / size;
+
+/**
+ * By order, what was paid of it on such papers. The service ties only some of these payments, and no bill would ever end the wait. A
+ * paper that leaves nothing to wait for finds its order before one that is only a part.
+ */
+export function* partsOnPapers(
+  primary: number,
+  orders: readonly OrderRow[],
+  receipts: readonly RowOf<'prov.receipt'>[],
+): Steps<ReadonlyMap<string, readonly PaidPart[]>> {
+  const waiting = yield* waitingOrders(primary, orders, receipts);
+  const [first] = waiting;
+  if (!first) return new Map();
+  const near = ordersNear(waiting);
+  const papers = yield* paidPapers(primary, first.from, orders, (paper) => near(paper).length > 0);
+  const tied = new Set<PaidPaper>();
+  for (const isLikely of [isLast, isPart]) {
+    yield* eachInSteps(papers, ROWS_PER_STEP, (paper) => {
+      const matches = tied.has(paper) ? [] : near(paper.paper).flatMap((order) => matchOf(order, paper) ?? []);
+      const likeliest = minBy(matches.filter(isLikely), gapOf);
+      if (!likeliest) return;
+      likeliest.order.parts.push(likeliest.part);
+      tied.add(paper);
+    });
+  }
+  return new Map(waiting.map(({ order, parts }) => [order.qzid, parts]));
 }

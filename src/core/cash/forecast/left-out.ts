@@ -1,18 +1,23 @@
 /** What the forecast has wrong, as the service that makes it doesn't know of it. */
+import { wholeOf } from '#core/budget/inputs/parts';
 import { apaOf, periodsOf, reserveOf } from '#core/budget/store';
 import { walletQzids } from '#core/ledger/bank-ids';
 import { walletAccounts } from '#core/ledger/wallets';
 import { leftOutOfCash } from '#core/payments/bills/money-back';
 import { keptBills, termsOf } from '#core/payments/bills/told';
 import { restsOf } from '#core/payments/to-pay/facts/rests';
+import { recordDataOf } from '#core/provisioning/data-set';
+import { leftOpen } from '#core/provisioning/orders/lists';
 import { scopeIds } from '#core/store/companies';
 import { payeeOf } from '#shared/bills/blocks';
 import type { CashAnswer } from '#shared/cash/forecast';
 import { sumBy } from '#shared/collections';
 import { bareBill } from '#shared/provisioning/ids';
-import { joinPresent, joinWords } from '#shared/text';
+import { joinPresent, joinWords, plural } from '#shared/text';
 import { isOneOf, record, text } from '#shared/values';
 import { inAnyCurrency } from '#shared/written-money';
+
+const NAMED_ORDERS = 3;
 
 /** The service ties no payment to a bill but the one that it has ordered. So it counts a bill whole that was paid in part from Banking. */
 function paidInPart(primary: number, { periods, currency }: CashAnswer): string | null {
@@ -34,6 +39,26 @@ function paidInPart(primary: number, { periods, currency }: CashAnswer): string 
   if (paid.length === 0) return null;
   const [was, it, bill] = paid.length === 1 ? ['was', 'it', 'its bill is'] : ['were', 'them', 'their bills are'];
   return `${joinWords(paid)} ${was} paid already. This forecast counts ${it} as owed until ${bill} paid in full and marked as paid.`;
+}
+
+/** Nor does it know of what was paid for an order on a slip or an invoice in Records, as no bill of To Pay names that. */
+async function paidOnPapers(primary: number, { periods, currency }: CashAnswer): Promise<string | null> {
+  const ordered = periods.flatMap(({ items }) => items.filter(({ group }) => group === 'ordered'));
+  if (ordered.length === 0) return null;
+  const data = await recordDataOf(primary);
+  const paid = [...Map.groupBy(ordered, ({ target }) => wholeOf(text(target)))].flatMap(([id, items]) => {
+    const order = data.order(id);
+    if (!order || data.onPapers(id).length === 0) return [];
+    const left = leftOpen(data, order) ?? 0;
+    if (left > 0 && order.body.currency !== currency) return [];
+    const tooMuch = sumBy(items, ({ minor }) => minor) - left;
+    return tooMuch > 0 ? { tooMuch, name: order.body.number || 'an order' } : [];
+  });
+  if (paid.length === 0) return null;
+  const sum = inAnyCurrency(sumBy(paid, ({ tooMuch }) => tooMuch) / 100, currency);
+  // Nothing but a bill in To Pay ends this, so over a year there may be many.
+  const orders = paid.length > NAMED_ORDERS ? plural(paid.length, 'order') : joinWords(paid.map(({ name }) => name));
+  return `${sum} of ${orders} seems to have been paid already. This forecast still counts it as owed.`;
 }
 
 /** Once a charterer's rest has gone back. */
@@ -65,7 +90,9 @@ function advancesWithin(primary: number, answer: CashAnswer): string | null {
   return `Up to ${inAnyCurrency(held / 100, currency)} of the operating account is charterers’ money (APA). This forecast counts it as the company’s own, and leaves out the costs that it will pay.`;
 }
 
-export function leftOutOf(primary: number, answer: CashAnswer | null): string | null {
-  const ofAnswer = answer ? [paidInPart(primary, answer), advancesWithin(primary, answer)] : [];
+export async function leftOutOf(primary: number, answer: CashAnswer | null): Promise<string | null> {
+  const ofAnswer = answer
+    ? [paidInPart(primary, answer), await paidOnPapers(primary, answer), advancesWithin(primary, answer)]
+    : [];
   return joinPresent([leftOutOfCash(primary), ...ofAnswer], ' ') || null;
 }

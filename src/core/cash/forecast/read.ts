@@ -61,5 +61,5 @@ async function readForecast(mcId: number, query: JsonRecord): Promise<CashRead> 
 
 export async function readCash(mcId: number, query: JsonRecord): Promise<CashRead> {
   const read = await readForecast(mcId, query);
-  return { ...read, leftOut: leftOutOf(mcId, read.answer) };
+  return { ...read, leftOut: await leftOutOf(mcId, read.answer) };
 }

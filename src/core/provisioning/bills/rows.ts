@@ -1,10 +1,10 @@
 /** The company's bills as far as orders care, from the last state that the log told of each. */
-import { keptStates } from '#core/sharing/objects';
+import { keptStates, priorState } from '#core/sharing/objects';
 import { primaryOf } from '#core/store/companies';
 import { companyUidOf } from '#core/store/managed-clients';
 import { DROPPED_BILLS } from '#shared/bills/vocabulary';
 import { indexBy } from '#shared/collections';
-import { bareBill } from '#shared/provisioning/ids';
+import { bareBill, billQzid } from '#shared/provisioning/ids';
 import type { OrderBody } from '#shared/provisioning/records';
 import { integerOrNull, isOneOf, isPresent, type JsonRecord, record, textOrNull } from '#shared/values';
 
@@ -58,8 +58,22 @@ export function billsOf(mcId: number): Map<string, BillRow> {
   return indexBy(rows, ({ bill }) => bill);
 }
 
+/** The same for a few of them, without reading all. */
+export function billReader(mcId: number): (bill: string) => BillRow | null {
+  const uid = companyUidOf(primaryOf(mcId));
+  return (bill) => {
+    const state = uid && priorState(uid, billQzid(bill));
+    return state ? billRow(bill, state, 0) : null;
+  };
+}
+
 export function isLive({ state }: BillRow): boolean {
   return !isOneOf(state, DROPPED_BILLS);
+}
+
+/** Whether it asks for an order's goods. One that was denied or withdrawn asks for nothing. */
+export function isForGoods(bill: BillRow): boolean {
+  return isLive(bill) && !bill.landed;
 }
 
 /** The bills that an order links, as far as they are known. */

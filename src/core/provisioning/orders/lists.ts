@@ -30,7 +30,7 @@ import type { OrderBody, OrderRow } from '#shared/provisioning/records';
 import { localDay } from '#shared/provisioning/zoned-time';
 import { compareText } from '#shared/text';
 import { isKeyOf, isOneOf, isPresent } from '#shared/values';
-import { type BillRow, billFacts, isLive, linkedBills } from '../bills/rows';
+import { type BillRow, billFacts, isForGoods, linkedBills } from '../bills/rows';
 import { type OrderData, orderDataNow, orderDataOf, type RecordData } from '../data-set';
 import { onFor } from '../state';
 import { pendingProv } from '../store/records';
@@ -132,10 +132,10 @@ export async function waiting(mcId: number): Promise<{ decide: number } | null> 
   return { decide: theirs.length };
 }
 
-/** The bills of its goods, whichever of the two names the other. One that was denied or withdrawn is none. */
+/** The bills of its goods, whichever of the two names the other. */
 export function billsOfGoods(data: RecordData, { qzid, body }: OrderRow): BillRow[] {
   const bills = [...linkedBills(body, data.bill), ...data.billsNaming(qzid)];
-  return uniqueBy(bills, ({ bill }) => bill).filter((bill) => isLive(bill) && !bill.landed);
+  return uniqueBy(bills, ({ bill }) => bill).filter(isForGoods);
 }
 
 function deliveriesOf(data: RecordData, { qzid }: OrderRow) {
@@ -156,11 +156,11 @@ export function leftToBill(data: RecordData, order: OrderRow): number | null {
   return order.body.links?.bills?.some(isUnknown) ? null : leftBeside(data, order, billsOfGoods(data, order));
 }
 
-/** What of an order neither approved bills nor cash from a box stand for; null once they do for the whole. */
-function leftOpen(data: RecordData, order: OrderRow, cash = data.cashFor(order.qzid)): number | null {
+/** What of an order neither approved bills nor payments without one stand for; null once they do for the whole. */
+export function leftOpen(data: RecordData, order: OrderRow, cash = data.cashFor(order.qzid)): number | null {
   if (isPaidDirectly(order.body)) return null;
   const bills = billsOfGoods(data, order).filter(({ state }) => COUNTED_BILLS.has(state));
-  return leftBeside(data, order, [...bills, ...cash]);
+  return leftBeside(data, order, [...bills, ...cash, ...data.onPapers(order.qzid)]);
 }
 
 async function unbilled(mcId: number, isWanted: (order: OrderRow, data: RecordData) => boolean) {

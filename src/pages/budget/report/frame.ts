@@ -41,6 +41,7 @@ export async function viewerOf(mcId: number) {
     keepsJobs: keepsJobs(role, abilities, people),
     managesSuppliers: abilities.includes('prov.manage'),
     admin: abilities.includes('people.admin'),
+    seesPay: granted.includes('payroll.read'),
     docs: granted.includes('docs.read'),
     captain: people.find((person) => person.role === 'captain')?.name ?? null,
   };

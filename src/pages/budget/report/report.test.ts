@@ -14,7 +14,7 @@ import { m0, m2, mx, sx } from './words';
 
 const MANAGER = {
   ...{ name: 'Marco Bellandi', role: 'manager', captain: 'Callum Reid' },
-  ...{ keepsJobs: false, managesSuppliers: true, admin: true, docs: true },
+  ...{ keepsJobs: false, managesSuppliers: true, admin: true, seesPay: true, docs: true },
 } as const;
 
 test('money that rounds to nothing has no sign, and a rise has one', () => {
@@ -63,7 +63,7 @@ function reportWith(lines: number): OwnerReport {
 }
 
 test('a report is sent by who may, once its lines have their notes', () => {
-  const reader = { captain: null, owner: null, lines: null };
+  const reader = { captain: null, owner: null, lines: null, here: null };
   const screen = ownerReportScreen(reportWith(11), MANAGER, reader);
   expect(screen.acts?.[0]).toMatchObject({ id: 'send', disabled: true, hint: '11 notes missing' });
   expect(screen.blocks[0]).toMatchObject({ title: expect.stringMatching(/^11 lines still need a note/) });
@@ -77,6 +77,22 @@ test('a report is sent by who may, once its lines have their notes', () => {
   const late = reportWith(1);
   late.send.sent = { at: '2026-06-14T10:00:00Z' };
   expect(JSON.stringify(ownerReportScreen(late, MANAGER, { ...reader, lines: [] }))).not.toContain('Refused');
+});
+
+test('a report that still counts what this Mac knows to be paid says so', () => {
+  const report = reportWith(0);
+  report.sections.year.committed_minor = 9_000_00;
+  const told = (incurred_minor: number, paid_minor = 0, viewer = MANAGER) => {
+    const here = { paid_minor, incurred_minor, ordered_minor: 0 };
+    const reader = { captain: null, owner: null, lines: null, here };
+    return JSON.stringify(ownerReportScreen(report, viewer, reader).blocks);
+  };
+  expect(told(1_700_00)).toContain('€7,300 of what is committed seems to be paid already');
+  expect(told(9_500_00)).not.toContain('seems');
+  // One of the two has still to hear of a payment.
+  expect(told(1_700_00, 50_00)).not.toContain('seems');
+  // It may be the crew’s pay, which a captain’s Mac isn’t sent.
+  expect(told(1_700_00, 0, { ...MANAGER, seesPay: false })).not.toContain('seems');
 });
 
 test('the payroll is blamed only for the week in which it goes out, and has no month once it is overdue', () => {

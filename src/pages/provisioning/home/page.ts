@@ -46,13 +46,13 @@ function openShort(ctx: ProvContext): void {
 }
 
 /** Where a tile leads; nowhere while it has nothing to show. */
-function tileAction(ctx: ProvContext, { key, big }: HomeTile): (() => void) | null {
+function tileAction(ctx: ProvContext, { key, big, tone }: HomeTile): (() => void) | null {
   const openOrders = (group: string) => () => {
     ctx.group = group;
     ctx.go('orders');
   };
   if (key === 'to_approve') return openOrders('to_approve');
-  if (key === 'deliveries') return big > 0 ? openOrders('open') : null;
+  if (key === 'deliveries') return big > 0 || tone ? openOrders('open') : null;
   return big > 0 && !isViewOnly(ctx) ? () => openShort(ctx) : null;
 }
 

@@ -5,6 +5,7 @@ import { homeTiles, setupWords, tripFacts } from './words';
 
 const QUIET: Parameters<typeof homeTiles>[0]['today'] = {
   deliveries: [],
+  overdue: [],
   to_approve: { count: 0, minor: 0, over_plan: 0, for_jobs: 0, job_due: null, orders: [], words: '€0 waiting' },
   critical_below_min: [],
   below_par: { count: 0, items: [], words: null },
@@ -27,6 +28,14 @@ test('a quiet day says so on each of its tiles', () => {
     ['None below its minimum', null],
     ['Every tracked item is at par', null],
   ]);
+});
+
+test('what was due earlier is told until it has come', () => {
+  const overdue = [{ order: 'A', number: 'A', supplier: null, may_receive: true }];
+  expect(homeTiles({ today: { ...QUIET, overdue } })[0]).toMatchObject({
+    lines: ['Nothing is due today', '1 earlier order still to be received'],
+    tone: 'warn',
+  });
 });
 
 test('the next trip names the order that its advance is committed to, or counts them', () => {

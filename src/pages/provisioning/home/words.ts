@@ -8,6 +8,7 @@ import { isOneOf } from '#shared/values';
 import { dayLong } from '#shared/written-days';
 import { money0, money2 } from '#shared/written-money';
 import type { TimeZone } from '#shared/zones';
+import { overdueWords } from '../orders/words';
 
 type Trip = NonNullable<ProvHome['next_trip']>;
 
@@ -16,11 +17,12 @@ interface HomeTile {
   title: string;
   big: number;
   lines: string[];
+  /** None while nothing waits for anybody. */
   tone: Tone | null;
 }
 
 export function homeTiles({ today }: Pick<ProvHome, 'today'>): HomeTile[] {
-  const { deliveries, to_approve, critical_below_min: critical, below_par } = today;
+  const { deliveries, overdue, to_approve, critical_below_min: critical, below_par } = today;
   const coming = deliveries.flatMap((delivery) => [
     delivery.words,
     joinPresent([delivery.for, delivery.funding === 'apa' && 'paid from the APA']),
@@ -30,8 +32,11 @@ export function homeTiles({ today }: Pick<ProvHome, 'today'>): HomeTile[] {
       key: 'deliveries',
       title: 'Deliveries today',
       big: deliveries.length,
-      lines: deliveries.length > 0 ? coming.filter(Boolean) : ['Nothing is due today'],
-      tone: null,
+      lines: [
+        ...(deliveries.length > 0 ? coming.filter(Boolean) : ['Nothing is due today']),
+        ...(overdue.length > 0 ? [overdueWords(overdue)] : []),
+      ],
+      tone: overdue.length > 0 ? 'warn' : null,
     },
     {
       key: 'to_approve',

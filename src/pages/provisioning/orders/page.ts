@@ -11,6 +11,7 @@ import { stack } from '#pages/kit/layout';
 import { emptyState } from '#pages/kit/states';
 import { type Column, table } from '#pages/kit/table';
 import { muted, strong } from '#pages/kit/text';
+import type { Tone } from '#pages/kit/tone';
 import { nextTurn } from '#shared/async';
 import { nowIso } from '#shared/clock';
 import { chunk } from '#shared/collections';
@@ -27,6 +28,7 @@ import { roleWords } from '../words/time';
 import { groupCounts, groupTitle, inOrderGroup, ORDER_GROUPS } from './groups';
 import { ordersRows } from './read';
 import {
+  type DeliveryBanner,
   deliveryToday,
   estimatesOf,
   type ListReader,
@@ -34,6 +36,7 @@ import {
   orderStateDetail,
   ordersSummary,
   rulesLine,
+  stillToReceive,
 } from './words';
 
 const ROWS_PER_SLICE = 80;
@@ -61,13 +64,12 @@ function groupPills(ctx: ProvContext, rows: readonly OrderListRow[]): HTMLElemen
   });
 }
 
-function deliveryBanner(ctx: ProvContext, rows: readonly OrderListRow[]): HTMLElement | null {
-  const today = deliveryToday(rows, readerOf(ctx));
-  if (!today) return null;
-  const { title, text, receive: order } = today;
+function deliveryBanner(ctx: ProvContext, tone: Tone, told: DeliveryBanner | null): HTMLElement | null {
+  if (!told) return null;
+  const { title, text, receive: order } = told;
   const mayReceive = !ctx.readOnly && !ctx.st.godmode && ctx.st.can.receive;
   const actions = mayReceive && order && button('Receive…', { onClick: () => ctx.go('order', { order }) });
-  return banner({ tone: 'busy', title, text: keepNumber(text), actions });
+  return banner({ tone, title, text: keepNumber(text), actions });
 }
 
 function stateCell(row: OrderListRow, words: string, reader: ListReader): HTMLElement {
@@ -168,7 +170,8 @@ export async function ordersPage(ctx: ProvContext): Promise<Content> {
   const rows = all.filter((row) => inOrderGroup(ctx.group, row));
   return [
     viewBar(groupPills(ctx, all), deptPills(ctx), asOf(home && `As of ${dateLong(home.as_of_at, ctx.tz())}`)),
-    deliveryBanner(ctx, all),
+    deliveryBanner(ctx, 'busy', deliveryToday(all, readerOf(ctx))),
+    deliveryBanner(ctx, 'warn', stillToReceive(home?.today.overdue ?? [])),
     listCard(ctx, rows),
     stack({ gap: 1 }, muted(rulesLine(home?.rules)), muted(keepNumber(checkNote(rows)))),
   ];

@@ -3,7 +3,7 @@ import type { OrderListRow } from '#core/provisioning/orders/lists';
 import { orderPage } from '#testing/fixtures/order-pages';
 import { groupCounts } from './groups';
 import { checkNote } from './page';
-import { deliveryToday, orderCells, orderStateDetail, ordersSummary, viaShort } from './words';
+import { deliveryToday, orderCells, orderStateDetail, ordersSummary, stillToReceive, viaShort } from './words';
 
 const READER = {
   tz: 'Europe/Monaco',
@@ -96,6 +96,21 @@ test('the banner of today’s deliveries leads to the first that is still to be 
   expect(deliveryToday([due('D', '2026-06-16T09:00:00Z')], READER)).toBeNull();
   const dayBefore = { ...dueAt('2026-06-15T09:00:00Z'), ...receivedAt('2026-06-14T09:00:00Z') };
   expect(deliveryToday([row('received', dayBefore)], READER)).toBeNull();
+});
+
+test('the banner of earlier orders names a few, and leads to the first that may be received', () => {
+  const order = (number: string | null, supplier: string | null = null) => ({
+    order: `id-${number}`,
+    number,
+    supplier,
+    may_receive: number !== 'A',
+  });
+  expect(stillToReceive([order('A', 'Marché'), order(null), order('C'), order('D'), order('E')])).toEqual({
+    title: '5 earlier orders still to be received',
+    text: 'A Marché · An order · C · 2 more. What isn’t received or cancelled stays committed.',
+    receive: 'id-null',
+  });
+  expect(stillToReceive([])).toBeNull();
 });
 
 test('sums keep each currency apart', () => {

@@ -1,4 +1,5 @@
 /** What the list of orders says: the cells of a row, today's deliveries, and the sums under it. */
+import type { ProvHome } from '#core/provisioning/home';
 import type { OrderListRow } from '#core/provisioning/orders/lists';
 import { say0250 } from '#shared/budget/words/screen-formats';
 import { sumBy } from '#shared/collections';
@@ -12,6 +13,8 @@ import type { TimeZone } from '#shared/zones';
 import { isOwnLimit } from '../words/people';
 import { PAY, VIA } from '../words/tables';
 import { localParts, sameDay } from '../words/time';
+
+const NAMED_OVERDUE = 3;
 
 /** Whom a submitted order waits for. */
 export const WAITS = {
@@ -172,14 +175,14 @@ export function orderStateDetail(row: OrderListRow, reader: ListReader): string 
   return state === 'quoting' ? quotesWords(row, reader) : null;
 }
 
-interface DeliveryBanner {
+export interface DeliveryBanner {
   title: string;
   text: string;
   /** The order to receive, if one is still open. */
   receive: string | null;
 }
 
-function nameOfOrder({ number }: OrderListRow): string {
+function nameOfOrder({ number }: Pick<OrderListRow, 'number'>): string {
   return number || 'An order';
 }
 
@@ -219,6 +222,24 @@ export function deliveryToday(rows: readonly OrderListRow[], reader: ListReader)
       name && `contact on board ${name}`,
     ]),
     receive,
+  };
+}
+
+type Overdue = ProvHome['today']['overdue'];
+
+export function overdueWords(overdue: Overdue): string {
+  return `${plural(overdue.length, 'earlier order')} still to be received`;
+}
+
+/** What should have come before today; null once all of it was received, paid or cancelled. */
+export function stillToReceive(overdue: Overdue): DeliveryBanner | null {
+  if (overdue.length === 0) return null;
+  const named = overdue.slice(0, NAMED_OVERDUE).map((order) => joinPresent([nameOfOrder(order), order.supplier], ' '));
+  const more = overdue.length - named.length;
+  return {
+    title: overdueWords(overdue),
+    text: `${joinPresent([...named, more > 0 && `${more} more`])}. What isn’t received or cancelled stays committed.`,
+    receive: overdue.find(({ may_receive }) => may_receive)?.order ?? null,
   };
 }
 

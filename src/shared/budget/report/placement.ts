@@ -1,6 +1,9 @@
 /** On which line each payment, bill and order lands, and who pays for it. Every screen places money through here, so that they all agree. */
-import { sum } from '#shared/collections';
+import type { Category } from '#shared/categories';
+import { range, sum } from '#shared/collections';
+import { addDays } from '#shared/days';
 import { atOnce, eachInSteps, type Steps } from '#shared/steps';
+import { isOneOf } from '#shared/values';
 import { CASH_TRANSFERS, isPayment } from '../engine/figures';
 import { spreadBy } from '../engine/spreads';
 import { sortLines } from '../plan/bodies';
@@ -14,6 +17,10 @@ import {
   periodFinder,
 } from '../rules/default-placement';
 import type { MoneyItem } from './records';
+
+/** So people file what the guests get back in cash. */
+const GIVEN_BACK: readonly Category[] = ['Charter & revenue', 'Refunds'];
+const WRITTEN_DOWN_WITHIN_DAYS = 7;
 
 export type PlacedPart = {
   line: string | null;
@@ -253,18 +260,18 @@ function byRule(item: MoneyItem, placing: Placing): Placement {
   const ofOrder = orderParts(item, placing);
   if (ofOrder) return { m: item, global: null, parts: ofOrder };
 
-  const answer = placing.byDefault(item);
+  const isOffAdvance = isGivenBack(item) && charterOfCash(item, placing) !== null;
+  const answer = placing.byDefault(isOffAdvance ? { ...item, category: null } : item);
   if (answer.funding === 'none') return { m: item, global: 'not_spend', parts: [] };
   if (answer.why !== 'cash_not_accounted') {
     return { m: item, global: null, parts: [defaultPart(item, answer, answer.funding, placing)] };
   }
   if (item.kind === 'txn') return { m: item, global: 'unaccounted', parts: [] };
-  const amount = item.amount_minor;
-  return {
-    m: item,
-    global: null,
-    parts: [{ line: null, funding: 'owner', period: null, amount, why: 'unbudgeted', by: 'rule' }],
-  };
+  return { m: item, global: null, parts: [onNoLine(item)] };
+}
+
+export function onNoLine({ amount_minor }: MoneyItem): PlacedPart {
+  return { line: null, funding: 'owner', period: null, amount: amount_minor, why: 'unbudgeted', by: 'rule' };
 }
 
 /** An order's bill or payment lies where the order did. */
@@ -281,11 +288,24 @@ function orderParts(item: MoneyItem, placing: Placing): PlacedPart[] | null {
   }));
 }
 
+function isGivenBack({ category }: MoneyItem): boolean {
+  return isOneOf(category, GIVEN_BACK);
+}
+
+/** The charter whose guests had left last by that day. */
+function charterBefore(date: string, { charterOn }: Placing) {
+  const charters = range(WRITTEN_DOWN_WITHIN_DAYS + 1).map((days) => charterOn(addDays(date, -days)));
+  return charters.find((charter) => charter && charter.ends_on <= date);
+}
+
 /** What comes out of the charterers' cash box during a charter is theirs, but for what a count found missing. */
-function charterOfCash({ apa_box, move, period, date }: MoneyItem, placing: Placing): string | null {
+function charterOfCash(item: MoneyItem, placing: Placing): string | null {
+  const { apa_box, move, period, date } = item;
   if (!apa_box || move === 'adjust') return null;
-  if (!period) return placing.charterOn(date)?.id ?? null;
-  return placing.periodKinds.get(period) === 'charter' ? period : null;
+  if (period) return placing.periodKinds.get(period) === 'charter' ? period : null;
+  // Guests get their cash back as they leave, which may be written down only when the next ones are on board.
+  const left = isGivenBack(item) ? charterBefore(date, placing) : undefined;
+  return (left ?? placing.charterOn(date))?.id ?? null;
 }
 
 /** A period that the item names holds over the one in which its date falls, also for who pays. */

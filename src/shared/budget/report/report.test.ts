@@ -304,10 +304,31 @@ describe('placement', () => {
   test('an advance counts its cash box, and not the order being checked', () => {
     const link = { line: 'O01', funding: 'apa' } as const;
     const order = { kind: 'order', state: 'sent', est: 500, link, date: '2026-06-05' } as const;
-    const fromBox = txn('box', 7, { kind: 'cash_move', apa_box: true, date: '2026-06-20' });
-    const input = inputOf([txn('o1', 500, order), txn('o1#2', 500, order), txn('o12', 500, order), fromBox]);
+    const fromBox = { kind: 'cash_move', apa_box: true, date: '2026-06-20' } as const;
+    const input = inputOf([
+      txn('o1', 500, order),
+      txn('o1#2', 500, order),
+      txn('o12', 500, order),
+      txn('box', 7, fromBox),
+    ]);
     expect(apaSpend(input, 'charter', 'o1')).toEqual({ spent_minor: 7, committed_minor: 500 });
   });
+
+  test.each([
+    ['2026-06-20', 'Charter & revenue', [100, 0]],
+    ['2026-06-22', 'Refunds', [100, 0]],
+    ['2026-06-27', 'Charter & revenue', [0, 100]],
+    ['2026-07-10', 'Charter & revenue', [0, 0]],
+    ['2026-06-10', 'Internal transfer', [0, 0]],
+  ])(
+    'cash that left the charterers’ box on %s as “%s” is off the advance of the guests who got it',
+    (date, category, spent) => {
+      const next = { ...period('charter', '2026-06-20', '2026-06-27'), qzid: 'next' };
+      const cash = txn('cash', 100, { kind: 'cash_move', apa_box: true, move: 'expense', date, category });
+      const input = inputOf([cash], { periods: [...inputOf([]).periods, next] });
+      expect(['charter', 'next'].map((charter) => apaSpend(input, charter, null).spent_minor)).toEqual(spent);
+    },
+  );
 });
 
 describe('projections', () => {

@@ -1,5 +1,6 @@
 /** A company's provisioning orders as they stand beside its bills, and which of them a bill belongs to. */
-import { type BillOrder, type BillToMatch, billOrderIn, mayBeFromOrder } from '#core/provisioning/bills/matching';
+import { type BillOrder, billOrderIn } from '#core/provisioning/bills/beside-order';
+import { type BillToMatch, mayBeFromOrder } from '#core/provisioning/bills/matching';
 import { orderDataOf } from '#core/provisioning/data-set';
 import { leftToBill } from '#core/provisioning/orders/lists';
 import { listedOrders, summary } from '#core/provisioning/orders/summary';

@@ -3,6 +3,7 @@ import { orRefusal } from '#pages/kit/answers';
 import { VAT_WORDS } from '#shared/budget/words/states';
 import { HOME_ZONE, zoneCity } from '#shared/zones';
 import './owner-report.css';
+import type { ServiceRead } from '#core/budget/service-reports/transport';
 import { bridge } from '#pages/kit/bridge';
 import type { ActDecl, ScreenBlock, ScreenRecord } from '#pages/kit/screens/blocks';
 import { drawPage } from '#pages/kit/screens/hosts';
@@ -10,6 +11,7 @@ import { confirmSheet } from '#pages/kit/sheets/ask';
 import { loadingState } from '#pages/kit/states';
 import { toast, toastError } from '#pages/kit/toast';
 import { SERVICE_NAME } from '#shared/addresses';
+import type { BudgetReport, ReportTotals } from '#shared/budget/report/records';
 import {
   type LineToNote,
   notesNeededWords,
@@ -28,6 +30,8 @@ import { m0, momentWords, note, readWords } from '../words';
 import { marketCard, monthsCard, movesCard, type OwnersLine, overCard, yearCard } from './budget-cards';
 import { apaCard, cashCard, chartersCard, reconciliationCard } from './cash-cards';
 
+type ReportRead = Extract<ServiceRead<OwnerReport>, { ok: true }>;
+
 const PLACE = zoneCity(HOME_ZONE);
 
 export interface ReportReader {
@@ -35,6 +39,8 @@ export interface ReportReader {
   owner: string | null;
   /** The lines of the budget, for the owner reading their own report; null for anyone else. */
   lines: readonly OwnersLine[] | null;
+  /** The year by this Mac's own figures; null while it has none as new as the report. */
+  here: Pick<ReportTotals, 'paid_minor' | 'incurred_minor' | 'ordered_minor'> | null;
 }
 
 function missingWords(count: number, one: string): string {
@@ -85,6 +91,24 @@ function notesBlocks(send: ReportSend, ccy: string, { admin, role }: Viewer, rea
   ] satisfies ScreenBlock[];
 }
 
+/**
+ * What the service still counts as committed, though this Mac has found its payment: it ties a bill only to a payment of its very sum,
+ * and an order only to its bills. Where the two have other payments, one of them has still to hear of some. The crew's pay is committed,
+ * too, and not everybody's Mac has it.
+ */
+function countedTwice({ sections: { year } }: OwnerReport, { seesPay }: Viewer, here: ReportReader['here']): number {
+  if (!seesPay || here?.paid_minor !== year.paid_minor) return 0;
+  return Math.max(0, year.committed_minor - here.incurred_minor - here.ordered_minor);
+}
+
+function paidBlocks(report: OwnerReport, ccy: string, viewer: Viewer, { here }: ReportReader): ScreenBlock[] {
+  const twice = countedTwice(report, viewer, here);
+  if (twice < 100) return [];
+  const title = `${m0(twice, ccy)} of what is committed seems to be paid already`;
+  const text = `This Mac has found the payments. ${SERVICE_NAME} hasn’t, so the report counts them twice, also when it is sent.`;
+  return [{ k: 'banner', tone: 'warn', title, text }];
+}
+
 function builtWords({ as_of_at, as_of_day_words, basis, yacht }: OwnerReport): string {
   const { day, time } = momentWords(as_of_at);
   const asOf = `as of ${as_of_day_words || day}, ${time} ${PLACE}`;
@@ -131,7 +155,12 @@ export function ownerReportScreen(report: OwnerReport, viewer: Viewer, reader: R
     crumbs: ['Budget', 'Owner report'],
     chips,
     acts: actsOf(send, viewer, isOwner),
-    blocks: [...notesBlocks(send, ccy, viewer, reader), note(builtWords(report)), ...cards.filter((card) => !!card)],
+    blocks: [
+      ...notesBlocks(send, ccy, viewer, reader),
+      note(builtWords(report)),
+      ...paidBlocks(report, ccy, viewer, reader),
+      ...cards.filter((card) => !!card),
+    ],
   };
 }
 
@@ -148,14 +177,24 @@ export async function openOwnerReport(ctx: YearContext): Promise<void> {
   let refusal: string | null = null;
 
   /** The report is of the whole year on its own basis, whatever the budget's filters show. */
-  async function ownersLines({ basis }: OwnerReport): Promise<readonly OwnersLine[]> {
-    const options = { basis: oneOf(basis, ['paid', 'incurred']), season: 'all' };
-    const whole = await bridge.budget2Report(mcId, fy, options).catch(() => null);
-    return whole?.lines ?? [];
+  async function wholeYear({ data, offline }: ReportRead, viewer: Viewer): Promise<BudgetReport | null> {
+    const options = { basis: oneOf(data.basis, ['paid', 'incurred']), season: 'all' };
+    const read = () => bridge.budget2Report(mcId, fy, options).catch(() => null);
+    const whole = await read();
+    if (offline || countedTwice(data, viewer, whole?.totals ?? null) === 0) return whole;
+    // What a colleague has just approved is committed too, and this Mac may still have to hear of it.
+    await bridge.syncLogNow(mcId).catch(() => null);
+    return read();
   }
 
-  function draw(report: OwnerReport, viewer: Viewer, read: string, lines: ReportReader['lines']): void {
-    const reader = { captain: nameInRole(ctx, 'captain'), owner: nameInRole(ctx, 'owner'), lines };
+  function draw({ data: report, at, offline }: ReportRead, viewer: Viewer, whole: BudgetReport | null): void {
+    const read = readWords(at, offline);
+    const reader = {
+      captain: nameInRole(ctx, 'captain'),
+      owner: nameInRole(ctx, 'owner'),
+      lines: isOwner ? (whole?.lines ?? []) : null,
+      here: offline ? null : (whole?.totals ?? null),
+    };
     const screen = ownerReportScreen(report, viewer, reader);
     const told: ScreenBlock[] = [
       ...(refusal ? [{ k: 'banner', tone: 'bad', title: refusal } as const] : []),
@@ -187,9 +226,9 @@ export async function openOwnerReport(ctx: YearContext): Promise<void> {
 
   async function load(): Promise<void> {
     const [viewer, answer] = await Promise.all([viewerOf(mcId), orRefusal(bridge.p3Report(mcId, fy))]);
-    const lines = answer.ok && isOwner ? await ownersLines(answer.data) : null;
+    const whole = answer.ok ? await wholeYear(answer, viewer) : null;
     if (!host.isConnected) return;
-    if (answer.ok) return draw(answer.data, viewer, readWords(answer.at, answer.offline), lines);
+    if (answer.ok) return draw(answer, viewer, whole);
     header(s, { title: 'Owner report', crumbs: ['Budget', 'Owner report'], blocks: [] }, '', load, [backButton(ctx)]);
     const banner = {
       k: 'banner',

@@ -1,5 +1,5 @@
 /** Provisioning's orders in To Pay: those that wait for their bill, and the one that a bill comes from. */
-import type { BillOrder } from '#core/provisioning/bills/matching';
+import type { BillOrder } from '#core/provisioning/bills/beside-order';
 import type { OrderListRow } from '#core/provisioning/orders/lists';
 import { amountText } from '#pages/kit/amount';
 import { orNull } from '#pages/kit/answers';
