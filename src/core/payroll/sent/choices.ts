@@ -12,6 +12,8 @@ import { isFiledOtherwise } from './wages';
 /** Of more, it would take too long to try who may share a transfer. */
 const MOST_SUMS = 2_000;
 
+const MOST_DAYS_AWAY = 20;
+
 /** Whoever pays by hand may round, or send somebody's expenses along. */
 export const DIFFERS = 0.1;
 
@@ -58,7 +60,9 @@ export function sumsOf(owed: readonly SentPay[]): Map<number, readonly SentPay[]
 /** Each line for those who may share it. Unless it is for all of them, it names no account. */
 function sharedBy(owed: readonly SentPay[], lines: readonly LedgerPayment[]): Choice[] {
   const sums = lines.length > 0 && owed.length > 1 ? sumsOf(owed) : null;
-  const someOf = (line: LedgerPayment) => (hasAccount(line) ? null : sums?.get(lineCents(line)));
+  // Of a month long past, some people's pay makes up almost any round sum.
+  const isOfMonth = (line: LedgerPayment) => awayFrom({ lines: [line], owed }) <= MOST_DAYS_AWAY;
+  const someOf = (line: LedgerPayment) => (hasAccount(line) || !isOfMonth(line) ? null : sums?.get(lineCents(line)));
   return lines.map((line) => ({ lines: [line], owed: someOf(line) ?? owed })).filter((each) => each.owed.length > 1);
 }
 

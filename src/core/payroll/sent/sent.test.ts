@@ -175,6 +175,35 @@ describe('what the banks show as paid', { timeout: 120_000 }, () => {
     expect(owedAfter(4101, '2026-09-28', 'Bo')).toBe(8505);
   });
 
+  test('a batch that is not to the cent pays its own month, though some of an earlier one’s pay makes up its sum', async () => {
+    const core = await startSignedIn({ companies: ['aurelia'] });
+    const { bridge, mcId } = core;
+    const people = [4000, 4100, 4200, 4300].map((monthlyAmount, index) => {
+      return { employeeName: `Crew ${index}`, employeeIban: null, monthlyAmount };
+    });
+    await hire(core, ...people);
+    await bridge.payrollItemSave(mcId, {
+      contractId: 1,
+      period: '2026-08',
+      kind: 'bonus',
+      label: 'Season',
+      amount: 130,
+    });
+    for (const period of ['2026-07', '2026-08']) {
+      const { id } = await bridge.payrollRunCompute(mcId, period);
+      await bridge.payrollRunApprove(mcId, id);
+    }
+    upsertTransactions(mcId, [bankTransaction({ date: '2026-08-30', amount: -12_500, partnerName: 'Payroll' })]);
+    sql("UPDATE bank_transactions SET category = 'Payroll & crew'").run();
+    const owedFor = (month: string) =>
+      sumBy(
+        sentPay(mcId).filter(({ period }) => period === month),
+        ({ owed }) => owed,
+      ) / 100;
+    expect(owedFor('2026-07')).toBe(16_600);
+    expect(owedFor('2026-08')).toBeLessThan(5000);
+  });
+
   test('no pass takes one month’s pay for another’s, and what came back is owed again', async () => {
     const core = await startSignedIn({ companies: ['aurelia'] });
     const { bridge, mcId, clock } = core;
