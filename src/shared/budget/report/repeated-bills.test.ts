@@ -4,7 +4,7 @@ import { repeatedBills } from './repeated-bills';
 
 const PROFORMA = { date: '2026-03-01', is_proforma: true };
 
-test.each<[string, free: number[], bills: Partial<MoneyItem>[]]>([
+test.each<[string, free: number[], bills: Partial<MoneyItem>[], tied?: number]>([
   ['the invoice after a pro forma', [1], [PROFORMA, { counterparty: 'CANTIERE ROSSI SRL' }]],
   [
     'the invoice after a pro forma, for fewer nights',
@@ -21,6 +21,12 @@ test.each<[string, free: number[], bills: Partial<MoneyItem>[]]>([
     'the correction of an invoice',
     [1],
     [{ invoice_number: 'A-77' }, { invoice_number: 'A-77-R', amount_minor: 90_000, date: '2026-05-02' }],
+  ],
+  [
+    'an invoice whose reminder was paid, which has a day of its own',
+    [0],
+    [{ invoice_number: 'A-77' }, { invoice_number: 'A-77', date: '2026-04-22' }],
+    1,
   ],
   [
     'no instalment of a premium',
@@ -44,11 +50,11 @@ test.each<[string, free: number[], bills: Partial<MoneyItem>[]]>([
     [1],
     [{}, { repeats: 'statement' }, { date: '2026-05-31', repeats: 'statement' }],
   ],
-])('what costs nothing beside the others: %s', (_which, free, bills) => {
+])('what costs nothing beside the others: %s', (_which, free, bills, tied) => {
   const paid = bills.map((bill, index): MoneyItem => {
     const own = { kind: 'bill', type: 'bill', target: `${index}`, date: '2026-04-20', amount_minor: 100_000 } as const;
     return { ...own, counterparty: 'Cantiere Rossi S.r.l.', ...bill } as MoneyItem;
   });
-  const repeated = repeatedBills(paid, () => false);
+  const repeated = repeatedBills(paid, (bill) => bill === paid[tied ?? -1]);
   expect(paid.flatMap((bill, index) => (repeated.has(bill) ? index : []))).toEqual(free);
 });

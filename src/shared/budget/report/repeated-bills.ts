@@ -48,6 +48,17 @@ function copies(bills: readonly MoneyItem[], isTied: IsTied): MoneyItem[] {
   });
 }
 
+/** Of an invoice and its reminder, which has a day of its own, the one to which no payment is tied. */
+function besideReminders(bills: readonly MoneyItem[], isTied: IsTied): MoneyItem[] {
+  const isPaidAs = (bill: MoneyItem) => (other: MoneyItem) =>
+    numberOf(other) === numberOf(bill) &&
+    sumOf(other) === sumOf(bill) &&
+    other.date !== bill.date &&
+    Math.abs(daysBetween(other.date, bill.date)) <= WITHIN_MONTH &&
+    isTied(other);
+  return bills.filter((bill) => numberOf(bill) && !bill.repeats && !isTied(bill) && bills.some(isPaidAs(bill)));
+}
+
 /** Of an invoice and its correction, the one to which no payment is tied. */
 function besideCorrections(bills: readonly MoneyItem[], isTied: IsTied): MoneyItem[] {
   return bills.flatMap((corrected) => {
@@ -139,7 +150,14 @@ export function repeatedBills(paid: readonly MoneyItem[], isTied: IsTied): Set<M
     .toSorted((one, other) => compareText(one.date, other.date));
   const repeated = new Set<MoneyItem>();
   for (const bills of Map.groupBy(byDay, accountOf).values()) {
-    for (const find of [copies, besideCorrections, invoicesOfProformas, besideReceipts, besideStatements]) {
+    for (const find of [
+      copies,
+      besideReminders,
+      besideCorrections,
+      invoicesOfProformas,
+      besideReceipts,
+      besideStatements,
+    ]) {
       const others = bills.filter((bill) => !repeated.has(bill));
       for (const bill of find(others, isTied)) repeated.add(bill);
     }
