@@ -11,3 +11,15 @@ test.each([
   const payment = { amount: 100, currency: 'EUR' };
   expect(isLikelyPayee({ ...payment, beneficiaryName }, payment, { partnerName })).toBe(areOne);
 });
+
+test.each([
+  ['BLUEWATER MARINE SOUTHAMPTON GB', true],
+  ['Purchases & Services BLUEWATER MARINE SOUTHAMPTON GB', true],
+  ['BLUEWATER FISHING SOUTHAMPTON GB', false],
+  ['MARINE SOUTHAMPTON GB', false],
+  ['Bluewater Marine paint', false],
+])('whether the card’s line "%s" is of Bluewater Marine Electronics', (narrative, isTheirs) => {
+  const payment = { amount: 100, currency: 'EUR' };
+  const payee = { ...payment, beneficiaryName: 'Bluewater Marine Electronics LLC' };
+  expect(isLikelyPayee(payee, payment, { partnerName: null, merchant: null, narrative })).toBe(isTheirs);
+});

@@ -1,4 +1,5 @@
 /** Whether two payments are for one invoice, although no document or bill of theirs says so. */
+import { parseCardNarrative } from '#core/bank/portal/card-narrative';
 import { namesNumber, normInvoiceNo, TELLING_NUMBER } from '#core/documents/invoice-numbers';
 import { type Parties, scoreCounterparty } from '#core/reconcile/candidates';
 import { compactIban } from '#shared/iban';
@@ -54,6 +55,16 @@ function plainName(name: string | null | undefined): string | null {
   return plain.length >= TELLING_NAME ? plain : (name ?? null);
 }
 
+/**
+ * Some tills print all in capitals, as their bank does the city. Then the last word at least is the city. A single word before it may
+ * be one of the city's, as in "PALMA MALLORCA", or stand in many names, as "MARINA" does.
+ */
+function shopInCapitals(narrative: string | null | undefined): string | null {
+  const { merchant, city } = parseCardNarrative(text(narrative));
+  const words = merchant ? [] : text(city).split(' ').slice(0, -1);
+  return words.length > 1 ? words.join(' ') : null;
+}
+
 /** Accounts change, so it is enough that matching takes the other's name for the payee's. */
 export function isLikelyPayee(
   payee: Paying,
@@ -63,7 +74,7 @@ export function isLikelyPayee(
   if (isSamePayee(payee, other)) return true;
   const party = {
     partnerName: plainName(partnerName),
-    merchant: plainName(merchant),
+    merchant: plainName(merchant || (partnerName ? null : shopInCapitals(narrative))),
     narrative: plainName(narrative),
   };
   return scoreCounterparty({ vendor: { name: plainName(payee.beneficiaryName) } }, party) >= ONE_NAME;

@@ -77,10 +77,13 @@ test.each([
   },
 );
 
-test('a bill in dollars is matched to what a till abroad has taken, which cuts off its name, and to no other', async () => {
+test.each([
+  ['cuts off its name', { merchant: 'Kalkara Marine' }],
+  ['cuts it off and prints all in capitals', { narrative: 'Purchases & Services KALKARA MARINE MOSTA MT' }],
+])('a bill in dollars is matched to the purchase at a till abroad that %s, and to no other', async (_how, shop) => {
   const { mcId, approve, mark, paidBy } = await startMarking();
-  for (const [id, merchant] of Object.entries({ own: 'Kalkara Marine', other: 'Sultana' }))
-    addPayment(mcId, id, 1098.4, { partnerName: null, merchant, cardLast4: '4417', date: '2026-05-15' });
+  for (const [id, names] of Object.entries({ own: shop, other: { merchant: 'Sultana' } }))
+    addPayment(mcId, id, 1098.4, { partnerName: null, ...names, cardLast4: '4417', date: '2026-05-15' });
   const bills = ['KM-6120', 'KM-6121'].map((number) => approve({ number, date: '2026-05-15', currency: 'USD' }));
   for (const bill of await Promise.all(bills)) await mark(bill);
   expect(['own', 'other'].map((id) => paidBy(id).length)).toEqual([1, 0]);
