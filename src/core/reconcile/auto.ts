@@ -77,13 +77,19 @@ function weigh(invoice: DocumentToMatch, { txn, score, reasons }: MatchCandidate
   const isTimely = days <= (isExact || isOfMarked ? Number.MAX_VALUE : UNEQUAL_WITHIN_DAYS);
   if (!isTimely || !ledger.mayBePaidBy(invoice, txn) || !isFreeFor(invoice, txn, isExact, ledger)) return null;
   const weight = (isOfMarked ? scoreOfMarked(invoice, txn, reasons) : score) + SCORE_EPS;
-  return { txn, isExact, isOfMarked, days, score: weight };
+  const isItsPayee = isOfMarked && (reasons.counterparty === 1 || tellsPayee(invoice, txn));
+  return { txn, isExact, isOfMarked, isItsPayee, days, score: weight };
 }
 
 /** Beside a payment of a marked bill's very sum, one of about that is for something else, unless it names the bill. */
 function withoutOtherSums(invoice: DocumentToMatch, possible: readonly NonNullable<ReturnType<typeof weigh>>[]) {
   const isSurelyPaid = possible.some(({ isOfMarked, score }) => isOfMarked && score >= AUTO_THRESHOLD);
-  return possible.filter(({ isOfMarked, txn }) => !isSurelyPaid || isOfMarked || isNamed(invoice, txn));
+  // Nor does what somebody else got speak against the payee's own.
+  const hasItsPayee = possible.some(({ isItsPayee, score }) => isItsPayee && score >= AUTO_THRESHOLD);
+  return possible.filter(
+    ({ isOfMarked, isItsPayee, txn }) =>
+      !isSurelyPaid || (isOfMarked && (isItsPayee || !hasItsPayee)) || isNamed(invoice, txn),
+  );
 }
 
 /** The one payment that is beyond doubt. */

@@ -9,7 +9,7 @@ import { areAllSince, type Party, type Payment, type Reading } from './party';
 const MOST_OPEN = 10;
 
 /** Every choice of items that makes exactly the sum. */
-function choicesOf<Item>(items: readonly Item[], cents: (item: Item) => number, whole: number): Item[][] {
+export function choicesOf<Item>(items: readonly Item[], cents: (item: Item) => number, whole: number): Item[][] {
   if (items.length > MOST_OPEN) return [];
   return range(2 ** items.length)
     .map((choice) => items.filter((_item, place) => choice & (1 << place)))

@@ -4,13 +4,17 @@ import { namesNumber, normInvoiceNo, tellsInvoice } from '#core/documents/invoic
 import { documentRow } from '#core/documents/rows';
 import { returnOfListed } from '#core/ledger/returned';
 import type { MarkedPaid } from '#core/reconcile/auto';
+import { choicesOf } from '#core/reconcile/combined/exact';
 import { quotesAnother } from '#core/reconcile/timing';
 import type { BankTransaction, CompanyTransaction } from '#shared/bank-records';
 import { addDays, dayParts, daysBetween } from '#shared/days';
+import { toCents } from '#shared/money';
 import { joinPresent } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { text } from '#shared/values';
 import { LISTED_WITHIN } from '../../../earlier/rest';
+import type { Paying } from '../../../earlier/same-invoice';
+import { sentTo } from '../../../earlier/sources/to-payee';
 import { documentsOfBills } from '../papers';
 import { isOfLikeSum, isOfPayee, lastDayOf, type MarkedBill, tiedPayments } from './bills';
 
@@ -97,6 +101,27 @@ function madeWhenMarked(bill: MarkedBill) {
   };
 }
 
+/**
+ * Tells whether a payment of only about the bill's sum is for something else: it is just what other bills of the payee ask, or other
+ * payments make up this one to the cent, in parts or with other bills.
+ */
+function otherSumTest(primary: number, bill: MarkedBill, others: readonly Paying[]) {
+  const areBilled = (cents: number) => choicesOf(others, ({ amount }) => toCents(amount), cents).length > 0;
+  const asked = toCents(bill.amount);
+  const until = lastDayOf(bill.markedOn);
+  let sent: { key: string; cents: number }[] | undefined;
+  return (txn: CompanyTransaction): boolean => {
+    const paid = { amount: Math.abs(txn.amount), currency: text(txn.currency) };
+    if (paid.currency !== bill.currency || !isOfLikeSum(bill, paid) || isReceivedAs(txn, bill)) return false;
+    sent ??= sentTo(primary, { ...bill, paperType: 'invoice' }, text(bill.issueDate))
+      .filter(({ currency, left, day }) => currency === bill.currency && left > 0 && text(day) <= until)
+      .map(({ mcId, key, left }) => ({ key: txnKey(mcId, key), cents: toCents(left) }));
+    const rest = sent.filter(({ key }) => key !== txnKey(txn.bankMc, txn.id));
+    const isMadeUp = choicesOf(rest, ({ cents }) => cents, asked).length > 0;
+    return isMadeUp || areBilled(toCents(paid.amount)) || rest.some(({ cents }) => areBilled(cents - asked));
+  };
+}
+
 /** By document, what each marked bill tells of its payment. */
 export function paymentsOfMarked(
   primary: number,
@@ -104,11 +129,12 @@ export function paymentsOfMarked(
 ): ReadonlyMap<number, MarkedPaid> {
   const isLeftTo = tieTest(primary);
   const tellsOf = (bill: MarkedBill): MarkedPaid => {
-    const isAlike = (other: MarkedBill) => other !== bill && isOfLikeSum(bill, other) && isOfPayee(bill, other);
-    const others = [...[...marked.values()].filter(isAlike), ...bill.waiting];
+    const ofPayee = [...marked.values()].filter((other) => other !== bill && isOfPayee(bill, other));
+    const others = [...ofPayee.filter((other) => isOfLikeSum(bill, other)), ...bill.waiting];
+    const isOfOtherSum = otherSumTest(primary, bill, [...ofPayee, ...bill.waiting]);
     const mayBePaidBy = (txn: CompanyTransaction) => {
       if (!isLeftTo(txn, bill) || !isLikelyFor(txn, bill) || hadComeBack(txn, bill)) return false;
-      return isNamedBy(txn, bill) || !others.some((other) => isNamedBy(txn, other));
+      return isNamedBy(txn, bill) || !(others.some((other) => isNamedBy(txn, other)) || isOfOtherSum(txn));
     };
     return { mayBePaidBy, isOfThen: madeWhenMarked(bill) };
   };
