@@ -18,6 +18,7 @@ import {
 } from './choices';
 import { isWith, type MoneyOfLines } from './money';
 import type { SentPay } from './pay';
+import { sentHome } from './sent-home';
 import { isNear, payShared } from './shared-lines';
 import { isTakenOff, unmatchedWages } from './wages';
 
@@ -77,12 +78,18 @@ export function payByLikeness(
     payShared([...rests, ...untied], pay, likeliestFirst(unpaid(), lines), { money, isOther, isTo, isForOne });
   };
 
+  // Months that are paid to the cent tell of the others, too.
+  const toFamilies = isAsking ? [] : sentHome(unpaid(), lines);
   settleShared([]);
   settle(forSeveral, isSumOf);
   settle(forOne, isOfItsSum);
   settle(forTwoMonths, isSumOf);
   settle(inTwoParts, isSumOf);
   settle(toStrangers, isSumOf);
+  settle(
+    () => toFamilies,
+    () => true,
+  );
   // Those who had money of their own are known by now.
   settleShared(wages.filter(isFree));
   // What a transfer leaves of somebody's pay may have been sent ahead.

@@ -204,6 +204,30 @@ describe('what the banks show as paid', { timeout: 120_000 }, () => {
     expect(owedFor('2026-08')).toBeLessThan(5000);
   });
 
+  test('a part of somebody’s pay may go home each month, with their expenses, and a guide’s fee is nobody’s pay', async () => {
+    const core = await startSignedIn({ companies: ['aurelia'] });
+    const { bridge, mcId } = core;
+    await hire(core, {}, { employeeName: 'Bo', employeeIban: null, monthlyAmount: 3000 });
+    const send = (date: string, partnerName: string, amount: number) => {
+      upsertTransactions(mcId, [bankTransaction({ id: `${date} ${partnerName}`, date, partnerName, amount: -amount })]);
+      sql("UPDATE bank_transactions SET category = 'Payroll & crew'").run();
+    };
+    const owed = () => sentPay(mcId).map((each) => each.owed / 100);
+    for (const [period, expenses] of [
+      [PERIOD, 0],
+      ['2026-07', 120],
+    ] as const) {
+      const { id } = await bridge.payrollRunCompute(mcId, period);
+      await bridge.payrollRunApprove(mcId, id);
+      send(`${period}-28`, 'Ana Horvat', 1800 + expenses);
+      send(`${period}-29`, 'Maria Horvat', 2700);
+      // He is still owed the rest, and the guide is paid in other weeks, too.
+      send(`${period}-28`, 'Bo', 1600);
+      for (const day of ['07', '14', '28']) send(`${period}-${day}`, 'Luka Guide', 1450);
+    }
+    expect(owed()).toEqual([0, 1400, 0, 1400]);
+  });
+
   test('no pass takes one month’s pay for another’s, and what came back is owed again', async () => {
     const core = await startSignedIn({ companies: ['aurelia'] });
     const { bridge, mcId, clock } = core;
