@@ -17,13 +17,18 @@ export async function readEveryTab(app: AppWindow, mcId: number): Promise<string
   await tabs.first().waitFor();
   let seen = '';
   const opened = new Set<string>();
-  // A tab may come or go while the service tells which parts are switched on.
+  // A tab may come or go while the service tells which parts are switched on, so it is chosen and opened in one step.
   for (;;) {
-    const keys = await tabs.evaluateAll((all) => all.map((each) => each.getAttribute('data-key') ?? ''));
-    const key = keys.find((each) => !opened.has(each));
+    const key = await tabs.evaluateAll(
+      (all, before) => {
+        const next = all.find((each) => !before.includes(each.getAttribute('data-key') ?? ''));
+        if (next instanceof HTMLElement) next.click();
+        return next?.getAttribute('data-key');
+      },
+      [...opened],
+    );
     if (!key) break;
     opened.add(key);
-    await page.locator(`.tcn-open[data-key="${key}"]`).click();
     await shellBooted(app);
     seen += await expectSense(page, main, key);
     const views = main.getByRole('tab');
