@@ -6,7 +6,6 @@ import { deepStrictEqual } from 'node:assert';
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { atOnce } from '#core/base/steps';
-import { keep } from '#core/budget/network/rates';
 import { consolidateNow } from '#core/documents/consolidate';
 import { putBankCopiesSecond } from '#core/documents/launch';
 import { listLinksForInvoice } from '#core/documents/links/lists';
@@ -17,10 +16,13 @@ import { autoReconcile } from '#core/reconcile/auto';
 import { reconcileQueue } from '#core/reconcile/queue';
 import { resetStrict, runStrictReconcile } from '#core/reconcile/strict';
 import { transaction } from '#core/store/db';
+import { keep as keepRates } from '#core/store/exchange-rates';
 import { readingMark, type SampleReading } from '#sandbox/model/samples/reading';
 import { startSandbox } from '#sandbox/sandbox';
 import type { BankTransaction } from '#shared/bank-records';
+import { setClock, systemClock } from '#shared/clock';
 import { range } from '#shared/collections';
+import { dayStart } from '#shared/days';
 import { runCore } from '#testing/core-run';
 import { addDocument } from '#testing/fixtures/documents';
 import { addLocalBank, insertRow } from '#testing/fixtures/store';
@@ -108,10 +110,12 @@ async function trial(folder: string): Promise<Figure[]> {
     });
     const filed: Filed[] = [];
     const days = range(MONTHS).flatMap((month) => papersOf(month).payments.flatMap(({ date }) => date ?? []));
-    keep({ latest: days.at(-1) ?? null, tables: Object.fromEntries(days.map((day) => [day, { USD: '1.087' }])) });
+    keepRates({ latest: days.at(-1) ?? null, tables: Object.fromEntries(days.map((day) => [day, { USD: '1.087' }])) });
     let coming: BankTransaction[] = [];
     for (const month of range(MONTHS)) {
       const { papers, payments, lastDay } = papersOf(month);
+      // A document waits again once the bank has shown a payment since, which the database tells to the second.
+      setClock({ ...systemClock, now: () => dayStart(lastDay) });
       filed.push(...papers.map((paper) => file(mcId, paper)));
       const known = Map.groupBy([...coming, ...payments], ({ date }) => (date ?? '') <= lastDay);
       upsertTransactions(mcId, known.get(true) ?? []);
@@ -131,6 +135,7 @@ async function trial(folder: string): Promise<Figure[]> {
       { name: 'lost', value: share('lost'), unit: '%', target: { atMost: 0 } },
     ];
   } finally {
+    setClock(systemClock);
     await core.stop();
     await sandbox.stop();
   }

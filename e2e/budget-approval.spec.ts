@@ -70,7 +70,7 @@ test('the owner comments, sends a budget back and approves the next proposal; re
   await budgetTab(page, 'Overview').click();
   budget.as(AURELIA, fy, DEMO_PEOPLE.captain.uid).propose('The refit waits a year');
   const card = page.getByRole('region', { name: 'Waiting for your approval' });
-  await expect(card).toContainText('“The refit waits a year” · Callum Reid');
+  await expect(card).toContainText('“The refit waits a year” · the captain');
   const [staleButton, staleTotal] = [
     await button(page, 'Approve budget').elementHandle(),
     await card.locator('.k-figure-value').innerText(),

@@ -113,15 +113,11 @@ test('the captain starts a year, works on its draft, and answers the owner’s r
   await bridge.syncLogNow(null);
   await expect(page.getByText(/asked for changes at \d\d:\d\d · “Less”/)).toBeVisible();
 
-  await test.step('a line takes the figure that the owner asks for, or goes', async () => {
+  await test.step('a line takes the figure that the owner asks for', async () => {
     await lineRow(page, 'P03').click();
     await page.getByLabel(/^Yearly budget of/).fill('50,000');
     await button(page, 'Set the budget').click();
     await expect(toast(page, /set to €50,000$/)).toBeVisible();
-    await lineRow(page, 'O06').click();
-    await button(page, 'Remove this line').click();
-    await button(page, 'Remove').click();
-    await expect(lineRow(page, 'O06')).toBeHidden();
   });
 
   await test.step('a pinned month is a what-if until it is saved', async () => {

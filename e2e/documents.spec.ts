@@ -19,10 +19,12 @@ test('the library reads dropped files, and a document is linked, unlinked and de
   expect(await seriousAxeFindings(page)).toEqual([]);
 
   const invoice = app.file('chandler.pdf', await invoicePdf({ number: 'KM-6001', total: 1864.4 }));
-  await app.drop(rows.first(), app.file('readme.txt', 'not a document'), invoice);
-  const outcomes = page.getByRole('dialog', { name: '1 added · 1 could not be read' });
-  await expect(outcomes.locator('.k-list-row').first()).toContainText('Only PDFs and photos');
-  await outcomes.getByRole('button', { name: 'Done' }).click();
+  const notes = app.file('readme.txt', 'not a document');
+  await app.drop(rows.first(), notes);
+  const toast = page.locator('.toast');
+  await expect(toast).toHaveText('PDFs and photos (JPG, PNG, WebP, GIF) can be added');
+  await app.drop(rows.first(), notes, invoice);
+  await expect(toast).toHaveText('1 document added');
   await page.getByRole('radio', { name: /^All/ }).click();
   await expect(rows).toHaveCount(100);
   await rows.last().scrollIntoViewIfNeeded();
@@ -70,13 +72,13 @@ test('a document that the reader refuses gets its figures by hand, wherever it c
   const { app, mcId } = await openDemo({ tab: 'records' });
   const { page, sandbox } = app;
   const folder = join(app.userData, 'managed-clients', String(mcId), 'inbox');
-  mkdirSync(folder, { recursive: true });
-  writeFileSync(join(folder, 'statement.eml'), 'an e-mail');
+  mkdirSync(join(folder, 'processed', 'failed'), { recursive: true });
+  writeFileSync(join(folder, 'notes.txt'), 'no document');
+  writeFileSync(join(folder, 'processed', 'failed', 'torn.pdf'), 'half a scan');
 
   sandbox.failNext('POST /v1/messages', { status: 400, times: 3 });
-  await app.drop(page.locator('.dl'), app.file('scan.tiff', 'a scan'), app.file('locked.pdf', 'with a password'));
-  const outcomes = page.getByRole('dialog', { name: '0 added · 2 could not be read' });
-  await expect(outcomes).toContainText('Save it as a PDF or a JPEG');
+  await app.drop(page.locator('.dl'), app.file('locked.pdf', 'with a password'));
+  const outcomes = page.getByRole('dialog', { name: '0 added · 1 could not be read' });
   await outcomes.getByRole('button', { name: 'Add its figures…' }).click();
   const form = page.getByRole('dialog', { name: 'Add the figures of locked.pdf' });
   await form.getByLabel('From').fill('Port de Nice');
@@ -95,7 +97,8 @@ test('a document that the reader refuses gets its figures by hand, wherever it c
   await expect(row).toContainText('Port de Nice');
   await page.getByRole('button', { name: 'Look at them…' }).click();
   const inbox = page.getByRole('dialog', { name: 'In the inbox folder' });
-  await expect(inbox).toContainText('save the invoice that is attached');
+  await expect(inbox).toContainText('torn.pdf');
+  await expect(inbox).not.toContainText('notes.txt');
   await inbox.getByRole('button', { name: 'Put aside' }).click();
   await expect(page.getByRole('button', { name: 'Look at them…' })).toBeHidden();
 

@@ -11,6 +11,7 @@ test('the captain asks for quotes, and marks a job done after a reading that is 
   await openTab(app, { tab: 'company', params: { view: 'maintenance' } });
   await page.getByRole('row', { name: /Port engine oil/ }).click();
   await expect(page.getByText('Job sheet · Port engine oil')).toBeVisible();
+  await expect(page.getByText('Port engine oil due')).toBeVisible();
 
   await page.getByRole('button', { name: 'Get 3 quotes' }).click();
   for (const supplier of [/Kalkara/, /Meridian/, /Noordzee/])
@@ -35,6 +36,7 @@ test('the captain asks for quotes, and marks a job done after a reading that is 
   await sheet.getByRole('button', { name: 'Mark done' }).click();
   await expect(page.getByText('€120.50 over')).toBeVisible();
   await expect(page.getByText('Propulsion · 4,190 h')).toBeVisible();
+  await expect(page.getByText('Port engine oil due')).toBeHidden();
 
   // A link to the order would take the sheet away.
   await page.getByRole('row', { name: /Generator 1 service/ }).click();

@@ -97,7 +97,6 @@ test('a contract is read, blocked until the year’s figures are verified, corre
   await page.keyboard.press('Enter');
   await expect(row).toContainText('€1,940.00');
   await press(page, 'Approve run');
-  await press(form, 'Approve');
   await expect(page.getByText('Approved', { exact: true })).toBeVisible();
   await press(row, 'Salary advance (deducted) −100.00');
   await press(form, 'Remove');
@@ -132,7 +131,7 @@ test('a settlement is issued, certificates are scanned and confirmed, and a new 
   const form = page.getByRole('dialog');
   await showTab(page, 'Pay runs');
   await press(page, 'Issue statement');
-  await expect(form).toContainText('Nothing can be added or corrected afterwards.');
+  await expect(form).toContainText('Suggested for Nina Calleja, whose contract ends, and not added');
   await press(form, 'Issue');
   await expect(page.getByRole('button', { name: 'Pay €18,412.60…' })).toBeVisible();
   await expect(page.getByRole('row', { name: /^Issued/ })).toHaveCount(3);
@@ -224,4 +223,35 @@ test('the captain sees the crew alone, without pay', async ({ openDemo }) => {
   await expect(page.getByRole('row', { name: /^Medical/ })).toContainText(/Expires in \d+ days/);
   await expect(page.getByText('IBAN')).toBeHidden();
   await expect(page.getByRole('button', { name: 'Add certificate' })).toBeHidden();
+});
+
+test('where a contract pays somebody’s account under another name, it is asked whether they are one person', async ({
+  openDemo,
+}) => {
+  const { app, mcId } = await openDemo({ tab: 'payroll' });
+  const { page } = app;
+  const [form, question] = [page.getByRole('dialog').first(), page.getByRole('dialog').last()];
+  const profilesOf = async (name: RegExp) => {
+    const contracts = await app.bridge.payrollContractsList(mcId);
+    return new Set(contracts.filter(({ employeeName }) => name.test(employeeName)).map(({ employeeId }) => employeeId));
+  };
+  await showTab(page, 'Contracts');
+  for (const [name, answer] of [
+    ['Antonina Calleja', 'One person'],
+    ['Paul Calleja', 'Two people'],
+  ] as const) {
+    await press(page, 'Add manually');
+    await form.getByLabel('Full name').fill(name);
+    await form.getByLabel('IBAN', { exact: true }).fill('MT39 HRBR 2201 3000 0000 4008 8213 607');
+    await form.getByLabel('Monthly amount', { exact: true }).fill('3100');
+    await form.getByLabel('Start', { exact: true }).fill(localDay());
+    await form.getByLabel('Governing scheme').selectOption('seafarer-gross');
+    await press(form, 'Save & activate');
+    await expect(question).toContainText(`Are Nina Calleja and ${name} one person?`);
+    await expect(question).toContainText('covers some of the same days');
+    await press(question, answer);
+    await expect(page.getByRole('row', { name })).toBeVisible();
+  }
+  expect((await profilesOf(/^(Nina|Antonina) Calleja/)).size).toBe(1);
+  expect((await profilesOf(/Calleja/)).size).toBe(2);
 });

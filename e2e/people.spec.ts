@@ -77,10 +77,6 @@ test('people are listed, invited, placed, moved and removed', async ({ openDemo 
   await expect(listRow(page, 'Luka Peric · deck, head of department')).toBeVisible();
   expect(await seriousAxeFindings(page)).toEqual([]);
 
-  await press(page, 'Invite someone');
-  await expect(sheet(page).getByLabel('Email')).toBeFocused();
-  await page.keyboard.press('Escape');
-  await press(page, 'Departments and abilities');
   await press(page, 'People list…');
   await choose(page, 'Luka', 'Move to…');
   await sheet(page).getByLabel(boreas.name).check();

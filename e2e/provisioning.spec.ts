@@ -171,13 +171,6 @@ test('a delivery is received in two parts, with a photo', async ({ openDemo }) =
   await expect(page.getByText('Received as ordered').first()).toBeVisible();
   await expect(receive).toBeHidden();
 
-  // Two eggs turn out to be missing once all is put away.
-  await page.getByRole('button', { name: 'More' }).click();
-  await page.getByRole('menuitem', { name: 'Something was missing…' }).click();
-  await sheet.getByLabel('Received of Eggs, free-range').fill('58');
-  await page.keyboard.press('Enter');
-  await expect(page.getByText(/^58 .+ of 60 .+ short 2 /)).toBeVisible();
-
   await page.getByRole('button', { name: 'More' }).click();
   await page.getByRole('menuitem', { name: 'Order these again' }).click();
   await expect(page.getByText('Lines · 4')).toBeVisible();

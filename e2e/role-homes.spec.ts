@@ -130,6 +130,28 @@ test('the owner approves from their home, and the operator sends it from theirs'
   await expect.poll(newest).toBe(-12_400);
 });
 
+test('a count on a home or an Overview opens just what it has counted', async ({ openDemo }) => {
+  const { app } = await openDemo({ as: 'operator', company: null });
+  const { page } = app;
+  await button(card(page, 'Your day'), 'Match').click();
+  await expect(page.locator('.dl .k-list-row')).toHaveCount(1);
+  await expect(page.locator('.dl .k-list-row')).toContainText('Find its payment');
+  await button(page, 'Show all').click();
+  await expect(page.locator('.dl .k-list-row')).not.toHaveCount(1);
+
+  await openTab(app, { company: null });
+  const toCheck = button(card(page, 'Documents'), /^Open the \d+ to check/);
+  const [count] = /\d+/.exec((await toCheck.textContent()) ?? '') ?? [];
+  await toCheck.click();
+  await expect(page.getByText(`${count} need documents`)).toBeVisible();
+
+  await openTab(app, { company: 'boreas' });
+  const papers = button(page, /^Open: \d+ documents to check$/);
+  const words = (await papers.getAttribute('aria-label'))?.replace('Open: ', '') ?? '';
+  await papers.click();
+  await expect(button(page, words)).toBeVisible();
+});
+
 test('the operator’s list of companies outlasts a restart, which the next visit counts from', async ({ openDemo }) => {
   const { app } = await openDemo({ as: 'operator', company: null });
   const section = (page: Page) => card(page, 'Where the fleet is');
@@ -233,8 +255,7 @@ test('a new company’s home shows what is left to set up, and leads there', asy
   await app.bridge.payrollContractSave(await companyId(app, 'aurelia'), MATE);
   await openTab(app, { company: null });
   await expect(card(app.page, 'Needs someone today')).toContainText('draft not started');
-  await button(fleetSetup, 'Put away').click();
-  await expect(fleetSetup).toBeHidden();
+  await expect(fleetSetup).toBeVisible();
   await signInToDemo(app, 'operator');
   await openTab(app, { company: null });
   await expect(card(app.page, 'Your day')).toBeVisible();

@@ -14,6 +14,13 @@ test('the VAT tab confirms a profile, explains a document, keeps a signed run an
   const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
   await expect(page.getByRole('button', { name: 'The VAT profile is not confirmed' })).toBeVisible();
 
+  // Money that went round the group pays for nothing, once somebody has said that it did.
+  await page.getByRole('button', { name: /movements to type$/ }).click();
+  for (const type of await page.getByLabel('It is').all()) await type.selectOption('Group company');
+  await press('Prepare the run again');
+  await expect(page.getByText('Bank movements ·')).toBeVisible();
+  await expect(page.getByText(/movements? to type/)).toBeHidden();
+
   const side = page.locator('.tax-side');
   await page.locator('.tax-to-check button').first().click();
   await expect(side.getByRole('heading', { name: 'What the law says' })).toBeVisible();
@@ -39,6 +46,7 @@ test('the VAT tab confirms a profile, explains a document, keeps a signed run an
   await press('Profile confirmed');
   await expect(side.getByLabel('Notes')).toHaveValue('Ask the accountant');
   await side.getByRole('button', { name: 'Close' }).last().click();
+  await press('Leave');
   await expect(side.getByLabel('Notes')).toBeHidden();
 
   // Nothing about its invoice tells that a purchase was the owner's own.

@@ -243,7 +243,7 @@ test('a bill that could not be read is filled in, and can then be approved', asy
   await expect(aside.getByRole('button', { name: 'Approve', exact: true })).toBeEnabled();
 });
 
-test('a misread bill is corrected, and one that was marked as paid by mistake comes back', async ({ openDemo }) => {
+test('a misread bill is corrected, and one that was rejected by mistake comes back', async ({ openDemo }) => {
   const { app, mcId } = await openDemo({ tab: 'topay' });
   const { page } = app;
   const aside = await openBill(page, 'PSC-10482');
@@ -268,9 +268,7 @@ test('a misread bill is corrected, and one that was marked as paid by mistake co
   // Refreshing keeps the bill beside the list.
   await press(page, 'Refresh');
   await expect(page.locator('#tc-refresh')).not.toContainText('Refreshing');
-  await press(aside, 'Reopen');
   await expect(aside).toContainText('BP-2291');
-  await expect(aside.getByRole('button', { name: 'Approve', exact: true })).toBeEnabled();
 
   // What a supplier credits is no bill to pay, and counts from its place in Records.
   const credit = app.file('credit.pdf', await invoicePdf({ type: 'credit_note', number: 'CN-77' }));
@@ -282,7 +280,7 @@ test('a misread bill is corrected, and one that was marked as paid by mistake co
   await expect(sheet(page)).toHaveCount(0);
   const filed = expect.objectContaining({ documentType: 'credit_note', invoiceNumber: 'CN-77' });
   expect(await app.bridge.invoiceList(mcId)).toContainEqual(filed);
-  await openBill(page, 'BP-2291');
+  await openBill(page, 'PSC-10482');
 
   // Nor does a bill that was rejected need its file to come back.
   await press(aside, 'Reject…');
@@ -291,14 +289,14 @@ test('a misread bill is corrected, and one that was marked as paid by mistake co
   await expect(sheet(page)).toHaveCount(0);
   await press(page, 'More…');
   await listRow(sheet(page), 'Closed').click();
-  const rejected = listRow(page, 'BP-2291');
+  const rejected = listRow(page, 'PSC-10482');
   await rejected.click();
   await expect(billAside(page)).toContainText('Not ours');
   await press(billAside(page), 'More…');
   await page.getByRole('menuitem', { name: 'Reopen' }).click();
   await expect(rejected).toHaveCount(0);
   await press(page, '‹ To Pay');
-  await openBill(page, 'BP-2291');
+  await openBill(page, 'PSC-10482');
 });
 
 test('a supplier sees what its clients owe, and no tabs', async ({ openDemo }) => {
@@ -334,9 +332,4 @@ test('another order is chosen for a bill, or none', async ({ openDemo }) => {
   await expect(sheet(page)).toHaveCount(0);
   await expect(aside).toContainText('It matches no order');
   await expect(aside.getByRole('button', { name: 'Confirm the link' })).toHaveCount(0);
-  // Nor is that the last word.
-  await press(aside, 'From an order…');
-  await sheet(page).getByRole('radio').first().check();
-  await press(sheet(page), 'Link');
-  await expect(aside).toContainText('From its order: AUR');
 });

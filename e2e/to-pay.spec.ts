@@ -6,6 +6,7 @@ import { OPEN } from '#sandbox/network/bills/bills';
 import { ACTIVE } from '#sandbox/network/payreqs/requests';
 import { SAYS_PAID } from '#shared/bills/cautions';
 import type { BillState } from '#shared/bills/vocabulary';
+import { range } from '#shared/collections';
 import { localDay } from '#shared/days';
 import { test } from '#testing/window';
 import type { AppWindow } from '#testing/window/app';
@@ -66,6 +67,8 @@ test('a dropped invoice is read, approved and paid, and the counts follow', asyn
   await expect(page.getByLabel('Amount', { exact: true })).toBeDisabled();
   await press(page, 'Close');
   await expect(pill(page, 'Paying 2')).toBeVisible();
+  const asked = () => app.sandbox.requests('/api/client').length;
+  const before = asked();
   await press(aside, 'Open the payment');
   await press(page, 'Sign & pay');
   await expect(page.getByText(SAYS_PAID)).toBeVisible();
@@ -73,8 +76,29 @@ test('a dropped invoice is read, approved and paid, and the counts follow', asyn
   await enterBankCode(page);
   await press(page, 'Done');
   await expect(aside).toContainText('Bill · paid');
+  // The transfer, its document in two steps, its code in three, and perhaps a look at what is new.
+  expect(asked() - before).toBeLessThanOrEqual(7);
   await expect(pill(page, 'Paying 1')).toBeVisible();
   await expect(listRow(page, 'KM-7001')).toHaveCount(0);
+});
+
+test('all files of a large drop become bills, and each one that did not is named', async ({ openDemo }) => {
+  const { app } = await openDemo(WITHOUT_BUDGET);
+  const { page } = app;
+  const sheet = page.getByRole('dialog');
+  const open = inState(app, ...OPEN);
+  const scans = range(45).map((index) => app.file(`scan-${index + 1}.jpg`, `photo ${index + 1}`));
+  const others = [app.file('notes.txt', 'not a bill'), app.file('empty.pdf', '')];
+  await app.drop(page.locator('.tp-drop'), ...scans, ...others);
+  await expect(sheet).toContainText('45 added · 2 not added');
+  await expect(sheet).toContainText('notes.txt');
+  await expect(sheet).toContainText('The file is empty');
+  await press(sheet, 'Done');
+  expect(inState(app, ...OPEN)).toBe(open + 45);
+
+  await app.drop(page.locator('.tp-drop'), ...scans);
+  await expect(sheet).toContainText('45 not added');
+  await expect(sheet.getByText('Already in To Pay')).toHaveCount(45);
 });
 
 test('a bill that could not be read is filled in by hand, and then approved', async ({ openDemo }) => {

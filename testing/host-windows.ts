@@ -69,6 +69,8 @@ export class PageEnd {
 export class TestPageWindow extends TestWindow<PageOptions> implements PageWindow {
   readonly page: string;
   readonly end: PageEnd;
+  /** Plays a person who stays with what is typed there. */
+  holdsUnsaved = false;
 
   constructor(id: number, options: PageOptions, core: BridgeEnd) {
     super(id, options);
@@ -81,6 +83,10 @@ export class TestPageWindow extends TestWindow<PageOptions> implements PageWindo
 
   send(message: string): void {
     if (!this.isClosed()) this.end.receive(message);
+  }
+
+  async reload(): Promise<boolean> {
+    return !this.holdsUnsaved;
   }
 }
 

@@ -25,6 +25,7 @@ const operations = {
   openSecondPage: () =>
     host().windows.openPage({ ...SIZES, page: 'second', query: { mc: '7' }, title: 'Second', background: '#000' })
       .loaded,
+  reloadLastPage: () => host().windows.pages().at(-1)?.reload(),
   countWindows: () => host().windows.all().length,
   openPopup: (_sender: Sender, url: string) => openPopup(url).loaded,
   /** Answers the redirect to /done, from the window or from one that it opened. */

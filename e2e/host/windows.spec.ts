@@ -103,3 +103,18 @@ test('the menu works from its button and by its shortcuts', async ({ app }) => {
   await app.page.keyboard.down('q').catch(() => {});
   expect(await app.exited).toBe(0);
 });
+
+test('a page with something unsaved is loaded anew only if the person agrees', async ({ app, probe }) => {
+  await probe.openSecondPage();
+  const page = await app.window('second');
+  await page.evaluate(() => addEventListener('beforeunload', (event) => event.preventDefault()));
+  const field = page.locator('#field');
+  await field.fill('Half a sentence');
+  for (const agrees of [false, true]) {
+    const answered = page.waitForEvent('dialog').then((question) => (agrees ? question.accept() : question.dismiss()));
+    const reloaded = probe.reloadLastPage();
+    await answered;
+    expect(await reloaded).toBe(agrees);
+    await expect(field).toHaveValue(agrees ? '' : 'Half a sentence');
+  }
+});

@@ -1,5 +1,7 @@
 /** Takes the receipts that an import sends, and tells which the company has already. */
 import { docQzid } from '#shared/doc-qzid';
+import { normInvoiceNo } from '#shared/papers/invoice-numbers';
+import { isOneSupplier, mayBeOneSupplier } from '#shared/supplier-names';
 import { isUuid, type JsonRecord, record, text } from '#shared/values';
 import { hashHex } from './crypto';
 import type { Network } from './network';
@@ -15,25 +17,18 @@ interface HeldReceipt {
 
 const NEEDED = ['docs.add', 'receipts.add'] as const;
 
-const fold = (value: unknown) =>
-  text(value)
-    .toLowerCase()
-    .replace(/[^a-z0-9]+/g, ' ')
-    .trim();
-const isSame = (name: string, one: JsonRecord, other: JsonRecord) =>
-  fold(one[name]) !== '' && fold(one[name]) === fold(other[name]);
-
 function isSameFile(one: JsonRecord, other: JsonRecord): boolean {
   return record(one.file).sha256 === record(other.file).sha256;
 }
 
 function isSameNumber(one: JsonRecord, other: JsonRecord): boolean {
-  return isSame('supplier_name', one, other) && isSame('invoice_number', one, other);
+  const [number, otherNumber] = [one, other].map(({ invoice_number }) => normInvoiceNo(invoice_number));
+  return isOneSupplier(text(one.supplier_name), text(other.supplier_name)) && number !== '' && number === otherNumber;
 }
 
 function isSimilar(one: JsonRecord, other: JsonRecord): boolean {
-  const [first, second] = [one, other].map(({ supplier_name: name }) => fold(name).split(' ')[0]);
-  return one.total === other.total && one.issue_date === other.issue_date && Boolean(first) && first === second;
+  const isSupplier = mayBeOneSupplier(text(one.supplier_name), text(other.supplier_name));
+  return one.total === other.total && one.issue_date === other.issue_date && isSupplier;
 }
 
 function named({ id, expenseId }: HeldReceipt, rule: string) {

@@ -20,6 +20,7 @@ const SHOWN_TO: readonly { abilities: readonly NeededAbility[]; operations: read
       'bankStoredAccounts',
       'bankStoredCards',
       'bankWalletStats',
+      'statementsAccounts',
     ],
   },
   {

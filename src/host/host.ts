@@ -80,6 +80,8 @@ export interface PageWindow extends HostWindow {
   readonly page: string;
   /** Hands a message to the page. It is dropped when no page is there to hear it. */
   send(message: string): void;
+  /** Loads the page anew. Answers false where something on it isn't saved, and the person stays with that. */
+  reload(): Promise<boolean>;
 }
 
 interface WindowOptions {

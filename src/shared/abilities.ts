@@ -32,11 +32,7 @@ const SWITCHES = {
     hint: 'Whoever sees transactions sees these among them',
     roles: ['owner', 'manager', 'accountant', 'operator'],
   },
-  'payments.execute': {
-    label: 'Execute payments (Pay)',
-    hint: 'Give “Hold the bank connection” and “Prepare payment drafts” with it',
-    roles: ['manager', 'operator'],
-  },
+  'payments.execute': { label: 'Execute payments (Pay)', roles: ['manager', 'operator'] },
   'payments.approve': { label: 'Approve payments', roles: ['owner', 'manager'] },
   'payments.draft': { label: 'Prepare payment drafts', roles: ['manager', 'captain', 'accountant', 'operator'] },
   'payments.request': {
@@ -52,11 +48,7 @@ const SWITCHES = {
   'budget.read': { label: 'See the budget', roles: ALL_BUT_CREW },
   'budget.edit': { label: 'Edit the budget', roles: ['owner', 'manager', 'operator'] },
   'budget.approve': { label: 'Approve the budget', hint: 'The owner’s; a manager only by switch', roles: ['owner'] },
-  'purchases.approve': {
-    label: 'Approve purchases',
-    hint: 'Only an owner, a manager or a captain can use it',
-    roles: ['owner', 'manager', 'captain'],
-  },
+  'purchases.approve': { label: 'Approve purchases', roles: ['owner', 'manager', 'captain'] },
   'prov.request': { label: 'Order provisions and stores', roles: ['manager', 'captain'] },
   'prov.receive': { label: 'Receive deliveries and count stock', roles: ['manager', 'captain'] },
   'prov.manage': { label: 'Manage the catalogue, places and suppliers', roles: ['manager', 'captain'] },

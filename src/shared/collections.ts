@@ -27,6 +27,17 @@ export function getOrCreate<Key, Value>(map: Map<Key, Value>, key: Key, create: 
   return created;
 }
 
+const MOST_REMEMBERED = 20_000;
+
+/** Reads each text once: a ledger repeats few names many times. */
+export function remembered<Read>(read: (written: string) => Read): (written: string) => Read {
+  const known = new Map<string, Read>();
+  return (written) => {
+    if (known.size > MOST_REMEMBERED) known.clear();
+    return getOrCreate(known, written, () => read(written));
+  };
+}
+
 /** How often each value occurs, in order of first appearance. */
 export function countBy<Value>(values: Iterable<Value>): Map<Value, number> {
   const counts = new Map<Value, number>();

@@ -1,53 +1,98 @@
-/** By what suppliers are known again, however people, papers and banks write their names. */
-import { nameKey } from './budget/rules/default-placement';
-import { getOrCreate } from './collections';
-import { oneSpelling, stripAccents } from './text';
+/**
+ * The one answer to "the same supplier?", however people, papers and banks write a name: `supplierKey` tells who surely is, and
+ * `mayBeOneSupplier` who may be.
+ */
+import { remembered } from './collections';
+import { oneSpelling, stripAccents, turned } from './text';
 import { text } from './values';
 
 /** What some leave out of a company's name. Lithuania's "MB" is missing, as many firms are called by such initials. */
-export const LEGAL_FORMS: readonly string[] =
-  `ltd limited llc inc plc llp lp co company corp corporation doo dd jdoo ood eood srl spa sas sarl sa sl slu gmbh ag kg bv nv
-  oy ab as aps pty pte kft lda se ehf ae epe ike oe ee uab sia ou sasu eurl unipessoal unipersonale`.split(/\s+/);
+export const LEGAL_FORMS: ReadonlySet<string> = new Set(
+  `ltd limited llc inc plc llp lp co company corp corporation doo dd jdoo ood eood srl srls snc spa sas sarl sa sl slu gmbh ag kg bv
+  nv oy ab as aps pty pte kft lda se ehf ae epe ike oe ee uab sia ou sau sasu eurl unipessoal
+  unipersonale`.split(/\s+/),
+);
 
-/** Legal forms, and what some write as a sign or leave out. */
-const NAME_NOISE = new Set([...LEGAL_FORMS, 'the', 'and', 'und'].map((word) => word.toUpperCase()));
+/** Legal forms, what some write as a sign or leave out, and what banks make of "Joe's". */
+const NAME_NOISE = new Set([...LEGAL_FORMS, 'the', 'and', 'und', 's']);
 
-/** "ACME" of "Acmé d.o.o.", in the spelling of whoever wrote it. */
-export function plainVendor(value: unknown): string {
-  return stripAccents(text(value).normalize('NFKD'))
-    .toUpperCase()
-    .replace(/\b([A-Z])\.(?=[A-Z]\.)/g, '$1')
-    .split(/[^A-Z0-9]+/)
-    .filter((word) => !/^[A-Z]?$/.test(word) && !NAME_NOISE.has(word))
-    .join(' ');
+/** What stands for the name on a paper that tells none. */
+const NO_NAME = /^(unknown( supplier| vendor)?|supplier|vendor|n ?a|none|null|tbc)$/;
+
+/** Fewer letters may begin any word. */
+const TELLING_LETTERS = 4;
+/** The least likeness of names that may be one supplier's. */
+const PERHAPS = 0.7;
+
+export interface SupplierName {
+  words: readonly string[];
+  /** Not everybody writes "Blue Water" as two words. */
+  letters: string;
+  legalForm: string;
 }
 
-/** The same for "Müller GmbH" and "Mueller". */
-export function normVendor(value: unknown): string {
-  return oneSpelling(plainVendor(value));
+function wordsIn(written: string): string[] {
+  const plain = stripAccents(written.normalize('NFKD')).toLowerCase();
+  // Banks write "S.r.l." as "S R L".
+  const words = plain.replace(/\b([a-z])[\s./]+(?=[a-z]\b)/g, '$1').match(/[\p{L}\p{N}]+/gu) ?? [];
+  return NO_NAME.test(words.join(' ')) ? [] : words;
 }
 
-/** People write a supplier's name without the accents and the "S.r.l." of its bills. A name in other letters stays whole. */
-export function supplierKey(name: string | null | undefined): string {
-  return normVendor(name) || nameKey(name ?? '');
+/** For what is compared with many. */
+export function readName(written: string): SupplierName {
+  const all = wordsIn(written);
+  const telling = all.filter((word) => !NAME_NOISE.has(word));
+  const name = (telling.length > 0 ? telling : all).join(' ');
+  // Some write "Fuels" for "Fuel".
+  const spelled = oneSpelling(name.replace(/(?<=\w\w)s\b/g, ''));
+  const forms = all.filter((word) => LEGAL_FORMS.has(word));
+  return {
+    words: spelled.split(' '),
+    letters: spelled.replaceAll(' ', ''),
+    legalForm: forms.join(' ').replace('limited', 'ltd'),
+  };
 }
 
-/** The fewest characters of a name that may match inside a longer one. */
-const NAME_MIN = 4;
+const nameOf = remembered(readName);
+const keyOf = remembered((written) => turned(nameOf(written).letters));
 
-/** Takes two keys. */
-export function namesMatch(one: string, other: string): boolean {
-  const [shorter, longer] = one.length <= other.length ? [one, other] : [other, one];
-  return shorter === longer || (longer.includes(shorter) && [...shorter].length >= NAME_MIN);
+type Written = string | null | undefined;
+
+/** The same for all ways of writing one supplier's name; empty where there is none. Not for showing or storing. */
+export function supplierKey(name: Written): string {
+  return keyOf(text(name));
 }
 
-/** Whether who was paid, or asks to be, is an order's supplier. */
-export function isSupplier(payee: string | null | undefined, supplier: string | null | undefined): boolean {
-  return Boolean(payee && supplier) && namesMatch(supplierKey(supplier), supplierKey(payee));
+/** A company's sister or holding may differ from it in nothing but its legal form, which then has to be the same, too. */
+export function isOneSupplier(one: Written, other: Written, { byLegalForm = false } = {}): boolean {
+  const isOne = supplierKey(one) !== '' && supplierKey(one) === supplierKey(other);
+  return isOne && (!byLegalForm || nameOf(text(one)).legalForm === nameOf(text(other)).legalForm);
 }
 
-/** `supplierKey` for a whole ledger, in which each name stands many times. */
-export function supplierKeyReader(): typeof supplierKey {
-  const keys = new Map<string, string>();
-  return (name) => getOrCreate(keys, name ?? '', () => supplierKey(name));
+/** Whether the short name begins at a word of the long one: "Ace" isn't in "Palace Hotel", nor "Mar" in "Marina". */
+function holds({ words, letters }: SupplierName, { letters: short }: SupplierName): boolean {
+  if (short.length < TELLING_LETTERS) return words.includes(short);
+  return letters.includes(short) && words.some((_word, index) => words.slice(index).join('').startsWith(short));
+}
+
+/** Whether a text, such as a bank's words on a payment, bears the supplier's whole name. */
+export function namesSupplier(words: Written, supplier: Written): boolean {
+  return supplierKey(supplier) !== '' && holds(nameOf(text(words)), nameOf(text(supplier)));
+}
+
+/** From 0 to 1, how much of a supplier's name another name or a text bears. */
+export function likenessOf(name: SupplierName, other: SupplierName): number {
+  if (!name.letters || !other.letters) return 0;
+  const [short, long] = name.letters.length < other.letters.length ? [name, other] : [other, name];
+  let shared = 0;
+  for (const word of name.words) if (other.words.includes(word)) shared++;
+  const areAlike = shared * 3 >= 2 * (name.words.length + other.words.length - shared);
+  if (areAlike || holds(long, short)) return PERHAPS + (1 - PERHAPS) * (short.letters.length / long.letters.length);
+  return PERHAPS * (shared / name.words.length);
+}
+
+/** Also by a short or a trading name. Two that only share a town or their first word are apart. */
+export function mayBeOneSupplier(one: Written, other: Written): boolean {
+  const [name, otherName] = [nameOf(text(one)), nameOf(text(other))];
+  return isOneSupplier(one, other) || Math.max(likenessOf(name, otherName), likenessOf(otherName, name)) >= PERHAPS;
 }

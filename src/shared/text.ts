@@ -69,19 +69,24 @@ export function folded(text: string): string {
 
 /**
  * Banks write "ü" as "u" or "ue", "å" as "a" or "aa", "đ" as "d" or "dj", and "София" as "Sofia" or "Sofiya". So names without
- * accents are compared without that second letter: "Mueller" gives "Muller". A short word stays whole, as what is left of "Gael"
- * stands in "Portugal". Not for showing or storing.
+ * accents are compared without that second letter: "Mueller" gives "Muller". Of Greek names they write "Λαύριο" as "Lavrio" or "Layrio",
+ * and "Σύρου" as "Syrou" or "Syroy". Not for showing or storing.
  */
 export function oneSpelling(plainName: string): string {
-  return plainName.replace(/\w{5,}/g, (word) => word.replace(/(?<=a)[ae]+|(?<=[ou])e+|(?<=d)j|(?<=i)y(?=a)/gi, ''));
+  return plainName
+    .replace(/(?<=a)[ae]+|(?<=[ou])e+|(?<=d)j|(?<=i)y(?=a)/gi, '')
+    .replace(/(?<=[ae])[fuy]/gi, 'v')
+    .replace(/(?<=o)y/gi, 'u');
 }
 
-/** The words of a name by the alphabet: some banks write the family name first, or the legal form. */
-export function inAnyOrder(name: string): string {
-  return name
-    .split(/[\s,]+/)
-    .toSorted()
-    .join(' ');
+/**
+ * One name's letters from where they sort first: some banks write the family name at the front, and not everybody has a space
+ * between two words.
+ */
+export function turned(letters: string): string {
+  const ring = oneSpelling(letters.slice(-1) + letters).slice(1) || letters;
+  const turns = Array.from({ length: ring.length }, (_, start) => ring.slice(start) + ring.slice(0, start));
+  return turns.sort()[0] ?? '';
 }
 
 /** "a, b and c". */

@@ -15,7 +15,7 @@ const POINTS_GROUP = /^[^\d-]*[1-9]\d{0,2}(\.\d{3})+(,\d+)?\D*$/;
 interface TypedOptions {
   /** Takes 0 too, as for a floor or a free item. */
   allowZero?: boolean;
-  /** Takes the currency's own sign or code before or after the figure: "€1,200", "1200 EUR". */
+  /** Takes the currency's own sign and code before or after the figure: "€1,200", "1200 EUR", "€1,200 EUR". */
   allowSign?: boolean;
 }
 
@@ -67,12 +67,10 @@ function inOurMarks(text: string): string {
 
 /** Another currency's sign stays, so that "$100" is never booked as €100. */
 function withoutSign(text: string, currency: string): string {
-  const typed = text.toUpperCase();
-  for (const sign of signsOf(currency.toUpperCase())) {
+  return signsOf(currency.toUpperCase()).reduce((typed, sign) => {
     if (typed.startsWith(sign)) return typed.slice(sign.length);
-    if (typed.endsWith(sign)) return typed.slice(0, -sign.length);
-  }
-  return text;
+    return typed.endsWith(sign) ? typed.slice(0, -sign.length) : typed;
+  }, text.toUpperCase());
 }
 
 /** The longest first: "USD", "US$", "$". */

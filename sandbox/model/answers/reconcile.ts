@@ -1,30 +1,15 @@
 /** The checks of documents against payments, judged from what the attached samples say. */
 import { maxBy } from '#shared/collections';
-import { stripAccents } from '#shared/text';
+import { isOneSupplier, mayBeOneSupplier } from '#shared/supplier-names';
 import type { ModelAnswer } from '../prompt';
 import type { SampleReading } from '../samples/reading';
 
 const SURE = 0.95;
 const UNREADABLE = 0.2;
 
-function nameWords(name: string): string[] {
-  return (
-    stripAccents(name)
-      .toLowerCase()
-      .match(/[a-z]{4,}/g) ?? []
-  );
-}
-
-/** Banks cut names short, so half of a name's words are enough to recognise it. */
-function names(text: string, business: string): boolean {
-  const wanted = nameWords(business);
-  const found = new Set(nameWords(text));
-  return wanted.length > 0 && wanted.filter((word) => found.has(word)).length * 2 >= wanted.length;
-}
-
 /** Money for a sale comes from its buyer, and tells one sale from the next by quoting the number. */
 function isSaleTo(parties: string, { buyer, invoiceNumber }: SampleReading): boolean {
-  return Boolean(buyer && invoiceNumber && names(parties, buyer.name) && parties.includes(invoiceNumber));
+  return Boolean(buyer && invoiceNumber && mayBeOneSupplier(parties, buyer.name) && parties.includes(invoiceNumber));
 }
 
 const merchantMatch: ModelAnswer = {
@@ -41,7 +26,7 @@ const merchantMatch: ModelAnswer = {
         distance: Math.abs(Date.parse(date) - Date.parse(reading.issueDate)),
       }),
     );
-    const named = candidates.filter(({ parties }) => names(parties, merchant) || isSaleTo(parties, reading));
+    const named = candidates.filter(({ parties }) => mayBeOneSupplier(parties, merchant) || isSaleTo(parties, reading));
     return { merchant, match: maxBy(named, ({ distance }) => -distance)?.index ?? null, confidence: SURE };
   },
 };
@@ -53,7 +38,7 @@ const proformaPair: ModelAnswer = {
     const [proforma, final] = files.map((file) => file.reading);
     if (!proforma || !final)
       return { coversProforma: false, confidence: UNREADABLE, note: 'A document is unreadable.' };
-    const sameSupplier = proforma.vendor.name === final.vendor.name;
+    const sameSupplier = isOneSupplier(proforma.vendor.name, final.vendor.name);
     const sameSubject = proforma.lineItems[0]?.description === final.lineItems[0]?.description;
     const coversProforma = sameSupplier && sameSubject;
     const note = coversProforma ? 'Both are for the same supply.' : 'They are for different supplies.';
@@ -68,7 +53,9 @@ const allocation: ModelAnswer = {
     const reading = files[0]?.reading;
     if (!reading) return { matches: false, confidence: UNREADABLE, supplier: '' };
     const counterparty = /counterparty is "(.*?)"\./.exec(text)?.[1] ?? '';
-    const matches = [reading.vendor, reading.buyer].some((party) => party && names(counterparty, party.name));
+    const matches = [reading.vendor, reading.buyer].some(
+      (party) => party && mayBeOneSupplier(counterparty, party.name),
+    );
     return { matches, confidence: SURE, supplier: reading.vendor.name };
   },
 };
@@ -88,7 +75,9 @@ const documentCheck: ModelAnswer = {
     ].flatMap((fact) => {
       const recorded = new RegExp(`^- ${fact.field}[^:]*: (.*)$`, 'm').exec(text)?.[1] ?? 'null';
       const agrees =
-        fact.field === 'supplier' ? names(recorded, reading.vendor.name) : recorded === String(fact.observed);
+        fact.field === 'supplier'
+          ? mayBeOneSupplier(recorded, reading.vendor.name)
+          : recorded === String(fact.observed);
       return agrees || recorded === 'null' ? [] : { ...fact, recorded };
     });
     return { discrepancies, confidence: discrepancies.some(({ severity }) => severity === 'high') ? 0.3 : SURE };

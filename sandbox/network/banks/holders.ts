@@ -1,6 +1,7 @@
 /** Whose bank account is this? The check for one company, and the search among all of a person's. */
 import { SUPPORT_EMAIL } from '#shared/addresses';
 import { isConnectionUid } from '#shared/connection-uid';
+import { isOneSupplier, namesSupplier } from '#shared/supplier-names';
 import { isOneOf, type JsonRecord, text, texts } from '#shared/values';
 import type { BankConnection, Company } from '../directory';
 import type { Network } from '../network';
@@ -29,13 +30,6 @@ interface Claim {
   connectionUid: string;
 }
 
-function comparable(name: string): string {
-  return name
-    .toLowerCase()
-    .replace(/\blimited\b/, 'ltd')
-    .replace(/[^\p{L}\p{N}]/gu, '');
-}
-
 function requireEvidence(body: JsonRecord): void {
   requiredText(body, 'bank_kind');
   if (!isOneOf(body.source, ['portal', 'revolut', 'wise'])) refuse(422, null, 'The source is not known.');
@@ -56,11 +50,11 @@ export function bankHolderRoutes(network: Network) {
 
   function compare(company: Company, evidence: JsonRecord): Finding {
     if (claimsOn(evidence).some(({ companyUid }) => companyUid !== company.uid)) return FINDINGS.otherCompany;
-    const holder = comparable(text(evidence.holder_name));
+    const holder = text(evidence.holder_name).trim();
     if (!holder) return FINDINGS.noEvidence;
-    const name = comparable(company.legalName ?? company.name);
-    if (holder === name) return FINDINGS.match;
-    return holder.includes(name) ? FINDINGS.longerName : FINDINGS.otherName;
+    const name = company.legalName ?? company.name;
+    if (isOneSupplier(holder, name, { byLegalForm: true })) return FINDINGS.match;
+    return namesSupplier(holder, name) ? FINDINGS.longerName : FINDINGS.otherName;
   }
 
   function accept(company: Company, connectionUid: string, evidence: JsonRecord, ownership: string): void {

@@ -1,7 +1,7 @@
-/** Portal logins kept for a company's bank connections, and released sealed to one device. */
+/** Portal logins that people have kept for a company's bank connections. Each is released to its own person, sealed to one device. */
 import { HOUR_MS, MINUTE_MS } from '#shared/days';
 import { sealFor } from '../keys/enc-keys';
-import type { CompanyCall, Network } from '../network';
+import type { CompanyCall, Grant, Network, PersonCall } from '../network';
 import { refuse, requiredText } from '../refusals';
 
 const PROOF_LIFE_MS = 10 * MINUTE_MS;
@@ -9,6 +9,7 @@ const MAX_RELEASES_PER_HOUR = 10;
 
 export interface SavedLogin {
   companyUid: string;
+  personUid: string;
   connectionUid: string;
   username: string;
   passwordSha512: string;
@@ -18,19 +19,21 @@ export interface SavedLogin {
 }
 
 const hintOf = (username: string) => `${username.slice(0, 2)}•••`;
-const keyOf = ({ company, param }: CompanyCall) => `${company.uid}/${param('conn')}`;
+const keyOf = ({ company, person, param }: CompanyCall) => `${company.uid}/${person.uid}/${param('conn')}`;
 
 export function bankLoginRoutes(network: Network) {
   const logins = network.keep('network.bankLogins', () => new Map<string, SavedLogin>());
   const of = (company: { uid: string }) => [...logins.values()].filter(({ companyUid }) => companyUid === company.uid);
+  const ownOf = ({ company }: Grant, { person }: PersonCall) =>
+    of(company).filter(({ personUid }) => personUid === person.uid);
   /** With `asksProof`, saving and releasing need a second factor proven on the device in the last ten minutes. */
   const handle = { asksProof: false, of };
 
   network.features.add('bank_logins');
   network.meParts.push({
-    company({ company }) {
+    company(grant, call) {
       const uidsIn = (wanted: SavedLogin['state']) =>
-        of(company)
+        ownOf(grant, call)
           .filter(({ state }) => state === wanted)
           .map(({ connectionUid }) => connectionUid);
       return { bank_logins: uidsIn('active'), bank_logins_reenter: uidsIn('reenter') };
@@ -46,10 +49,10 @@ export function bankLoginRoutes(network: Network) {
     return logins.get(keyOf(call)) ?? refuse(404, 2284, 'No login is saved for this connection.');
   }
 
-  network.companyRoute('GET', 'connections/logins', 'bank.hold', ({ company }) => ({
-    items: of(company).map(({ connectionUid, username, state, storedAt, releasedAt }) => ({
+  network.companyRoute('GET', 'connections/logins', 'bank.hold', (call) => ({
+    items: ownOf(call, call).map(({ connectionUid, username, state, storedAt, releasedAt }) => ({
       connection_uid: connectionUid,
-      bank_kind: company.bankConnections.find(({ connection_uid }) => connection_uid === connectionUid)?.bank_kind,
+      bank_kind: call.company.bankConnections.find(({ connection_uid }) => connection_uid === connectionUid)?.bank_kind,
       username_hint: hintOf(username),
       state,
       stored_at: storedAt,
@@ -64,6 +67,7 @@ export function bankLoginRoutes(network: Network) {
     if (!/^[0-9a-f]{128}$/.test(passwordSha512)) refuse(422, null, 'The password_sha512 field is not a digest.');
     logins.set(keyOf(call), {
       companyUid: call.company.uid,
+      personUid: call.person.uid,
       connectionUid: call.param('conn'),
       username,
       passwordSha512,

@@ -1,6 +1,7 @@
 /** The service's own reading and review of a new bill. It can read the sample invoices, and nothing else. */
 import { readingInside, type SampleReading } from '#sandbox/model/samples/reading';
 import { toCents } from '#shared/money';
+import { isOneSupplier } from '#shared/supplier-names';
 import type { Bill, BillBody, Review } from './bills';
 
 const hundredths = (amount: number) => String(toCents(amount));
@@ -31,7 +32,7 @@ function factsOf(reading: SampleReading): Pick<BillBody, 'kind' | 'payee' | 'mon
 }
 
 function reviewOf({ kind, payee, money }: BillBody, earlier: Bill[], at: string): Review['ai'] {
-  const fromPayee = earlier.map(({ body }) => body).filter((body) => body.payee.name === payee.name);
+  const fromPayee = earlier.map(({ body }) => body).filter((body) => isOneSupplier(body.payee.name, payee.name));
   const isRepeat = fromPayee.some((body) => money.invoice_number && body.money.invoice_number === money.invoice_number);
   const hasOtherAccount = fromPayee.some((body) => body.payee.iban !== payee.iban);
   const checks: NonNullable<Review['ai']>['checks'] = [

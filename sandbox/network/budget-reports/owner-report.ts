@@ -10,7 +10,7 @@ import { range, sumBy } from '#shared/collections';
 import { cashOf, withDefaults } from '#shared/company/rules';
 import { addDays, makeDay, monthOf } from '#shared/days';
 import { toCents } from '#shared/money';
-import type { ApaReceipt } from '#shared/provisioning/charter';
+import type { ApaPayment } from '#shared/provisioning/charter';
 import { APPROVED_STATES } from '#shared/provisioning/order/states';
 import { compareText } from '#shared/text';
 import { isOneOf, numberOr, record, text, textOrNull } from '#shared/values';
@@ -124,7 +124,7 @@ function cashSection(desk: Desk, companyUid: string): OwnerReport['sections']['c
 function apaSection(books: Books, year: Year): OwnerReport['sections']['apa'] {
   const recentFrom = addDays(books.today(), -RECENT_DAYS);
   const { charters, year: sums } = chartersOf(books.office.budget, year);
-  const paidIn = (receipts: readonly ApaReceipt[] = []) => sumBy(receipts, ({ minor }) => minor);
+  const paidIn = (receipts: readonly ApaPayment[] = []) => sumBy(receipts, ({ minor }) => minor);
   const rows = charters.flatMap(({ period: { qzid, body } }) => {
     const advance = books.all('apa.charter').find((each) => each.body.period === qzid)?.body;
     if (!advance) return [];

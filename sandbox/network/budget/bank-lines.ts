@@ -8,7 +8,7 @@ import { daysBetween, endOfMonth } from '#shared/days';
 import { toCents } from '#shared/money';
 import { paidPeriod } from '#shared/payroll/periods';
 import { isOwnMove } from '#shared/spending';
-import { supplierKeyReader } from '#shared/supplier-names';
+import { namesSupplier, supplierKey } from '#shared/supplier-names';
 import { compareText, joinPresent } from '#shared/text';
 import { type JsonRecord, numberOr, record, records, text, textOrNull } from '#shared/values';
 import { type Budgets, daysOf } from './budgets';
@@ -26,9 +26,8 @@ export interface BankLine {
 
 /** Whether the same sum reached another of the company's banks soon after, with the company named on either side. */
 function crossesBanks(sent: BankLine, arrivals: readonly BankLine[], companyName: string): boolean {
-  const name = companyName.toUpperCase().replace(/ (LTD|SARL)$/, '');
   const namesCompany = ({ data }: BankLine) =>
-    [data.partnerName, data.narrative, data.reference].map(text).join(' ').toUpperCase().includes(name);
+    namesSupplier([data.partnerName, data.narrative, data.reference].map(text).join(' '), companyName);
   return arrivals.some(
     (arrived) =>
       arrived.state.bank !== sent.state.bank &&
@@ -74,8 +73,7 @@ function payDayOf({ state, data }: BankLine): string | null {
 
 /** Answers the purchase for which its supplier gave money back. */
 function purchasesIn(lines: readonly BankLine[], isOfYear: (line: BankLine) => boolean) {
-  const keyOf = supplierKeyReader();
-  const supplierOf = ({ data }: BankLine) => keyOf(text(data.partnerName) || text(data.merchant));
+  const supplierOf = ({ data }: BankLine) => supplierKey(text(data.partnerName) || text(data.merchant));
   const refunding = new Set(lines.filter(isRefund).map(supplierOf).filter(Boolean));
   const bought = Map.groupBy(
     lines

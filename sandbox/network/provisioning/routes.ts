@@ -1,7 +1,7 @@
 /** Provisioning: the switch and its pilot list, the routes under `prov/`, and the handles that play people elsewhere. */
 import type { NeededAbility } from '#shared/abilities';
 import { docQzid } from '#shared/doc-qzid';
-import type { Advance, ApaReceipt } from '#shared/provisioning/charter';
+import type { Advance, ApaPayment } from '#shared/provisioning/charter';
 import { draftAccess, listedFor } from '#shared/provisioning/order/access';
 import { OrderError } from '#shared/provisioning/order/states';
 import type { OrderRow } from '#shared/provisioning/records';
@@ -121,7 +121,7 @@ function handlesOf(books: Books) {
     orderFromSheets: (period: string) => orderFromSheets(books, period).order,
     count: (place: string, counted: readonly Counted[], kind?: string) => countPlace(books, place, counted, kind),
     approveCount: (count: string) => approveCount(books, count),
-    payIn: (period: string, receipt: ApaReceipt, as?: 'topups') => payIn(books, period, receipt, as),
+    payIn: (period: string, receipt: ApaPayment, as?: 'topups') => payIn(books, period, receipt, as),
     /** The checks of the close that only somebody on board can tick. */
     tickChecklist(period: string, leftovers_minor = 0): Advance {
       const counted = { high_value_count: true, cash_box_counted: true, leftovers: true };

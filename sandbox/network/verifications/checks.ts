@@ -2,6 +2,8 @@
 import { VERIFICATION_DOMAIN } from '#shared/addresses';
 import type { Officer, RegisterCompany, RegisterQuery, ScreeningHit, Verification } from '#shared/company/verification';
 import { DAY_MS, SECOND_MS } from '#shared/days';
+import { isOnePerson } from '#shared/person-names';
+import { isOneSupplier } from '#shared/supplier-names';
 import { text } from '#shared/values';
 import type { Cards } from '../company-card/cards';
 import { randomToken } from '../crypto';
@@ -128,7 +130,9 @@ export class Checks {
 
   #approveCompany(check: Check): void {
     const { fields } = this.#cards.of(check.companyUid);
-    const entry = this.register.find(({ company }) => folded(company.name) === folded(fields['identity.legal_name']));
+    const entry = this.register.find(({ company }) =>
+      isOneSupplier(company.name, text(fields['identity.legal_name']), { byLegalForm: true }),
+    );
     const checks = ['Registry', 'Ownership', 'AML'].map((name) => ({ check: name, status: 'Approved' }));
     this.#settle(check, 'approved', { ...entry, checks });
     const found = entry && {
@@ -146,7 +150,7 @@ export class Checks {
   }
 
   #hitsOn(name: string): ScreeningHit[] {
-    return [...this.watchList].flatMap(([listed, hits]) => (folded(listed) === folded(name) ? hits : []));
+    return [...this.watchList].flatMap(([listed, hits]) => (isOnePerson(listed, name) ? hits : []));
   }
 
   /** A number decides; without one, any name that holds the words asked for. */

@@ -10,7 +10,7 @@ import { gapFillSoon } from '#core/company/card/edits/gap-fill';
 import { flushInBackground } from '#core/company/card/edits/sending';
 import { scheduleComplianceRecompute } from '#core/documents/compliance';
 import { takeWaitingLinks } from '#core/documents/links';
-import { bookInvoiceReceipts } from '#core/invoicing/receipts';
+import { bookMoneyReceived } from '#core/invoicing/money-received';
 import { scheduleLinked } from '#core/ledger/allocations';
 import { categorizeStored } from '#core/ledger/categorize';
 import { kick as kickCounterparties } from '#core/ledger/counterparties/resolve';
@@ -37,7 +37,7 @@ import { dropCompanyLog } from '#core/sync/launch/absent';
 import { repairDuplicateBanks } from '#core/sync/merge-banks';
 import { forgetMerges } from '#core/sync/merge-banks/merge';
 import { markKeyringDirty } from '#core/sync/older-road/keyring';
-import { tablesAwaited, tablesNow } from '#core/sync/pass/companions/areas';
+import { readTablesNow, sendTablesNow, tablesAwaited } from '#core/sync/pass/companions/areas';
 import { forget, markDirty } from '#core/sync/pass/dirty';
 import { setMinimumVersionGate } from '#core/sync/pass/status';
 import { pullInBackground } from '#core/sync/pull';
@@ -59,7 +59,8 @@ export const reactions: Signals = {
   rewindAsked: honourRewind,
   versionChecked: setMinimumVersionGate,
   rowAwaited: tablesAwaited,
-  rowsWanted: tablesNow,
+  rowsWanted: readTablesNow,
+  rowsTyped: sendTablesNow,
   accountsRead: afterGoodAccountsRead,
   transactionsWritten: scheduleLinked,
   historySynced: afterHistorySync,
@@ -115,7 +116,7 @@ function afterHistorySync(mcId: number): void {
   defer('[bank] follow-up of the sync', async () => {
     await attempt('[categorize] pass', () => categorizeStored(mcId));
     kickCounterparties(mcId);
-    await attempt('[invoices] receipts', async () => bookInvoiceReceipts(mcId));
+    await attempt('[invoices] money received', async () => bookMoneyReceived(mcId));
     schedulePublishDebounced(mcId);
     scheduleComplianceRecompute(mcId);
   });

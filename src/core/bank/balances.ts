@@ -45,7 +45,7 @@ function walletAsOf(mcId: number, fetchedAt?: number): string | null {
   return Number.isFinite(at) ? new Date(at).toISOString() : null;
 }
 
-function accountBalance(account: WalletAccount, asOf: string | null): AccountBalance {
+function accountBalance(mcId: number, account: WalletAccount): AccountBalance {
   const id = text(account.id);
   return {
     ...(id && { id }),
@@ -54,7 +54,8 @@ function accountBalance(account: WalletAccount, asOf: string | null): AccountBal
     currency: account.currency,
     amount: numberOrNull(account.amount),
     aliases: accountAliases(account),
-    asOf,
+    // Accounts that were stored by an earlier version don't say.
+    asOf: account.readAt ?? walletAsOf(mcId),
   };
 }
 
@@ -68,9 +69,8 @@ function cardBalance(mcId: number, { card, balance, fetchedAt }: CardRead): Card
   };
 }
 
-function balancesOf(mcId: number, listed: WalletAccount[], reads: CardRead[], accountsAt?: number): BankBalances {
-  const asOf = walletAsOf(mcId, accountsAt);
-  const accounts = listed.filter((each) => each.number && each.currency).map((each) => accountBalance(each, asOf));
+function balancesOf(mcId: number, listed: WalletAccount[], reads: CardRead[]): BankBalances {
+  const accounts = listed.filter((each) => each.number && each.currency).map((each) => accountBalance(mcId, each));
   const cards = reads.map((read) => cardBalance(mcId, read)).filter(({ last4 }) => last4);
   return { accounts, cards, available: accounts.length + cards.length > 0 };
 }
@@ -88,7 +88,7 @@ export async function fetchRealBalances(mcId: number): Promise<BankBalances> {
     const balance = await router.getCardBalance(mcId, card.id).catch(() => null);
     reads.push({ ...cachedCardRead(mcId, card), balance });
   }
-  return balancesOf(mcId, accounts, reads, readCache().accountsByClient.get(mcId)?.fetchedAt);
+  return balancesOf(mcId, accounts, reads);
 }
 
 /** Never asks the bank: what it said since launch and, for accounts or cards that nobody has opened since, the stored wallet. */
@@ -101,5 +101,5 @@ export function lastKnownBalances(mcId: number): BankBalances {
     const cached = cachedCardRead(mcId, card);
     return cached.balance ? cached : { card, balance: loadCardBalance(mcId, card.id), fetchedAt: storedAt };
   });
-  return balancesOf(mcId, accounts?.value ?? loadWalletAccounts(mcId) ?? [], reads, accounts?.fetchedAt);
+  return balancesOf(mcId, accounts?.value ?? loadWalletAccounts(mcId) ?? [], reads);
 }

@@ -27,8 +27,10 @@ export interface Signals {
   versionChecked(updateRequired: boolean): void;
   /** The log tells of a row that only the vault brings. */
   rowAwaited(mcId: number): void;
-  /** Reads now what only the vault brings, and sends what it lacks. Ends when that is done; it never rejects. */
+  /** Reads now what only the vault brings. Ends when that is done; it never rejects. */
   rowsWanted(mcId: number): Promise<void>;
+  /** Sends now what only the vault carries, for colleagues who may be waiting for it. */
+  rowsTyped(mcId: number): Promise<void>;
   /** A bank answered with its accounts. */
   accountsRead(mcId: number, accounts: WalletAccount[]): void;
   /** Raised inside the transaction that writes what a bank or the log brings: new ones, and those that differ from before. */

@@ -12,6 +12,7 @@ import type { MoneyItem, ReportInput, ReportLine } from '#shared/budget/report/r
 import { type BudgetCheck, budgetCheck } from '#shared/budget/rules/approvals';
 import { allocDefault } from '#shared/budget/rules/default-placement';
 import { checkWords } from '#shared/budget/words/fill';
+import { isOnPlan } from '#shared/budget/words/states';
 import { indexBy, sumBy } from '#shared/collections';
 import { dayParts, isDay, localDay } from '#shared/days';
 import { billQzid } from '#shared/provisioning/ids';
@@ -204,7 +205,7 @@ export async function billBudget(mcId: number, bill: AskedBill): Promise<BillBud
   return { ...answer, ...(line ? checkOf(mcId, bill, line, input, papers) : { check: onNoLine(bill, fiscalYear) }) };
 }
 
-/** The budgeted lines of the year that holds the day, each with its state. */
+/** The budgeted lines of the year that holds the day, each with the state that its budget gives it. */
 export async function overLines(mcId: number, day = localDay()) {
   const fiscalYear = runningYear(mcId, day);
   const year = pilotOnSoon(mcId, fiscalYear) ? await yearAsItStands(mcId, fiscalYear) : null;
@@ -215,7 +216,7 @@ export async function overLines(mcId: number, day = localDay()) {
     .map((line) => ({
       qzid: line.qzid,
       name: line.name,
-      state: line.state,
+      state: isOnPlan(line) ? ('on_track' as const) : line.state,
       budgetMinor: line.budget_minor,
       spentMinor: line.spent_minor + line.committed_minor,
       projectedMinor: line.projected_minor,

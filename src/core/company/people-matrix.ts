@@ -9,6 +9,7 @@ import type { Department } from '#shared/budget/heads';
 import { unique } from '#shared/collections';
 import type { CrewGroup, MatrixPerson, PeopleMatrix } from '#shared/company/people';
 import { errorText } from '#shared/errors';
+import { isOnePerson } from '#shared/person-names';
 import { type JsonRecord, record, records, text, textOrNull, texts } from '#shared/values';
 import { callSettings, catchUp, offline } from './rules/source';
 import { seatsChanged } from './seats/badges';
@@ -75,7 +76,7 @@ function crewGroups(primary: number, people: readonly MatrixPerson[], served: un
     ...records(served).flatMap(({ name, dept }) => (typeof name === 'string' ? { name, dept: textOrNull(dept) } : [])),
   ];
   for (const employee of employees(primary)) {
-    if (!placed.some(({ name, dept }) => dept && name === employee.name)) placed.push(employee);
+    if (!placed.some(({ name, dept }) => dept && isOnePerson(name, employee.name))) placed.push(employee);
   }
   return CREW_ORDER.flatMap((dept) => {
     const names = unique(placed.filter((each) => each.dept === dept).map(({ name }) => name));

@@ -1,5 +1,5 @@
 /** What documents ask for, beside the payment that they are on, which may be in another currency. */
-import { ecbTables } from '#core/budget/network/rates';
+import { ecbTables } from '#core/store/exchange-rates';
 import type { BankTransaction } from '#shared/bank-records';
 import { convert } from '#shared/budget/engine/convert';
 import { sumBy } from '#shared/collections';

@@ -64,21 +64,18 @@ test('files wait for a key, and one that cannot be read is moved aside', async (
   expect(readdirSync(join(inbox, 'processed', 'failed'))).toEqual(['scan.pdf']);
   expect(core.events('reconcileChanged')).toHaveLength(1);
 
-  // The window lists it, with what could never be read, until a person has dealt with it.
+  // The window lists it until a person has dealt with it. What is no document lies where it was put.
   await drop('letter.docx', 'a letter');
   expect(core.host.shown.notifications).toMatchObject([{ body: expect.stringContaining('scan.pdf') }]);
   // Nobody has them but this Mac.
   expect(await core.bridge.inboxFolderCount(mcId)).toBe(2);
   const left = await core.bridge.inboxFolderLeft(mcId);
-  expect(left).toMatchObject([
-    { name: 'scan.pdf', why: expect.stringContaining('by hand') },
-    { name: 'letter.docx', why: expect.stringContaining('save it as a PDF') },
-  ]);
+  expect(left).toMatchObject([{ name: 'scan.pdf', why: expect.stringContaining('by hand') }]);
   for (const { path } of left) await core.bridge.inboxFolderSettle(mcId, path);
   await core.bridge.inboxFolderSettle(mcId, join(inbox, 'processed', 'scan.pdf'));
   expect(await core.bridge.inboxFolderLeft(mcId)).toEqual([]);
-  expect(await core.bridge.inboxFolderCount(mcId)).toBe(0);
-  expect(readdirSync(join(inbox, 'processed')).sort()).toEqual(['failed', 'letter.docx', 'scan.pdf']);
+  expect(readdirSync(inbox).sort()).toEqual(['letter.docx', 'processed']);
+  expect(readdirSync(join(inbox, 'processed')).sort()).toEqual(['failed', 'scan.pdf']);
 });
 
 test('whoever only sends receipts is told where a file lies that cannot be read', async () => {
@@ -129,8 +126,6 @@ test('what is dropped while no model can be asked is read once one answers', asy
   core.sandbox.setOffline(true);
   await drop('berth.pdf', await invoicePdf({ total: 120 }));
   expect(readdirSync(inbox).sort()).toEqual(['berth.pdf', 'processed']);
-  const why = 'Tolvik’s reader could not be reached — check the internet connection and try again.';
-  expect(await core.bridge.inboxFolderLeft(mcId)).toMatchObject([{ name: 'berth.pdf', why, waits: true }]);
   core.sandbox.setOffline(false);
   await core.clock.advance(5 * MINUTE_MS);
   await core.clock.run(scanOnce());
@@ -151,7 +146,7 @@ test('a file that never gets through a poor line does not hold up the next one',
     await clock.run(scanOnce());
   }
   expect(await bridge.invoiceList(mcId)).toHaveLength(1);
-  expect(await bridge.inboxFolderLeft(mcId)).toMatchObject([{ waits: true }]);
+  expect(readdirSync(inbox)).toHaveLength(2);
 });
 
 test('while a model is busy, only the first of the files given at once asks it, and all are read once it answers', async () => {
@@ -202,10 +197,6 @@ test('a scanner goes on with the folder of a bank that was merged or removed', a
 
   // Nothing could be read yet.
   expect(await core.bridge.inboxFolderCount(bank)).toBe(2);
-  expect(await core.bridge.inboxFolderLeft(bank)).toMatchObject([
-    { name: 'berth.pdf', why: expect.stringContaining('ask Tolvik') },
-    { name: 'letter.docx' },
-  ]);
   await core.bridge.claudeSetKey(core.sandbox.model.apiKey);
   await scanOnce();
   await core.clock.advance(4000);

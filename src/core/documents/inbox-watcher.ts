@@ -17,7 +17,7 @@ import * as managed from '#core/store/managed-clients';
 import { steadyNow } from '#shared/clock';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { errorCode, errorText } from '#shared/errors';
-import { unreadableKind } from '#shared/mime';
+import { isDocumentFile } from '#shared/mime';
 import { parseAndStore } from './ingest';
 import { leftUnfinished } from './unfinished';
 
@@ -171,7 +171,7 @@ async function scanInbox(mcId: number): Promise<void> {
   ensureDir(join(dropFolderOf(mcId), PROCESSED));
   for (const path of inTurn(mcId, dropFolders(mcId).flatMap(filesIn))) {
     if (isResting(mcId) || !managed.get(mcId)) return;
-    if (unreadableKind(path) || state().stuck.has(path)) continue;
+    if (!isDocumentFile(path) || state().stuck.has(path)) continue;
     await attempt(`auto-ingest: ${basename(path)}`, () => isStable(path) && take(mcId, path));
   }
 }
@@ -206,8 +206,6 @@ interface LeftFile {
   name: string;
   path: string;
   why: string;
-  /** It is read as soon as that can be done. */
-  waits: boolean;
 }
 
 function filesIn(folder: string): string[] {
@@ -220,23 +218,15 @@ function filesIn(folder: string): string[] {
 
 const failedIn = (inbox: string) => filesIn(join(inbox, FAILED));
 
-/** What lies in the inbox folder and is no document, until a person has dealt with it or it can be read. */
+/** The dropped files that could not be read, until a person has dealt with them. */
 export function leftInInbox(mcId: number): LeftFile[] {
-  const { failures, rests, stuck } = state();
-  const waitsFor = whyUnread(mcId) ?? rests.get(primaryOf(mcId))?.why;
-  const inboxes = dropFolders(mcId);
-  const unread = inboxes.flatMap(filesIn).flatMap((path) => {
-    const unreadable = unreadableKind(path);
-    const why = unreadable ?? (stuck.has(path) ? null : waitsFor);
-    return why ? { path, why, waits: !unreadable } : [];
-  });
-  const refused = inboxes
+  const { failures } = state();
+  return dropFolders(mcId)
     .flatMap(failedIn)
-    .map((path) => ({ path, why: failures.get(path) ?? aiFailureWords(null), waits: false }));
-  return [...refused, ...unread].map((file) => ({ name: basename(file.path), ...file }));
+    .map((path) => ({ name: basename(path), path, why: failures.get(path) ?? aiFailureWords(null) }));
 }
 
-/** How many files lie in the company's inbox folders alone: those that wait to be read, and those that became no document. */
+/** How many files lie in the company's inbox folders alone: those that were not read yet, and those that became no document. */
 export function countInInbox(mcId: number): number {
   return dropFolders(mcId).flatMap((inbox) => [...filesIn(inbox), ...failedIn(inbox)]).length;
 }

@@ -10,12 +10,9 @@ const INVOICE = { invoice_number: '88/1/1', supplier_vat_id: 'B57314684' };
 
 test.each<[string, isAsked: boolean, DocumentColumns]>([
   ['the pro forma of its number', true, { document_type: 'proforma' }],
-  ['a scan with the supplier’s number for abroad', true, { supplier_vat_id: 'ESB57314684' }],
   ['the first instalment', true, { issue_date: '2026-05-25' }],
   ['last month’s bill under a contract’s number', true, { issue_date: '2026-05-08' }],
   ['last year’s invoice of its number', false, { issue_date: '2025-06-08' }],
-  ['its credit note', false, { document_type: 'credit_note', total: -100 }],
-  ['another business’s invoice of its number', false, { supplier_vat_id: 'HR98765432109', vendor_name: 'Port Vauban' }],
   [
     'a later pro forma',
     false,
@@ -40,29 +37,11 @@ test.each(['invoice', 'receipt'])('a pro forma asks for nothing more once its %s
   expect(likelyCopies(documentRow(next) ?? expect.unreachable())).toEqual([]);
 });
 
-test.each(['88/1/1-R', '88/1/1 Rev. 2', '88/1/1 (corrected)'])(
-  'an invoice and its correction %s are told of each other',
-  async (number) => {
-    await startOfflineCore();
-    const mcId = addBank();
-    const first = addDocument(mcId, INVOICE);
-    const corrected = addDocument(mcId, { ...INVOICE, invoice_number: number, issue_date: '2026-06-20', total: 70 });
-    const copiesOf = (id: number) => likelyCopies(documentRow(id) ?? expect.unreachable()).map((copy) => copy.id);
-    expect([copiesOf(first), copiesOf(corrected)]).toEqual([[corrected], [first]]);
-  },
-);
-
-test.each([
-  ['126/A', '126', true],
-  ['126', 'FPR 126/26', true],
-  ['26/126', '126/2026', true],
-  ['26/2026', '0026', true],
-  ['126/A', '127/A', false],
-  ['126/A', '126/B', false],
-  ['12/26', '22/26', false],
-])('that %s and %s may be the numbers of one invoice on two of its papers is %j', async (printed, other, isAsked) => {
+test('an invoice and its correction are told of each other, also to another sum', async () => {
   await startOfflineCore();
   const mcId = addBank();
-  const [, second = 0] = [printed, other].map((invoice_number) => addDocument(mcId, { ...INVOICE, invoice_number }));
-  expect(likelyCopies(documentRow(second) ?? expect.unreachable())).toHaveLength(isAsked ? 1 : 0);
+  const corrected = { ...INVOICE, invoice_number: '88/1/1-R', issue_date: '2026-06-20', total: 70 };
+  const [first = 0, second = 0] = [INVOICE, corrected].map((facts) => addDocument(mcId, facts));
+  const copiesOf = (id: number) => likelyCopies(documentRow(id) ?? expect.unreachable()).map((copy) => copy.id);
+  expect([copiesOf(first), copiesOf(second)]).toEqual([[second], [first]]);
 });

@@ -3,9 +3,9 @@ import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { addDays } from '#shared/days';
 import { isAboutEstimate } from '#shared/document-kinds';
+import { firstInvoiceNo } from '#shared/papers/invoice-numbers';
+import { areOfOneSupplier, type InvoiceFacts, kinshipOf } from '#shared/papers/kinship';
 import { isOneOf, text } from '#shared/values';
-import { areOfOneSupplier, type InvoiceFacts, normTaxId } from './consolidate/keys';
-import { firstInvoiceNo, mayBeOneNumber, normInvoiceNo, TELLING_NUMBER } from './invoice-numbers';
 import { SEPARATE_DOCUMENTS } from './links/decisions';
 import type { DocumentRow } from './rows';
 
@@ -21,20 +21,6 @@ export const NUMBERED_WITHIN = 300;
 
 /** A reminder is often read as "other". */
 const PAYABLE_TYPES: readonly (string | null)[] = ['invoice', 'receipt', 'proforma', 'other'];
-
-/** It has a number of its own. */
-function isProformaOf(one: InvoiceFacts, final: InvoiceFacts): boolean {
-  const isBefore = !one.issue_date || !final.issue_date || one.issue_date <= final.issue_date;
-  return one.document_type === 'proforma' && final.document_type !== 'proforma' && isBefore;
-}
-
-/** Whether one of two invoices corrects the other, as "1012-R" does beside "1012", be it to another sum. */
-function isCorrected(one: InvoiceFacts, other: InvoiceFacts): boolean {
-  const [number, otherNumber] = [one, other].map((paper) => paper.invoice_number);
-  const areOfOneNumber = firstInvoiceNo(number) !== '' && firstInvoiceNo(number) === firstInvoiceNo(otherNumber);
-  const areInvoices = one.document_type === 'invoice' && other.document_type === 'invoice';
-  return areInvoices && areOfOneNumber && normInvoiceNo(number) !== normInvoiceNo(otherNumber);
-}
 
 /** Whether its payment is matched to the invoice that took its place, or to the receipt that was called the final one. */
 function hasFinal({ id, document_type: type }: Paper): boolean {
@@ -65,37 +51,23 @@ function isOfOtherVat(other: Paper, paper: PayablePaper, others: readonly Paper[
 /** Whether two papers may ask for the same money: as copies, or as an invoice with its correction, its pro forma or the till's slip. */
 export function askForTheSame(one: InvoiceFacts, other: InvoiceFacts): boolean {
   if (!one.total || !other.total || one.currency !== other.currency) return false;
-  const hasProforma = isProformaOf(one, other) || isProformaOf(other, one);
-  const isOfOther = isCorrected(one, other) || (hasProforma && isAboutEstimate(one.total, other.total));
-  if (isOfOther && areOfOneSupplier(one, other)) return true;
-  if (one.total !== other.total) return false;
-  const isOfDay = one.issue_date === other.issue_date;
-  // An invoice may show a trading name beside the firm's, and each scan be read under another.
-  if (!areOfOneSupplier(one, other)) {
-    const number = firstInvoiceNo(one.invoice_number);
-    const areTwo = normTaxId(one.supplier_vat_id) && normTaxId(other.supplier_vat_id);
-    const isOfNumber = number.length >= TELLING_NUMBER && number === firstInvoiceNo(other.invoice_number);
-    return isOfDay && isOfNumber && !areTwo;
-  }
-  // A till's slip has a number of its own.
-  const hasSlip = (one.document_type === 'receipt') !== (other.document_type === 'receipt');
-  return isOfDay && (hasSlip || mayBeOneNumber(one.invoice_number, other.invoice_number, one.issue_date));
+  const kinship = kinshipOf(one, other);
+  if (kinship === 'ahead') return isAboutEstimate(one.total, other.total);
+  return kinship !== null && kinship !== 'numbered';
 }
 
 function isLikelyCopy(other: Paper, paper: PayablePaper, others: readonly Paper[]): boolean {
-  if (askForTheSame(other, paper)) return true;
-  if (!areOfOneSupplier(other, paper)) return false;
-  const number = firstInvoiceNo(paper.invoice_number);
-  const isOfNumber = number !== '' && firstInvoiceNo(other.invoice_number) === number;
-  // A deposit on it is of less.
-  return isOfNumber || isProformaOf(other, paper) || isOfOtherVat(other, paper, others);
+  const kinship = kinshipOf(other, paper);
+  // A deposit on a pro forma is of less.
+  if (kinship === 'ahead') return other.document_type === 'proforma' || askForTheSame(other, paper);
+  return kinship !== null || (areOfOneSupplier(other, paper) && isOfOtherVat(other, paper, others));
 }
 
 /**
  * Other papers that may be of the same purchase: a copy, a correction, a reminder, or the pro forma or slip beside its invoice. Only
  * a person can tell them from the next bill that bears a contract's number.
  */
-export function likelyCopies(paper: PayablePaper): { id: number; isProforma: boolean }[] {
+export function likelyCopies(paper: PayablePaper): { id: number; issued: string | null; isProforma: boolean }[] {
   const { id, managed_client_id, issue_date: date, document_type: type, total } = paper;
   if (!isOneOf(type, PAYABLE_TYPES)) return [];
   const scope = scopeSql(managed_client_id);
@@ -111,5 +83,7 @@ export function likelyCopies(paper: PayablePaper): { id: number; isProforma: boo
       AND (total = ? OR coalesce(subtotal, total) = ? OR document_type = 'proforma' OR invoice_number LIKE ?)
   `).all(...scope.args, id, JSON.stringify(PAYABLE_TYPES), ...near, total, netOf(paper), likeNumber);
   const copies = others.filter((other) => isLikelyCopy(other, paper, others) && !hasFinal(other));
-  return copies.map((other) => ({ id: other.id, isProforma: other.document_type === 'proforma' }));
+  return copies.map(({ id: copy, issue_date: issued, document_type: kind }) => {
+    return { id: copy, issued, isProforma: kind === 'proforma' };
+  });
 }

@@ -162,11 +162,11 @@ export function linkCrmInvoice(mcId: number, transferId: string, invoice: BackOf
   return newLink(insert.run(mcId, transferId, `Invoice ${number}`, id, number, total, currency));
 }
 
-/** An import may bring no more than a line. */
-export const WITHOUT_FILE = 'Its file is not on this Mac. If it came without one, add its PDF or photo.';
-
 export async function openInQuickLook(filePath: string): Promise<FileResult> {
-  if (!filePath) return { ok: false, error: WITHOUT_FILE };
+  // An import may bring no more than a line.
+  if (!filePath) {
+    return { ok: false, error: 'Its file is not on this Mac. If it came without one, add its PDF or photo.' };
+  }
   if (!existsSync(filePath)) return { ok: false, error: 'File no longer exists on disk' };
   try {
     await openDocumentFile(filePath);

@@ -23,7 +23,7 @@ import { addBank } from '#testing/fixtures/store';
 import { addReadInvoice, MALTESE_CHARTER } from '#testing/fixtures/vat';
 import { signIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
-import { bookInvoiceReceipts } from './receipts';
+import { bookMoneyReceived } from './money-received';
 
 const JUNE = ['2026-04-01', '2026-06-30'] as const;
 const HOURS = { name: 'Deck hours', amount_minor: 70_100, tax_id: 1 };
@@ -177,7 +177,7 @@ test('the money that it brings is a sale, not funding', async () => {
   await prepared();
   addPayment(mcId, 'receipt', -841.2, { date: '2026-06-15', direction: 'in', reference: `Payment ${invoice.number}` });
   sql("UPDATE bank_transactions SET category = 'Owner funding', category_source = 'ai'").run();
-  bookInvoiceReceipts(mcId);
+  bookMoneyReceived(mcId);
   // Each new link has the payment's split worked out again.
   await clock.advance(MINUTE_MS);
   expect(sql('SELECT category, category_source FROM bank_transactions').all()).toEqual([
@@ -215,7 +215,7 @@ test('what a client pays in parts, or by the pay request’s reference, is a sal
     addPayment(mcId, id, -amount, { date: '2026-06-15', direction: 'in', reference: String(reference), ...more });
     if (id === 'ownFunds') await bridge.complianceOverride(mcId, id, 'exempt_own_funds');
     sql("UPDATE bank_transactions SET category = 'Owner funding' WHERE category IS NULL").run();
-    bookInvoiceReceipts(mcId);
+    bookMoneyReceived(mcId);
     if (id === 'first') expect(await toRecord()).toBe(40_000);
   }
   expect(await toRecord()).toBe(84_120);
@@ -235,7 +235,7 @@ test.each([59_120, 25_000])(
     await prepared();
     await bridge.invPayment(mcId, invoice.id, { amount_minor: 25_000, paid_on: '2026-06-01' });
     addPayment(mcId, 'rest', -minor / 100, { date: '2026-06-15', direction: 'in', reference: invoice.number });
-    bookInvoiceReceipts(mcId);
+    bookMoneyReceived(mcId);
     expect(await bridge.invShow(mcId, invoice.id)).toMatchObject({ to_record_minor: minor });
   },
 );
@@ -245,7 +245,7 @@ test('two receipts that were recorded in one sum are not to be recorded once mor
   await prepared();
   const arrives = (day: string, amount: number) => {
     addPayment(mcId, day, -amount, { date: day, direction: 'in', reference: invoice.number });
-    bookInvoiceReceipts(mcId);
+    bookMoneyReceived(mcId);
   };
   const toRecord = async () => succeeded(await bridge.invShow(mcId, invoice.id)).to_record_minor;
   arrives('2026-06-15', 100);
@@ -268,7 +268,7 @@ test('a client’s money that goes on to another of the company’s banks pays o
   // What goes to a bank that is not here, just then, is not what the client pays.
   addPayment(mcId, 'put aside', 441.2, { date: '2026-06-15', partnerName: 'Aurelia Yachting' });
   addPayment(other, 'rest', -441.2, { ...half, direction: 'in' });
-  bookInvoiceReceipts(mcId);
+  bookMoneyReceived(mcId);
   expect(sql('SELECT transfer_id FROM document_links ORDER BY 1').pluck().all()).toEqual(['paid', 'rest']);
 });
 
@@ -285,7 +285,7 @@ test('a number that may be a date or a count names no invoice, and a client may 
   const received = { lunch: ['Lunch for 12', {}], week: ['AUR 0013, 12 June', owner] } as const;
   for (const [id, [reference, payer]] of Object.entries(received))
     addPayment(mcId, id, -60, { date: '2026-06-15', direction: 'in', reference, ...payer });
-  bookInvoiceReceipts(mcId);
+  bookMoneyReceived(mcId);
   expect(sql('SELECT transfer_id FROM document_links').pluck().all()).toEqual(['week']);
 });
 

@@ -1,4 +1,5 @@
 /** The company's issued invoices as documents, so that their VAT is in its returns and their payments are known as sales. */
+
 import { join } from 'node:path';
 import type { DocumentParty } from '#core/ai/reading/record';
 import { emptyParsed, emptyParty } from '#core/ai/reading/validate';
@@ -8,7 +9,6 @@ import { OWNER_ONLY, writeFileAtomic } from '#core/base/files';
 import { sha256Hex } from '#core/base/hash';
 import { scheduleConsolidate } from '#core/documents/consolidate';
 import { issuedInvoiceRef, recordAlias, twinOf } from '#core/documents/consolidate/identity';
-import { areOneInvoice, type InvoiceFacts } from '#core/documents/consolidate/keys';
 import { deleteInvoice } from '#core/documents/ingest';
 import {
   type DocumentColumns,
@@ -26,12 +26,13 @@ import { cardFactsOf, companyOf as identityOf } from '#core/vat/company-identity
 import { getVatProfile } from '#core/vat/profile';
 import { sumBy } from '#shared/collections';
 import type { InvoiceLine, SalesInvoice } from '#shared/invoicing/records';
+import { areOneInvoice, type InvoiceFacts } from '#shared/papers/kinship';
 import { parseJson, record, textOrNull } from '#shared/values';
 import { pdf } from './client';
 import { type Filed, filedAs, isSale } from './filed';
 import { type Company, companyOf } from './kept';
+import { settleReceived } from './money-received';
 import { read } from './read';
-import { settleReceipts } from './receipts';
 
 const FULL_CONFIDENCE = 1;
 
@@ -196,7 +197,7 @@ export async function fileInvoices(mcId: number, invoices: readonly SalesInvoice
     if (isSale(invoice)) changed = (await fileInvoice(company, invoice)) || changed;
     else if (invoice.state === 'canceled') changed = withdraw(company, invoice) || changed;
   }
-  settleReceipts(company, invoices);
+  settleReceived(company, invoices);
   return changed;
 }
 

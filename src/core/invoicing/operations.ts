@@ -19,9 +19,9 @@ import {
 import { cancel, create, payment, type ReceivedPayment, send } from './acts';
 import { fileInvoices } from './documents';
 import { newData } from './form-data';
+import { leftToRecord } from './money-received';
 import { openEdit, openPdf } from './open';
 import { read, readLast, showOne } from './read';
-import { leftToRecord } from './receipts';
 import { CODES, fail } from './refusals';
 import { topup, topupData } from './top-up';
 

@@ -11,6 +11,7 @@ import { maxBy, sumBy } from '#shared/collections';
 import { addDays, dayRange, isDay, localDay, startOfMonth } from '#shared/days';
 import { roundMoney } from '#shared/money';
 import { isOwnMove, MARKED_OWN } from '#shared/spending';
+import { supplierKey } from '#shared/supplier-names';
 import { compareText } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { list, records, text } from '#shared/values';
@@ -213,18 +214,18 @@ export function* flowSince(mcIds: readonly number[], firstDay: string): Steps<Fl
   return { inByCcy: flows.in, outByCcy: flows.out };
 }
 
-/** The payments since a day to one account number, or to exactly this name. */
+/** The payments since a day to one account number or name. */
 export function counterpartyHistory(
   mcIds: number | readonly number[],
   counterparty: CounterpartyQuery,
   firstDay: string,
 ): CounterpartyHistory {
   const account = text(counterparty.account).replace(/\s+/g, '') || null;
-  const name = text(counterparty.name).trim() || null;
+  const name = supplierKey(text(counterparty.name)) || null;
   if (!account && !name) return { count: 0, totals: {} };
   const { where, params } = buildFilter(mcIds, { direction: 'out', dateFrom: firstDay });
   const isCounterparty = `json_valid(data)
-    AND (replace(json_extract(data, '$.partnerAccount'), ' ', '') = ? OR json_extract(data, '$.partnerName') = ?)`;
+    AND (replace(json_extract(data, '$.partnerAccount'), ' ', '') = ? OR supplier_key(json_extract(data, '$.partnerName')) = ?)`;
   return sumRows(`${where} AND ${isCounterparty}${hasLeftSql([mcIds].flat())}`, [...params, account, name]);
 }
 

@@ -1,5 +1,5 @@
 import type { Operations, Sender } from '#bridge/operations';
-import { bankAnsweredAt } from '#core/bank/entity/answered';
+import { bankAnsweredAt, readBeforePayment } from '#core/bank/entity/answered';
 import { assertRole } from '#core/identity/access';
 import type { StoredQuery, StoredTransaction, TransactionPage } from '#shared/bank-records';
 import { dayParts, makeDay, utcDay } from '#shared/days';
@@ -36,6 +36,7 @@ export const ledgerOperations = {
   bankSyncState: (_sender: Sender, id: number) => ({
     ...getSyncState(idOf(id)),
     answeredAt: bankAnsweredAt(idOf(id)),
+    readBeforePayment: readBeforePayment(idOf(id)),
     lacksUntil: lackedDays(idOf(id))?.until ?? null,
   }),
   bankCounterpartyHistory: (_sender: Sender, id: number, query: CounterpartyQuery) =>

@@ -16,12 +16,12 @@ import {
   isVoidState,
   partyName,
 } from '#shared/bank-records';
-import { nameKey } from '#shared/budget/rules/default-placement';
 import { getOrCreate } from '#shared/collections';
 import { addDays } from '#shared/days';
 import { compactAccount, hasIbanShape } from '#shared/iban';
 import { aboutEuros, roundMoney, toCents } from '#shared/money';
-import { compareText, folded, inAnyOrder, oneSpelling } from '#shared/text';
+import { supplierKey } from '#shared/supplier-names';
+import { compareText } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { parseJson, record, text } from '#shared/values';
 
@@ -43,7 +43,7 @@ type Line = Partial<BankTransaction> & { category?: string | null };
 /** Of fewer characters, two people may have one number at two banks. */
 const SHORTEST_ACCOUNT = 6;
 
-const nameOf = (party: Party) => inAnyOrder(nameKey(oneSpelling(folded(partyName(party)))));
+const nameOf = (party: Party) => supplierKey(partyName(party));
 
 export function isSameParty(one: Party, other: Party): boolean {
   const [account, otherAccount] = [compactAccount(one.partnerAccount), compactAccount(other.partnerAccount)];

@@ -156,9 +156,3 @@ export function getStoredOne(mcId: number, transferId: string | number): StoredT
   const row = sql<DecoratedRow>(query).get(mcId, String(transferId));
   return row ? decorate(row) : null;
 }
-
-/** One of a bank's, as its company's list has it. */
-export function companyTransaction(bankMc: number, transferId: string): CompanyTransaction | null {
-  const txn = getStoredOne(bankMc, transferId);
-  return txn && Object.assign(txn, ownBankOf(bankMc));
-}

@@ -1,4 +1,5 @@
 /** The company's saved payees. */
+import type { EntryOp } from '#core/network/entry';
 import { savedFrom } from '#core/sharing/opened';
 import { primaryOf, scopeSql } from '#core/store/companies';
 import { sql, transaction } from '#core/store/db';
@@ -6,7 +7,7 @@ import { companyUidOf } from '#core/store/managed-clients';
 import { uniqueBy } from '#shared/collections';
 import { compactIban, hasIbanShape } from '#shared/iban';
 import { compareText } from '#shared/text';
-import { text, textOrNull, trimmedOrNull } from '#shared/values';
+import { parseJson, record, text, textOrNull, trimmedOrNull } from '#shared/values';
 
 export interface SavedBeneficiary {
   id: number;
@@ -91,6 +92,32 @@ export function addBeneficiary(mcId: number, { opened, ...given }: BeneficiaryFo
     });
   }
   return listBeneficiaries(mcId);
+}
+
+export interface ToldPayee {
+  name: string;
+  iban: string;
+  /** The people’s program ids. */
+  savedBy: string;
+  /** Missing while the payee is there. */
+  removedBy?: string;
+}
+
+/**
+ * The payees of which others have told in the log. Each device passes on what it hears of, so whoever was the first to tell of a
+ * step took it.
+ */
+export function payeesToldOf(mcId: number): ToldPayee[] {
+  const steps = sql<{ record_id: string; body: string; op: EntryOp; actor: string }>(
+    `SELECT record_id, body, op, actor FROM records
+     JOIN sync_entries ON company_uid = ? AND object = 'qz:rec:' || record_id
+     WHERE managed_client_id = ? AND kind = 'beneficiary' ORDER BY record_id, seq`,
+  ).all(companyUidOf(mcId), primaryOf(mcId));
+  return [...Map.groupBy(steps, ({ record_id }) => record_id).values()].map((told) => {
+    const { name, iban } = record(parseJson(told[0]?.body));
+    const removal = told[told.findLastIndex(({ op }) => op === 'upsert') + 1];
+    return { name: text(name), iban: text(iban), savedBy: text(told[0]?.actor), removedBy: removal?.actor };
+  });
 }
 
 /** Removes the payee's IBAN from all the company's banks. */

@@ -1,10 +1,10 @@
 /** Making and checking a payment draft. */
 import { ibanCountry, SEPA_IBAN_COUNTRIES } from '#core/bank/api-connector/rows';
 import type { StoredDocument } from '#core/documents/ingest/stored';
-import { namesNumber } from '#core/documents/invoice-numbers';
 import { otherCurrencyOf } from '#core/ledger/wallets';
 import { hasDayShape } from '#shared/days';
 import { hasIbanShape, isMistypedIban, MISTYPED_IBAN } from '#shared/iban';
+import { namesNumber } from '#shared/papers/invoice-numbers';
 import type { PaymentDraft, PaymentType, ScheduleFrequency } from '#shared/payment-draft';
 import { isKeyOf, isOneOf, text } from '#shared/values';
 

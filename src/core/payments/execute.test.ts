@@ -17,7 +17,7 @@ import { MINUTE_MS } from '#shared/days';
 import { startDevice } from '#testing/device';
 import { addCompanyHolder, connectBank, signInToBank } from '#testing/fixtures/bank';
 import { addDocument } from '#testing/fixtures/documents';
-import { startPaying } from '#testing/fixtures/paying';
+import { approvedBill, FROM_BANK, startPaying } from '#testing/fixtures/paying';
 import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
 import { EUR_ACCOUNT } from '#testing/fixtures/portal';
 import { sampleFile } from '#testing/fixtures/sample-files';
@@ -386,31 +386,65 @@ test('a payment that our own request budget held back was not sent, unless an ea
   expectPaidOnce(holder);
 });
 
-test('reading the bank leaves enough of the hour’s requests to pay', async () => {
-  const { core, id, holder } = await startPaying();
-  while (bankRequestsLeft(id) > BUDGET.keptForPaying) bankBudget().admit(budgetHost(id), id);
-  const lookUp = core.clock.run(core.bridge.paymentBeneficiaryLookup(id, 'NL91ABNA0417164300'));
-  await expect(lookUp).rejects.toThrow('keeps its last requests');
-  expect(await pay(core, core, id)).toMatchObject({ status: 'executed' });
-  expectPaidOnce(holder);
-});
+describe('with the hour’s requests nearly used up', () => {
+  async function startWith(left: number) {
+    const { core, id, holder } = await startPaying();
+    const useUp = (rest: number) => {
+      while (bankRequestsLeft(id) > rest) bankBudget().admit(budgetHost(id), id);
+    };
+    useUp(left);
+    return { core, id, holder, useUp };
+  }
 
-test('a payment that the hour’s limit cuts off after its code was not paid', async () => {
-  const { core, id, holder } = await startPaying();
-  await pay(core, core, id, { ...FUEL_PAYMENT, amount: 9 });
-  const leftUpToTheCode = 3;
-  while (bankRequestsLeft(id) > leftUpToTheCode) bankBudget().admit(budgetHost(id), id);
-  const cutOff = await pay(core, core, id);
-  expect(cutOff).toMatchObject({ status: 'not_paid', error: expect.stringContaining('its limit') });
-  expect(holder.state.transfers).toMatchObject([{ authorised: true }, { authorised: false }]);
+  test('reading the bank leaves enough to pay', async () => {
+    const { core, id, holder } = await startWith(BUDGET.keptForPaying);
+    await expect(core.clock.run(core.bridge.bankTransferAttachments(id, '1'))).rejects.toThrow('keeps its last');
+    expect(await pay(core, core, id)).toMatchObject({ status: 'executed' });
+    expectPaidOnce(holder);
+  });
+
+  test('what can’t be finished is not begun, and its time is told', async () => {
+    const { core, id, holder } = await startWith(5);
+    const problem = await core.bridge.paymentProblem(id, FUEL_PAYMENT);
+    expect(problem).toMatch(/^This payment can be sent from \d\d:\d\d\./);
+    expect(await pay(core, core, id)).toEqual({ status: 'invalid', problems: [problem] });
+    expect(await core.bridge.paymentList(id)).toEqual([]);
+    expect(holder.state.transfers).toEqual([]);
+    expect(bankRequestsLeft(id)).toBe(5);
+    // Money between the company's own accounts needs no payee's bank.
+    const own = { ...FUEL_PAYMENT, type: 'internal', toAccount: 'MT0002' } as const;
+    expect(await core.bridge.paymentProblem(id, own)).toBeNull();
+  });
+
+  test('a bill that has to wait stays as it was', async () => {
+    const { core, id, useUp } = await startWith(BUDGET.keptForPaying);
+    const bill = await approvedBill(core);
+    useUp(5);
+    const answer = await core.clock.run(core.bridge.billPay(id, bill.id, FROM_BANK));
+    expect(answer).toMatchObject({ ok: false, error: expect.stringContaining('can be sent from') });
+    expect(await core.bridge.billGet(id, bill.id)).toMatchObject({ bill: { state: 'approved' } });
+  });
+
+  test('no code is asked for that could not pay', async () => {
+    const { core, id, holder, useUp } = await startWith(BUDGET.keptForPaying);
+    const held = core.sandbox.hold(CREATE);
+    const paying = pay(core, core, id);
+    await held.arrived;
+    useUp(2);
+    held.release();
+    expect(await paying).toMatchObject({ status: 'not_paid', error: expect.stringContaining('can be sent from') });
+    expect(core.sandbox.requests(CHALLENGE)).toEqual([]);
+    expect(holder.state.transfers).toMatchObject([{ authorised: false }]);
+  });
 });
 
 test.each([500, 0])('a bank that does not list its movements (%i) is paid from all the same', async (status) => {
   const { core, id, holder } = await startPaying();
+  await core.clock.advance(10 * MINUTE_MS);
   core.sandbox.failNext('GET /transactions/v2', { status, times: 10 });
+  expect(await core.clock.run(core.bridge.paymentUnreadBanks(id))).toMatch(/doesn’t answer now/);
   expect(await pay(core, core, id)).toMatchObject({ status: 'executed' });
   expectPaidOnce(holder);
-  await core.clock.run(core.bridge.bankSyncHistory(id, { latest: true }));
   expect(await pay(core, core, id, { ...FUEL_PAYMENT, amount: 9 })).toMatchObject({ status: 'executed' });
 });
 

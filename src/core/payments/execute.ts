@@ -6,6 +6,7 @@
  */
 
 import { guardBankConnection } from '#core/bank/lease';
+import { whyPayLater } from '#core/bank/portal/payments';
 import { asPaying } from '#core/bank/request-budget';
 import { perRun } from '#core/base/lifecycle';
 import { denyReason } from '#core/identity/access';
@@ -19,6 +20,7 @@ import { errorText } from '#shared/errors';
 import type { PaymentDraft } from '#shared/payment-draft';
 import type { AppPayStatus } from '#shared/payment-states';
 import { isOneOf } from '#shared/values';
+import { readAfterPaying } from './after-paying';
 import { approvedSend, needsApproval, resumedSend } from './approval/send-checks';
 import { currencyRefusal, validateDraft } from './drafts';
 import { begunMeanwhile, cancelledBefore, type EarlierVerdict, paidBefore } from './earlier';
@@ -122,6 +124,8 @@ async function refusalOf(mcId: number, form: PaymentDraft, resume: PaymentResume
   if (status && !isOneOf(status, ['pending', 'awaiting_owner'])) return null;
   if (unheard) return invalid(unheard);
   if (resume.verificationToken) return null;
+  const later = await whyPayLater(mcId, form);
+  if (later) return invalid(later);
   const owed = owedBy(mcId, form, resume);
   const declined = resumedRow(resume) ? null : await declinedRefusal(owed);
   if (declined) return invalid(declined);
@@ -241,6 +245,7 @@ async function send(
     if (stopped) return stopped;
     const outcome = await submitIntent({ kind, intent, draft, verificationToken, askedAt });
     await bringToDisk();
+    if (isOneOf(outcome.status, ['executed', 'on_its_way'])) readAfterPaying(mcId);
     return outcome.status === 'awaiting_bank' ? await unlessCancelled(intent.id, outcome) : outcome;
   } catch (error) {
     // What the bank said could not be stored. Without its key, the next press would pay a second time.

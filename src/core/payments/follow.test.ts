@@ -184,6 +184,17 @@ async function readDaily({ bridge, clock }: SignedInCore, id: number, days: numb
   }
 }
 
+test('the bank is asked about what waits there once the next payment has been sent', async () => {
+  const { core, id, invoice } = await BANKS.Revolut();
+  await pay(core, core, id, { ...invoice, amount: 99, beneficiaryName: 'Quai Sails', reference: 'Sail 12' });
+  await core.clock.advance(2 * MINUTE_MS);
+  const checks = () => core.sandbox.requests('GET /payment-drafts/').length;
+  expect(await pay(core, core, id, invoice)).toMatchObject({ status: 'awaiting_bank' });
+  expect(checks()).toBe(0);
+  await core.clock.run(backgroundIdle());
+  expect(checks()).toBe(1);
+});
+
 test('however many payments wait at a bank, each is asked about in its turn', async () => {
   const { core, id, invoice } = await BANKS.Revolut();
   await pay(core, core, id, invoice);

@@ -10,6 +10,8 @@ import { markDirtyLazy } from '#core/sharing/changed';
 import { scopeIds } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { hasComeBack } from '#shared/bank-records';
+import { sleep } from '#shared/clock';
+import { SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import type { AppPayStatus } from '#shared/payment-states';
 import { isOneOf } from '#shared/values';
@@ -115,6 +117,8 @@ export async function followWaiting(mcId: number): Promise<void> {
      ORDER BY bank_checked_at, id LIMIT ?`,
   ).pluck();
   for (const id of waiting.all(mcId, MOST_ASKED)) {
+    // Revolut takes one request a second, and a payment needs several.
+    while (isPaymentInFlight(mcId)) await sleep(SECOND_MS);
     // Also one about which the bank gives no answer lets the others have their turn.
     noteAskedAtBank(id);
     await refreshAtBank(id);

@@ -1,5 +1,6 @@
 import type { Operations, Sender } from '#bridge/operations';
 import { indicativeQuote } from '#core/bank/connector';
+import { paymentsInRow, whyPayLater } from '#core/bank/portal/payments';
 import type { PaymentQuote } from '#core/bank/records';
 import { asPaying } from '#core/bank/request-budget';
 import * as router from '#core/bank/router';
@@ -13,7 +14,7 @@ import { withRecordEntries } from '#core/sharing/records';
 import { perCompany } from '#core/store/per-company';
 import { moneyDirectionOf } from '#shared/document-kinds';
 import type { PaymentDraft } from '#shared/payment-draft';
-import { idOf, isOneOf, text, textOrNull, texts } from '#shared/values';
+import { idOf, isOneOf, numberOr, text, textOrNull, texts } from '#shared/values';
 import { askOwner, decide, listApprovals, recordWithProof } from './approval';
 import { hasDecider } from './approval/deciders';
 import type { DecisionWord } from './approval/decisions';
@@ -92,12 +93,15 @@ export const paymentOperations = {
     draftOfDocument(shownDocument(documentId)),
   paymentEarlier: (_sender: Sender, id: number, draft: PaymentDraft) => earlierWordsFor(idOf(id), readDraft(draft)),
   /** Of a recorded payment, which goes as it is stored, only the person's right counts. */
-  paymentProblem: (_sender: Sender, id: number, draft: PaymentDraft | null) =>
-    roleRefusal(idOf(id), 'payments.execute') ?? (draft && problemIn(idOf(id), readDraft(draft))),
+  paymentProblem: async (_sender: Sender, id: number, draft: PaymentDraft | null) =>
+    roleRefusal(idOf(id), 'payments.execute') ??
+    (draft && problemIn(idOf(id), readDraft(draft))) ??
+    whyPayLater(idOf(id), draft && readDraft(draft)),
+  paymentRoom: (_sender: Sender, id: number, count: number) => paymentsInRow(idOf(id), numberOr(count, 0)),
   paymentReadBanks: (_sender: Sender, id: number) => readBanksAside(idOf(id)),
   paymentUnreadBanks: (_sender: Sender, id: number) => unreadWords(idOf(id)),
   paymentBeneficiaryLookup: (_sender: Sender, id: number, iban: string) =>
-    router.lookupBeneficiaryBank(idOf(id), text(iban)),
+    asPaying(() => router.lookupBeneficiaryBank(idOf(id), text(iban))),
   paymentInternalRecipientLookup: (_sender: Sender, id: number, fromAccount: string, number: string) =>
     router.lookupInternalRecipient(idOf(id), text(fromAccount), text(number)),
   paymentResendOtp: (_sender: Sender, id: number, action: string, channel?: string) =>

@@ -9,13 +9,17 @@ import { saveWalletAccounts } from '#core/ledger/wallets';
 import { requireCtx } from '#core/network/vault/state';
 import { applyParts } from '#core/sync/vault/apply';
 import { partName } from '#core/sync/vault/parts';
-import type { JsonRecord } from '#shared/values';
+import { MINUTE_MS } from '#shared/days';
+import { type JsonRecord, text } from '#shared/values';
+import { startDevice } from '#testing/device';
+import { connectBank } from '#testing/fixtures/bank';
 import { walletAccount } from '#testing/fixtures/bank-records';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { CONNECTION_UID, startWithLog } from '#testing/fixtures/log';
 import { startPaying, toldOf } from '#testing/fixtures/paying';
 import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
 import { addBank, insertRow } from '#testing/fixtures/store';
+import { signIn, startSignedIn } from '#testing/sign-in';
 import { addBeneficiary } from './beneficiaries';
 import { accountsOfPayees } from './payee-accounts';
 
@@ -173,4 +177,35 @@ test('whoever types a new account for a known supplier is asked once, unless its
 
   saveWalletAccounts(id, [walletAccount({ number: NEW })]);
   expect(await core.bridge.paymentEarlier(id, onPaper)).toBeNull();
+});
+
+test.each([
+  ['put in the place of', 'captain', 'Callum Reid removed the account that you had saved'],
+  ['put beside', 'captain', 'New account'],
+  ['put in the place of', 'manager', null],
+] as const)('another account that was %s the payer’s own, by the %s: %s', async (where, as, question) => {
+  const core = await startSignedIn({ companies: ['aurelia'], jobs: true });
+  const { bridge, clock, mcId } = core;
+  const device = await startDevice(core, { jobs: true });
+  const other = await clock.run(signIn(device, core.sandbox, as));
+  const { beneficiaryName: name = '', beneficiaryIban } = FUEL_PAYMENT;
+  await bridge.beneficiariesAdd(mcId, { name: text(name), iban: KNOWN });
+  await clock.advance(10 * MINUTE_MS);
+  const [saved] = await device.bridge.beneficiariesList(other.mcId);
+  await device.bridge.beneficiariesAdd(other.mcId, { name: text(name), iban: text(beneficiaryIban) });
+  if (where !== 'put beside') await device.bridge.beneficiariesRemove(other.mcId, saved?.id ?? 0);
+  // Each device then passes on what it has heard of.
+  await clock.advance(50 * MINUTE_MS);
+  expect((await bridge.beneficiariesList(mcId)).map(({ iban }) => iban)).toContain(beneficiaryIban);
+
+  const { id } = await connectBank(core);
+
+  let outcome = await pay(core, core, id);
+  if (question) {
+    expect(outcome).toMatchObject({ status: 'paid_before', earlier: expect.stringContaining(question) });
+    outcome = await pay(core, core, id, FUEL_PAYMENT, undefined, toldOf(outcome));
+  }
+  expect(outcome).toMatchObject({ status: 'executed' });
+  const next = { ...FUEL_PAYMENT, reference: 'Fuel July', amount: 980 };
+  expect(await pay(core, core, id, next)).toMatchObject({ status: 'executed' });
 });

@@ -4,6 +4,9 @@
  */
 import type { StoredDocument } from '#core/documents/ingest/stored';
 import { documentRow } from '#core/documents/rows';
+import { currentPersonUid } from '#core/identity/session-store';
+import { memberOf } from '#core/provisioning/members';
+import { personQzid } from '#core/sharing/program-ids';
 import { primaryOf, scopeIds } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { untilWritten } from '#core/store/until-written';
@@ -11,9 +14,8 @@ import { unique } from '#shared/collections';
 import { compactIban, hasIbanShape } from '#shared/iban';
 import { isSent } from '#shared/payment-states';
 import { supplierKey } from '#shared/supplier-names';
-import { oneSpelling } from '#shared/text';
 import { text } from '#shared/values';
-import { listBeneficiaries } from './beneficiaries';
+import { listBeneficiaries, payeesToldOf, type ToldPayee } from './beneficiaries';
 import { billsPaidOutside } from './bills/told';
 import { asPayment, COLUMNS, hasStayed, type LedgerRow } from './earlier/ledger';
 import { companyPaymentRows } from './intents';
@@ -23,9 +25,6 @@ export interface PayeeAccount {
   /** "known" is from a saved payee, an earlier payment or what the document said before. */
   from: 'document' | 'known';
 }
-
-/** People write a payee's name without the accents and the "Ltd" of the invoice, and "Yacht Master" for "Yachtmaster". */
-const keyOf = (name: string) => oneSpelling(supplierKey(name).replaceAll(' ', ''));
 
 /** Written as in its index. A ledger of a hundred thousand payments has a few hundred of these. */
 const SENT_TO = `iif(json_valid(data), json_extract(data, '$.partnerName', '$.partnerAccount'), '[]')`;
@@ -66,9 +65,32 @@ function hasKeptMoney({ mcId, sentTo }: PaidAccount): boolean {
 const accountsAtBanks = untilWritten((mcId: number) =>
   Map.groupBy(
     accountsPaid(mcId).filter(({ account }) => hasIbanShape(compactIban(account))),
-    ({ name }) => keyOf(name),
+    ({ name }) => supplierKey(name),
   ),
 );
+
+/** What the person had saved, and somebody else has removed. */
+function takenFrom(person: string | null, told: readonly ToldPayee[]): ToldPayee[] {
+  return told.filter(({ savedBy, removedBy }) => savedBy === person && removedBy && removedBy !== person);
+}
+
+/** Who has removed the account that the person had saved for the payee; null where nobody has. */
+export function whoRemoved(mcId: number, payee: string): string | null {
+  const taken = takenFrom(personQzid(currentPersonUid()), payeesToldOf(mcId));
+  const removal = taken.find(({ name }) => supplierKey(name) === supplierKey(payee));
+  return removal ? (memberOf(mcId, text(removal.removedBy))?.name ?? 'A colleague') : null;
+}
+
+/** Others may remove what the person has saved for a payee, or save another account beside it. Only the person's own then counts. */
+function savedPayees(mcId: number): { name: string; iban: string }[] {
+  const person = personQzid(currentPersonUid());
+  const told = payeesToldOf(mcId);
+  const byOthers = new Set(told.filter(({ savedBy }) => savedBy !== person).map(({ iban }) => iban));
+  const saved = listBeneficiaries(mcId);
+  const own = [...takenFrom(person, told), ...saved.filter(({ iban }) => !byOthers.has(iban))];
+  const names = new Set(own.map(({ name }) => supplierKey(name)));
+  return [...own, ...saved.filter(({ name, iban }) => byOthers.has(iban) && !names.has(supplierKey(name)))];
+}
 
 /**
  * The accounts to which the company pays somebody of a name, from one reading of all of them: by its payments, else by the bills
@@ -79,9 +101,9 @@ export function accountsOfPayees(mcId: number): (name: string) => string[] {
   const byPayee = (accounts: { name: string | null; iban: string | null }[]) =>
     Map.groupBy(
       accounts.filter(({ iban }) => iban),
-      ({ name }) => keyOf(text(name)),
+      ({ name }) => supplierKey(text(name)),
     );
-  const saved = byPayee(listBeneficiaries(mcId));
+  const saved = byPayee(savedPayees(mcId));
   const marked = byPayee(
     billsPaidOutside(primaryOf(mcId)).map((bill) => ({ name: bill.beneficiaryName, iban: bill.beneficiaryIban })),
   );
@@ -92,7 +114,7 @@ export function accountsOfPayees(mcId: number): (name: string) => string[] {
   );
   const atBanks = accountsAtBanks(mcId);
   return (name) => {
-    const key = keyOf(name);
+    const key = supplierKey(name);
     const accountsIn = (payees: typeof saved) => (payees.get(key) ?? []).map(({ iban }) => compactIban(iban));
     const known = (atBanks.get(key) ?? []).filter(hasKeptMoney);
     const paidTo = [...accountsIn(paid), ...known.map(({ account }) => compactIban(account))];

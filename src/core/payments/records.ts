@@ -131,6 +131,8 @@ export interface PaymentResume {
 export interface PaidBefore {
   /** What was paid and when, and what is still owed. */
   earlier: string;
+  /** Nothing but their likeness says that these were for it. */
+  isMerelyAlike: boolean;
   /** The sum that is still owed. */
   rest: number;
   /** Whether what may have been for it comes to all of it. */

@@ -43,6 +43,7 @@ type Way = (typeof WAYS)[number][number];
 interface Bill {
   id: string;
   document: number;
+  issued: string;
   total: number;
   owed: number;
   /** Null for an invoice that is only in Records. */
@@ -75,10 +76,11 @@ class History {
     const isBill = !random.oneIn(4);
     this.bills = range(random.of([1, 1, 2, 3])).map((index): Bill => {
       const [id, total] = [`b${seed}-${index}`, random.of(SUMS)];
+      const issued = addDays('2026-02-26', index);
       const names = { vendor_name: this.party.partnerName, invoice_number: id, due_date: '2026-06-20' };
       const filed = isBill && { source: 'bill' as const, external_ref: id };
-      const document = addDocument(banks.portal, { ...names, issue_date: '2026-03-01', total, ...filed });
-      return { id, document, total, owed: total, state: isBill ? 'approved' : null };
+      const document = addDocument(banks.portal, { ...names, issue_date: issued, total, ...filed });
+      return { id, document, issued, total, owed: total, state: isBill ? 'approved' : null };
     });
     this.#live();
   }
@@ -209,6 +211,12 @@ test.each<[what: string, isReturn: boolean, payment: Partial<BankTransaction> & 
   ['what comes after a payment that was never made', false, { state: 'REJECTED' }],
   ['what has the bank’s own reference', true, { bankReference: 'R-1' }, { partnerName: 'Clearing' }],
   ['what the bank calls returned', true, { state: 'RETURNED' }],
+  [
+    'what it returned under the payee’s name as banks write it',
+    true,
+    { state: 'RETURNED', partnerName: 'Cantiere Rossi S.r.l.' },
+    { partnerName: 'CANTIERE ROSSI SRL' },
+  ],
   ['somebody’s pay', true, { category: 'Payroll & crew' }, { partnerName: 'HORVAT LAV' }],
   ['what comes in dollars after pay in euros', false, { category: 'Payroll & crew' }, { currency: 'USD' }],
   [
@@ -232,13 +240,13 @@ test('whatever tells what is owed and spent knows which payments came back', asy
   const banks = { portal: mcId, wise: addBankConnection(mcId, 'wise').id };
   const histories = range(HISTORIES).map((index) => new History(FIRST + index, banks));
   const billed = histories.flatMap(({ bills, party }) =>
-    bills.flatMap(({ id, state, total }) => {
-      const money = { amount: String(total * 100), currency: 'EUR' };
+    bills.flatMap(({ id, issued, state, total }) => {
+      const money = { amount: String(total * 100), currency: 'EUR', issue_date: issued };
       return state ? [{ bill: id, state, money, payee: { name: party.partnerName } }] : [];
     }),
   );
   for (const { bill, money, ...state } of billed) {
-    const more = { money: { ...money, issue_date: '2026-03-01', invoice_number: bill }, budget: { category: REPAIRS } };
+    const more = { money: { ...money, invoice_number: bill }, budget: { category: REPAIRS } };
     logForAurelia(core.sandbox, 'bill', `qz:bill:${bill}`, { ...state, ...more });
   }
   await core.sync();

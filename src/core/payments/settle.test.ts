@@ -5,7 +5,7 @@ import { listLinksForInvoice } from '#core/documents/links/lists';
 import { upsertTransactions } from '#core/ledger/transactions';
 import { getPayslip } from '#core/payroll/payslips/store';
 import { moveOrderRow } from '#core/sharing/outbox/hooks/payments';
-import { refusedCount } from '#core/sharing/outbox/rows';
+import { refusedCount } from '#core/sharing/outbox/refused';
 import { sql } from '#core/store/db';
 import { installBankHooks } from '#core/sync/bank-entries';
 import { keepPaymentProgress } from '#core/sync/vault/apply/conflicts';
@@ -161,6 +161,19 @@ test.each(['completed', 'reverted'] as const)('what Revolut still makes is paid 
   business.endPayment(end);
   await readHistory(core, id);
   expect(getOutgoing(1)?.status).toBe(end === 'completed' ? 'executed' : 'failed');
+});
+
+test.each([
+  ['executed', false],
+  ['on_its_way', true],
+] as const)('Revolut is read for its new balance once a payment is %s', async (status, takesTime) => {
+  const core = await startSignedIn({ companies: ['aurelia'] });
+  const { business } = addCompanyBusiness(core);
+  const id = await connectRevolut(core, core.mcId, business);
+  business.state.takesTime = takesTime;
+  expect(await pay(core, core, id, { ...FUEL_PAYMENT, fromAccount: REVOLUT_IBAN })).toMatchObject({ status });
+  await core.clock.advance(MINUTE_MS);
+  expect(await core.bridge.statementsAccounts(id)).toMatchObject([{ balance: business.state.pockets[0]?.balance }]);
 });
 
 test('what Wise still makes is paid only once it has arrived, although its debit is in the ledger', async () => {

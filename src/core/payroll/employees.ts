@@ -2,7 +2,7 @@
 import { withRecordEntries } from '#core/sharing/records';
 import { databaseNow, sql } from '#core/store/db';
 import { employeeNamed } from '#shared/payroll/people';
-import type { Contract, Employee, EmployeeInput } from '#shared/payroll/records';
+import type { Contract, ContractInput, Employee, EmployeeInput } from '#shared/payroll/records';
 import { idOf, type JsonRecord } from '#shared/values';
 import { removeCertificatesOf } from './crew/certificates';
 import { accountOf, assertAccount, textOf, upperOf } from './fields';
@@ -103,11 +103,16 @@ export function removeEmployee(mcId: number, id: number): void {
   });
 }
 
-/** The one who was chosen, else who is named, else a new one. A contract only fills what is empty. */
-export function ensureEmployeeForContract(mcId: number, terms: ContractPerson, chosenId = 0): number {
+/** A contract only fills what is empty. */
+export function ensureEmployeeForContract(
+  mcId: number,
+  terms: ContractPerson,
+  { employeeId, isForNewPerson }: Pick<ContractInput, 'employeeId' | 'isForNewPerson'>,
+): number {
   const { employeeName: fullName, role, employeeAddress: address, nationality, residenceCountry } = terms;
   const { employeeIban: iban, employeeBic: bic } = terms;
-  const found = getEmployee(mcId, chosenId) ?? employeeNamed(listEmployees(mcId), fullName, iban);
+  const named = isForNewPerson === true ? undefined : employeeNamed(listEmployees(mcId), fullName, iban);
+  const found = getEmployee(mcId, idOf(employeeId)) ?? named;
 
   return shared(mcId, () => {
     if (!found) return writeEmployee(mcId, { fullName, role, iban, bic, address, nationality, residenceCountry });

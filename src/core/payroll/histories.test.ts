@@ -1,11 +1,11 @@
 /** Random months of pay, however they were paid. What the screens say of them is held against what truly happened. */
 import { expect, test } from 'vitest';
 import { combineRows } from '#core/bank/portal/combine';
-import { keep as keepRates } from '#core/budget/network/rates';
 import { structuralCategory } from '#core/ledger/categorize/rules';
 import { upsertTransactions } from '#core/ledger/transactions';
 import { paidBefore } from '#core/payments/earlier';
 import { sql } from '#core/store/db';
+import { keep as keepRates } from '#core/store/exchange-rates';
 import type { BankTransaction } from '#shared/bank-records';
 import { range, sumBy } from '#shared/collections';
 import { addDays, addMonths, endOfMonth, monthOf, pad2 } from '#shared/days';

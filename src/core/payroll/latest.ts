@@ -18,7 +18,7 @@ const readAt = perRun(() => new Map<number, number>());
 
 /** Call it once the change is noted. */
 export function sendTyped(mcId: number): void {
-  defer('[payroll] sending what was typed', () => signals().rowsWanted(mcId));
+  defer('[payroll] sending what was typed', () => signals().rowsTyped(mcId));
 }
 
 export async function readTyped(mcId: number): Promise<void> {

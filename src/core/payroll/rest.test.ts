@@ -1,12 +1,12 @@
 import { describe, expect, test } from 'vitest';
 import { backgroundIdle } from '#core/base/background';
 import { payrollRunsOf } from '#core/budget/inputs/payroll';
-import { keep as keepRates } from '#core/budget/network/rates';
 import { upsertTransactions } from '#core/ledger/transactions';
 import { paidBefore } from '#core/payments/earlier';
 import { sentPay } from '#core/payroll/sent';
 import { autoReconcile } from '#core/reconcile/auto';
 import { sql } from '#core/store/db';
+import { keep as keepRates } from '#core/store/exchange-rates';
 import { MINUTE_MS } from '#shared/days';
 import { connectBank, signInToBank } from '#testing/fixtures/bank';
 import { bankTransaction } from '#testing/fixtures/bank-records';

@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import { toPlan } from '#core/budget/network/rates';
 import { txnQzidOf } from '#core/ledger/bank-ids';
 import { categorizeStored } from '#core/ledger/categorize';
 import { setCategory, upsertTransactions } from '#core/ledger/transactions';
@@ -7,6 +6,7 @@ import { saveWalletAccounts } from '#core/ledger/wallets';
 import { allocQzid } from '#core/sharing/program-ids';
 import { addBankConnection, networkTransferId } from '#core/store/companies/connections';
 import { markDisconnected } from '#core/store/companies/disconnected';
+import { exchange } from '#core/store/exchange-rates';
 import { seedBills } from '#sandbox/demo/bills';
 import { CHARTERERS } from '#sandbox/demo/books/traders';
 import { seedBudgets } from '#sandbox/demo/budget';
@@ -602,7 +602,7 @@ test('an advance in dollars counts in the plan’s euros, and its own page is al
   logForAurelia(sandbox, 'prov.order', 'qz:prov:tea', orderBody(20_000, { ...ordered, number: 'AUR-GAL-0001' }));
   await sync();
   await bridge.budget2Report(mcId, 2026);
-  const worth = (minor: number, from: string, to: string, day: string) => toPlan(minor, from, to, day)?.[0] ?? 0;
+  const worth = (minor: number, from: string, to: string, day: string) => exchange(minor, from, to, day) ?? 0;
   const received_minor = worth(1_000_000, 'USD', 'EUR', '2026-06-10');
   expect(received_minor).toBeLessThan(1_000_000);
   const committed = worth(20_000, 'GBP', 'EUR', '2026-06-15');

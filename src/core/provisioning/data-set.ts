@@ -8,7 +8,6 @@ import { maintJobs, windowOf } from '#core/budget/inputs';
 import { movesWithOrders } from '#core/budget/inputs/cash-orders';
 import { type StoredOrders, storedOrders } from '#core/budget/inputs/orders';
 import { untilDataChanges } from '#core/budget/inputs/shared-reads';
-import { toPlan } from '#core/budget/network/rates';
 import { runningYear } from '#core/budget/running-year';
 import { yearAsItStands, yearInForce } from '#core/budget/service/report';
 import { lineHeads, periodsOf, planForView } from '#core/budget/store';
@@ -17,6 +16,7 @@ import { rulesFor } from '#core/ledger/company-rules';
 import { apaQzid } from '#core/sharing/program-ids';
 import { primaryOf } from '#core/store/companies';
 import { fromSnapshot } from '#core/store/db';
+import { exchange, toPlan } from '#core/store/exchange-rates';
 import type { StoredRules } from '#shared/budget/rules/approvals';
 import { indexBy } from '#shared/collections';
 import { errorText } from '#shared/errors';
@@ -51,7 +51,7 @@ function byOrder<Row>(rows: Iterable<Row>, orderOf: (row: Row) => unknown): (ord
   return (order) => (order ? index.get(order) : null) ?? [];
 }
 
-function* readRecords(primary: number, { orders, items, receipts, onPapers }: StoredOrders) {
+function* readRecords(primary: number, { orders, items, deliveries, onPapers }: StoredOrders) {
   const locations = yield* listInSteps(eachRow(primary, 'prov.location'), ROWS_PER_STEP);
   const suppliers = yield* listInSteps(eachRow(primary, 'prov.supplier'), ROWS_PER_STEP);
   const quotes = yield* listInSteps(eachRow(primary, 'prov.quote'), ROWS_PER_STEP);
@@ -75,7 +75,7 @@ function* readRecords(primary: number, { orders, items, receipts, onPapers }: St
     order: byId(orders),
     period: byId(periods),
     itemHead: (qzid: string) => item(qzid)?.body.budget_head ?? null,
-    receiptsOf: byOrder(receipts, ({ body }) => body.order),
+    receiptsOf: byOrder(deliveries, ({ body }) => body.order),
     quotesOf: byOrder(quotes, ({ body }) => body.for?.order),
     /** By its bare id. */
     bill: (bill: string) => bills.get(bill) ?? null,
@@ -134,7 +134,7 @@ export async function recordDataOf(mcId: number) {
     now: nowSeconds(),
     currency: planCurrency,
     toPlan: (minor: number, currency: string, day: string) => toPlan(minor, currency, planCurrency, day),
-    toEuros: (minor: number, currency: string, day: string) => toPlan(minor, currency, 'EUR', day)?.[0] ?? null,
+    toEuros: (minor: number, currency: string, day: string) => exchange(minor, currency, 'EUR', day),
     viewer,
     people,
     memberOf,

@@ -20,7 +20,7 @@ import { serverHome } from './client/routes';
 import { dataOf, type OrderData, orderDataNow, type ProvData } from './data-set';
 import { departments, ownDepartment } from './departments';
 import { heardPrefs } from './heard';
-import { routed } from './orders/lists';
+import { ownWaiting, routed } from './orders/lists';
 import { overdue } from './orders/overdue';
 import { arrivalToday, listedOrders, summary, supplierOf, withTripNow } from './orders/summary';
 import { askBriefly } from './state';
@@ -243,6 +243,7 @@ export async function home(mcId: number, asked: string | null) {
       deliveries: deliveries(data, dept),
       overdue: overdue(data, dept),
       to_approve: await toApprove(data, dept, pending.orders),
+      own: ownWaiting(data, pending.orders, dept),
       ...(await shortages(data, dept)),
     },
     next_trip: trips[0] ? nextTrip(data, trips[0]) : null,

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
-import { keep, toPlan } from '#core/budget/network/rates';
 import { linesOf } from '#core/budget/store';
 import { linkDocument } from '#core/documents/links';
 import { documentRow } from '#core/documents/rows';
 import { currentPersonUid, updateSession } from '#core/identity/session-store';
 import { apaQzid, budgetQzid, docQzidOf } from '#core/sharing/program-ids';
 import { sql } from '#core/store/db';
+import { exchange, keep as keepRates } from '#core/store/exchange-rates';
 import { LAST_ORDER } from '#shared/budget/plan/bodies';
 import { HOUR_MS } from '#shared/days';
 import type { OrderBody } from '#shared/provisioning/records';
@@ -296,7 +296,13 @@ test('a bill is proposed the nearest order of its payee within a tenth and the d
     expect(await matches(near), JSON.stringify(near)).toBe(true);
   }
   const days = [{ date: '2026-06-06' }, { date: '2026-08-10' }];
-  for (const far of [...days, { amountMinor: 11_001 }, { payee: 'ABC' }, { currency: 'USD' }, { landed: 'duty' }]) {
+  for (const far of [
+    ...days,
+    { amountMinor: 11_001 },
+    { payee: 'ABC Sails' },
+    { currency: 'USD' },
+    { landed: 'duty' },
+  ]) {
     expect(await matches(far), JSON.stringify(far)).toBe(false);
   }
   expect(await bridge.provBillOrder(mcId, { order: id('a'), amountMinor: 16_000 })).toMatchObject({
@@ -356,7 +362,7 @@ test('orders are checked, routed and listed for whoever looks, whatever another 
   const odd = { deliver: { from: null, contact: null }, rejected: { at: null } };
   expect((await bridge.provOrder(mcId, id('odd')))?.answer.order).toMatchObject(odd);
   await logged('prov.order', { [id('back')]: orderBody(1, { ...SUBMITTED, review: { state: 'returned' } }) });
-  expect(await bridge.provWaiting(mcId)).toEqual({ decide: 2 });
+  expect((await bridge.provWaiting(mcId))?.decide).toHaveLength(2);
   expect(await bridge.provOrder(mcId, id('over'))).toMatchObject({
     answer: { approver: { needs_reason: true, can_decide: true } },
     line: { qzid: lines.O07 },
@@ -493,8 +499,8 @@ test.each([
   await logged('prov.order', {
     [id('apa')]: orderBody(minor, { ...onAdvance, currency }),
   });
-  if (currency === 'JPY') keep({ latest: '2026-06-15', tables: { '2026-06-10': { JPY: '160' } } });
-  const inEuros = toPlan(minor, currency, 'EUR', '2026-06-10')?.[0] ?? 0;
+  if (currency === 'JPY') keepRates({ latest: '2026-06-15', tables: { '2026-06-10': { JPY: '160' } } });
+  const inEuros = exchange(minor, currency, 'EUR', '2026-06-10') ?? 0;
   expect(inEuros).toBeGreaterThan(100_000);
   const check = { apa_left_after_minor: 1_000_000 - inEuros, allowance_used_after_minor: inEuros };
   expect(await bridge.provOrders(mcId)).toMatchObject([{ check }]);
@@ -651,7 +657,7 @@ test('stock follows its moves, and says what to order and what to count', async 
     [id('r2')]: receiptAt('2026-06-01T11:00:01Z'),
   });
 
-  keep({ latest: '2026-06-15', tables: { '2026-06-15': { USD: '2' } } });
+  keepRates({ latest: '2026-06-15', tables: { '2026-06-15': { USD: '2' } } });
   expect(await bridge.provItems(mcId)).toMatchObject({
     stock_value_minor: 798,
     items: [

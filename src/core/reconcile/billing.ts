@@ -6,7 +6,7 @@ import { partyName } from '#shared/bank-records';
 import { getOrCreate, uniqueBy } from '#shared/collections';
 import { daysBetween, monthOf } from '#shared/days';
 import { toCents } from '#shared/money';
-import { normVendor } from '#shared/supplier-names';
+import { supplierKey } from '#shared/supplier-names';
 import type { MatchTransaction } from './candidates';
 
 /** A supplier's invoices over one sum. */
@@ -33,8 +33,8 @@ export type Billing = (txn: MatchTransaction) => {
 /** From one month to the next, a payment is as punctual as that. */
 const SAME_DELAY = 7;
 
-function billKey(party: string, amount: number): string {
-  return `${party}|${toCents(Math.abs(amount))}`;
+function billKey(party: string | null, amount: number): string {
+  return `${supplierKey(party)}|${toCents(Math.abs(amount))}`;
 }
 
 /** Those whose payment the ledger can show. */
@@ -52,7 +52,7 @@ function loadBills(mcId: number): Map<string, Bills> {
   `).all(...scope.args, ...ledger.args);
   const bills = new Map<string, Bills>();
   for (const { vendor_name, total, issued, linkedBy, paid } of rows) {
-    const own = getOrCreate(bills, billKey(normVendor(vendor_name), total), () => ({ issued: [], delays: [] }));
+    const own = getOrCreate(bills, billKey(vendor_name, total), () => ({ issued: [], delays: [] }));
     own.issued.push(issued);
     if (linkedBy && paid) own.delays.push(daysBetween(issued, paid));
   }
@@ -76,14 +76,7 @@ function isDisputed(issued: string, delay: number, bills: readonly string[], pay
 
 export function billingOf(mcId: number, transactions: readonly MatchTransaction[]): Billing {
   const bills = loadBills(mcId);
-  const names = new Map<string, string>();
-  const keyOf = (txn: MatchTransaction) => {
-    const name = partyName(txn);
-    return billKey(
-      getOrCreate(names, name, () => normVendor(name)),
-      txn.amount,
-    );
-  };
+  const keyOf = (txn: MatchTransaction) => billKey(partyName(txn), txn.amount);
   const payments = new Map<string, string[]>();
   for (const txn of bills.size > 0 ? transactions : []) {
     const key = keyOf(txn);

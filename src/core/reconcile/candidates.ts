@@ -3,7 +3,7 @@ import type { BankTransaction, StoredTransaction } from '#shared/bank-records';
 import { DAY_MS, dayStart, hasDayShape } from '#shared/days';
 import { expectedPaymentDirection, type RecordTraits, recordKindOf } from '#shared/document-kinds';
 import { isOwnMove } from '#shared/spending';
-import { folded, oneSpelling } from '#shared/text';
+import { likenessOf, mayBeOneSupplier, readName, type SupplierName } from '#shared/supplier-names';
 
 export interface MatchDocument extends RecordTraits {
   total: number | null;
@@ -48,8 +48,6 @@ interface FinderOptions<Txn> extends MatchOptions {
 export const AMOUNT_EPS = 0.01 + 1e-9;
 
 const UNKNOWN = 0.4;
-/** Of two names of which one holds the other. */
-const WITHIN_THE_OTHER = 0.7;
 
 const DATE_SCORES = [
   { days: 1, score: 1 },
@@ -101,7 +99,7 @@ export function isAbroad(document: MatchDocument, txn: MatchTransaction): boolea
 /** An invoice that the company has issued bears its name, as do its own transfers, which the bank may not mark. */
 function isOwnTransfer(document: MatchDocument, txn: MatchTransaction): boolean {
   if (recordKindOf(document) !== 'sales') return false;
-  const isFromIssuer = () => scoreCounterparty(document, { partnerName: txn.partnerName }) >= WITHIN_THE_OTHER;
+  const isFromIssuer = () => mayBeOneSupplier(document.vendor.name, txn.partnerName);
   return isOwnMove(txn) || (document.source === 'network_invoice' && isFromIssuer());
 }
 
@@ -133,57 +131,35 @@ export function scoreDate(document: MatchDocument, txn: MatchTransaction): numbe
   return dateScore(datesOf(document), parseIso(txn.date));
 }
 
-function tokenize(text: string): Set<string> {
-  return new Set(text.toLowerCase().match(/[a-z0-9]{3,}/g));
-}
-
-/** A text with its words, so that it is split only once. */
-interface Name {
-  text: string;
-  words: Set<string>;
-}
-
-function nameOf(written: string): Name {
-  const text = oneSpelling(folded(written));
-  return { text, words: tokenize(text) };
-}
-
-function stringSimilarity(one: Name, other: Name): number {
-  if (one.text === other.text) return 1;
-  const shorter = one.text.length < other.text.length ? one.text : other.text;
-  const longer = shorter === one.text ? other.text : one.text;
-  if (!shorter) return 0;
-  if (longer.includes(shorter)) return WITHIN_THE_OTHER + 0.3 * (shorter.length / longer.length);
-  let shared = 0;
-  for (const word of one.words) if (other.words.has(word)) shared++;
-  return shared && shared / (one.words.size + other.words.size - shared);
-}
-
-function vendorOf(document: Pick<MatchDocument, 'vendor'>): Name {
-  return nameOf((document.vendor.name ?? '').trim());
-}
-
 export type Parties = Partial<Pick<MatchTransaction, 'partnerName' | 'merchant' | 'narrative'>>;
 
-function partiesOf({ partnerName, merchant, narrative }: Parties): Name[] {
-  return [partnerName, merchant, narrative].flatMap((field) => (field ? nameOf(field) : []));
+function partiesOf({ partnerName, merchant, narrative }: Parties): SupplierName[] {
+  return [partnerName, merchant, narrative].flatMap((party) => (party ? readName(party) : []));
 }
 
-function counterpartyScore(vendor: Name, parties: Name[]): number {
-  if (!vendor.text) return UNKNOWN;
-  if (parties.length === 0) return 0.3;
-  return parties.reduce((best, party) => Math.max(best, stringSimilarity(vendor, party)), 0);
+function likestOf(parties: readonly SupplierName[], supplier: SupplierName): number {
+  return parties.reduce((best, party) => Math.max(best, likenessOf(supplier, party)), 0);
 }
 
-export function scoreCounterparty(document: Pick<MatchDocument, 'vendor'>, txn: Parties): number {
-  return counterpartyScore(vendorOf(document), partiesOf(txn));
+/** How much of the supplier's name the transaction bears. */
+export function nameScore(supplier: string | null, txn: Parties): number {
+  return likestOf(partiesOf(txn), readName(supplier ?? ''));
+}
+
+function counterpartyScore(vendor: SupplierName, parties: readonly SupplierName[]): number {
+  if (!vendor.letters) return UNKNOWN;
+  return parties.length > 0 ? likestOf(parties, vendor) : 0.3;
+}
+
+export function scoreCounterparty({ vendor }: MatchDocument, txn: Parties): number {
+  return counterpartyScore(readName(vendor.name ?? ''), partiesOf(txn));
 }
 
 interface Entry<Txn> {
   txn: Txn;
   /** Its place in the given list, which settles equal scores. */
   place: number;
-  parties?: Name[];
+  parties?: SupplierName[];
 }
 
 interface LedgerDay<Txn> {
@@ -218,17 +194,19 @@ function bestOf<Txn extends MatchTransaction>(
 ): MatchCandidate<Txn>[] {
   const { total } = document;
   const dates = datesOf(document);
-  const vendor = vendorOf(document);
+  const vendor = readName(document.vendor.name ?? '');
+  const isSale = recordKindOf(document) === 'sales';
   const best: (MatchCandidate<Txn> & { place: number })[] = [];
   let bar = minScore;
 
   function consider(entry: Entry<Txn>, amount: number, date: number): void {
     const { txn, place } = entry;
     const currency = scoreCurrency(document, txn);
-    if (currency === 0) return;
+    const direction = scoreDirection(document, txn);
+    if (currency === 0 || (direction === 0 && isSale)) return;
     entry.parties ??= partiesOf(txn);
     const counterparty = counterpartyScore(vendor, entry.parties);
-    const reasons = { amount, currency, direction: scoreDirection(document, txn), date, counterparty };
+    const reasons = { amount, currency, direction, date, counterparty };
     const score = composite(reasons);
     if (score < bar || isOpen?.(txn, amount === 1) === false) return;
     best.push({ txn, score, reasons, place });
@@ -261,7 +239,7 @@ export function candidateFinder<Txn extends MatchTransaction>(transactions: read
   return (document: MatchDocument, options: FinderOptions<Txn> = {}) => bestOf(days, document, options);
 }
 
-/** Best first; equal scores keep the order of `transactions`. Another currency is never a candidate. */
+/** Best first; equal scores keep the order of `transactions`. Another currency is never a candidate, nor money out for a sale. */
 export function findCandidates<Txn extends MatchTransaction>(
   document: MatchDocument,
   transactions: readonly Txn[],

@@ -1,10 +1,10 @@
-import { areOfOneSupplier } from '#core/documents/consolidate/keys';
 import { rowAsRead, type StoredDocument } from '#core/documents/ingest/stored';
 import { recordFacts } from '#core/documents/record-facts';
 import { type DocumentRow, documentRow } from '#core/documents/rows';
 import { minBy } from '#shared/collections';
 import { daysBetween } from '#shared/days';
 import type { RecordTraits } from '#shared/document-kinds';
+import { areOfOneSupplier } from '#shared/papers/kinship';
 import { isLikelyDay } from './timing';
 
 export type DocumentToMatch = StoredDocument & Pick<RecordTraits, 'vatDirection'>;

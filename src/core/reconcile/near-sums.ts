@@ -1,12 +1,12 @@
 /** Whether a payment is a document's although it is of another sum: with a tip, less a discount, or in another currency. */
 import { isRateInto, isReceivedAs, totalAsPaid } from '#core/documents/as-paid';
-import { tellsInvoice } from '#core/documents/invoice-numbers';
 import { NUMBERED_WITHIN } from '#core/documents/likely-copies';
 import type { BankTransaction, CompanyTransaction as Payment } from '#shared/bank-records';
 import { sum, unique } from '#shared/collections';
 import { addDays, daysBetween, hasDayShape } from '#shared/days';
 import { compactIban } from '#shared/iban';
 import { smallestUnit, toCents } from '#shared/money';
+import { tellsInvoice } from '#shared/papers/invoice-numbers';
 import { joinPresent } from '#shared/text';
 import { isAbroad, scoreDirection } from './candidates';
 import type { DocumentToMatch } from './documents';

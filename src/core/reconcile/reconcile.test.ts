@@ -1,15 +1,15 @@
 import { beforeEach, describe, expect, test } from 'vitest';
-import { keep } from '#core/budget/network/rates';
 import { linkDocument, unlinkDocument } from '#core/documents/links';
 import { listLinksForInvoice, listLinksForTransfer } from '#core/documents/links/lists';
 import { type DocumentColumns, documentRow } from '#core/documents/rows';
 import { allStoredCompany } from '#core/ledger/transaction-lists';
+import { keep as keepRates } from '#core/store/exchange-rates';
 import { invoicePdf } from '#sandbox/model/samples';
 import { SUPPLIERS } from '#sandbox/model/samples/parties';
 import { type SampleFacts, sampleReading } from '#sandbox/model/samples/reading';
 import type { BankTransaction } from '#shared/bank-records';
 import { range } from '#shared/collections';
-import { addDays, DAY_MS, MINUTE_MS } from '#shared/days';
+import { addDays, DAY_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
 import { startCore } from '#testing/core';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { addBank, addLocalBank, insertRow } from '#testing/fixtures/store';
@@ -114,7 +114,7 @@ describe('automatic reconciliation', () => {
     const offered = async () =>
       (await core.bridge.invoiceFindCandidates(id, allStoredCompany(mcId))).map(({ txn }) => txn.id);
     expect((await offered()).sort()).toEqual(['other sum', 'paid']);
-    keep({ latest: '2026-06-04', tables: { '2026-06-04': { USD: '1.087' } } });
+    keepRates({ latest: '2026-06-04', tables: { '2026-06-04': { USD: '1.087' } } });
     expect(await offered()).toEqual(['paid']);
   });
 
@@ -547,7 +547,7 @@ describe('amounts that are no single document’s', () => {
     ],
   ])('%s', async (_name, papers, payments, expected) => {
     const rates = { USD: '1.087', ISK: '145' };
-    keep({ latest: '2026-07-02', tables: { '2026-06-04': rates, '2026-07-02': rates } });
+    keepRates({ latest: '2026-07-02', tables: { '2026-06-04': rates, '2026-07-02': rates } });
     for (const [index, [amount, date, fields]] of payments.entries()) {
       addPayment(mcId, String(index), amount, { partnerName: VENDOR, date, ...fields });
     }
@@ -604,6 +604,18 @@ test('a slip is matched once the bank shows its payment, though the model had fo
   expect(await core.bridge.reconcileStrictStatus(mcId)).toEqual({ pending: 1 });
   await match();
   expect([paymentsOf(id), await core.bridge.reconcileStrictStatus(mcId)]).toEqual([['its own'], { pending: 0 }]);
+});
+
+test('a payment that the bank shows while the model reads is looked at next', async () => {
+  addPayment(mcId, 'other', 100, { partnerName: 'Zed', date: '2026-06-11' });
+  const id = await addSample();
+  core.sandbox.delay('POST /v1/messages', 30 * SECOND_MS);
+  const first = core.bridge.reconcileStrictRun(mcId);
+  await core.clock.advance(10 * SECOND_MS);
+  addPayment(mcId, 'its own', 100, PAID);
+  expect(await core.clock.run(first)).toMatchObject({ linked: 0, remaining: 1 });
+  expect(await core.clock.run(core.bridge.reconcileStrictRun(mcId))).toMatchObject({ linked: 1, remaining: 0 });
+  expect(paymentsOf(id)).toEqual(['its own']);
 });
 
 describe('matching everything again', () => {

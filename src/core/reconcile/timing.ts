@@ -1,8 +1,9 @@
 /** Which payments a document's day allows. Likeness alone would put an unpaid invoice onto any payment of its sum. */
-import { namesNumber, namesSibling, normInvoiceNo } from '#core/documents/invoice-numbers';
+
 import { partyName, paymentWords } from '#shared/bank-records';
 import { addMonths, daysBetween, hasDayShape } from '#shared/days';
 import { toCents } from '#shared/money';
+import { namesNumber, namesSibling, normInvoiceNo } from '#shared/papers/invoice-numbers';
 import { text } from '#shared/values';
 import type { Billing } from './billing';
 import type { MatchDocument, MatchTransaction } from './candidates';

@@ -81,13 +81,6 @@ const RULES: Readonly<Record<string, JoinRules>> = {
       ['annualCents', 'monthlyCents'],
     ],
     inner: ['plan', 'profile', 'use', 'done'],
-    // The money of the lines goes by the planned use, and takes no change then either.
-    closed: {
-      field: 'status',
-      states: ['proposed', 'approved'],
-      closes: 'use',
-      exceptFor: 'done',
-    },
     lists: { lines: 'category' },
     // A line is added first, and its figure typed then.
     blanks: { annualCents: 0 },
@@ -120,10 +113,9 @@ export function joinRulesOf(type: string): JoinRules {
   return type.startsWith('rec.') ? RECORD : {};
 }
 
-/**
- * An order is approved as one whole, for its lines and its price. A change of one that others have changed is not joined:
- * the person decides.
- */
+/** Of two changes that cross, the first to arrive stands whole, and whoever made the other is asked. */
+const ASKED_ABOUT = ['prov.order', 'rec.budget', 'rec.budget_line', 'rec.period'];
+
 export function isJoined(type: string): boolean {
-  return type !== 'prov.order';
+  return !ASKED_ABOUT.includes(type);
 }

@@ -15,7 +15,7 @@
  */
 import { indexBy, unique } from '#shared/collections';
 import { stableStringify } from '#shared/stable-json';
-import { isPresent, isRecord, type JsonRecord, record, records, text } from '#shared/values';
+import { isPresent, isRecord, type JsonRecord, records, text } from '#shared/values';
 
 /** They hold for inner rows too. */
 export interface JoinRules {
@@ -31,8 +31,6 @@ export interface JoinRules {
   blanks?: Readonly<JsonRecord>;
   /** What only tells of a change, such as who made it and when. It is joined too, but nobody is told of it. */
   stamps?: readonly string[];
-  /** What takes no change while the row's `field` is in one of these states, so theirs stands once they have brought it there. */
-  closed?: { field: string; states: readonly string[]; closes: string; exceptFor: string };
   /** To delete the row is a choice like any other, and can lose or stand like one. Elsewhere an edit undoes a deletion. */
   emptiable?: true;
 }
@@ -130,20 +128,8 @@ function joinValues(field: string, values: Values, rules: JoinRules, first: Firs
   return values[first];
 }
 
-function closedIn(row: Row, { closed }: JoinRules) {
-  return closed?.states.some((state) => state === row?.[closed.field]) ? closed : null;
-}
-
-function withoutClosed(seen: Row, mine: JsonRecord, closed: NonNullable<JoinRules['closed']>): JsonRecord {
-  const { closes, exceptFor } = closed;
-  const { [exceptFor]: open } = record(mine[closes]);
-  return { ...mine, [closes]: { ...record(seen?.[closes]), ...(open !== undefined && { [exceptFor]: open }) } };
-}
-
-function joinFields(seen: Row, typed: JsonRecord, theirs: JsonRecord, rules: JoinRules, first: First): JsonRecord {
+function joinFields(seen: Row, mine: JsonRecord, theirs: JsonRecord, rules: JoinRules, first: First): JsonRecord {
   const joined: JsonRecord = { ...theirs };
-  const closed = first === 'theirs' && !closedIn(seen, rules) ? closedIn(theirs, rules) : null;
-  const mine = closed ? withoutClosed(seen, typed, closed) : typed;
   const filledIn = (side: Row, field: string) => (side?.[field] === rules.blanks?.[field] ? null : side?.[field]);
   for (const group of groupsOf([mine, theirs], rules)) {
     const isChanged = (side: JsonRecord) =>

@@ -27,6 +27,8 @@ const TYPED: Readonly<Record<string, Omit<JoinRules, 'stamps'>>> = {
     ],
     inner: ['body'],
     lists: { supplierRules: 'name', registrations: 'country' },
+    // A row that somebody made for the rules of suppliers is no profile yet.
+    blanks: { rulesOnly: true },
   },
   vat_txn_overrides: { together: [['type', 'reason', 'set_by']] },
   vat_doc_overrides: { inner: ['line_natures'] },

@@ -10,7 +10,15 @@ import type { ManagedClient } from '#shared/managed-client';
 import { numberOr, record, records, text } from '#shared/values';
 import type { StatementAccount, StatementRequest } from './records';
 
-const FUNDING_FIELDS = ['iban', 'bic', 'bankName', 'intermediaryBic', 'beneficiaryName'] as const;
+const FUNDING_FIELDS = [
+  'iban',
+  'bic',
+  'bankName',
+  'intermediaryBic',
+  'bankAddress',
+  'bankCountry',
+  'beneficiaryName',
+] as const;
 
 export type CompanyStatementInput = Pick<
   StatementRequest,
@@ -25,25 +33,21 @@ function hasAnswered({ id }: ManagedClient): boolean {
   return countStored(id) > 0 || Boolean(loadWalletAccounts(id)?.length);
 }
 
+/** A bank's accounts, with how each is paid into if the bank has told that before. */
+export function statementAccounts(mcId: number): StatementAccount[] {
+  const fundingByNumber = record(jsonSetting(`lanternwick_funding:${mcId}`).get());
+  return (loadWalletAccounts(mcId) ?? []).map(({ number, name, currency, amount, master }) => {
+    const listed = records(fundingByNumber[number]);
+    const funding = listed.find((instruction) => instruction.currency === currency) ?? listed[0] ?? {};
+    const known = FUNDING_FIELDS.filter((field) => funding[field]).map((field) => [field, text(funding[field])]);
+    const balance = numberOr(amount, 0);
+    return { number: text(number), name, currency, balance, master, ...Object.fromEntries(known) };
+  });
+}
+
 function accountsAt(bank: ManagedClient): StatementAccount[] {
-  const fundingByNumber = record(jsonSetting(`lanternwick_funding:${bank.id}`).get());
-  return (loadWalletAccounts(bank.id) ?? [])
-    .filter((account) => account.currency)
-    .map(({ number, name, currency, amount, master }) => {
-      const listed = records(fundingByNumber[number]);
-      const funding = listed.find((instruction) => instruction.currency === currency) ?? listed[0] ?? {};
-      const known = FUNDING_FIELDS.filter((field) => funding[field]).map((field) => [field, text(funding[field])]);
-      const balance = numberOr(amount, 0);
-      return {
-        number: text(number),
-        name,
-        currency,
-        balance,
-        master,
-        bank: nameOf(bank),
-        ...Object.fromEntries(known),
-      };
-    });
+  const accounts = statementAccounts(bank.id).filter(({ currency }) => currency);
+  return accounts.map((account) => ({ ...account, bank: nameOf(bank) }));
 }
 
 export function companyStatementRequest(input: CompanyStatementInput): StatementRequest {

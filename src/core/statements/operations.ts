@@ -9,7 +9,7 @@ import { idOf, text } from '#shared/values';
 import { type AccountantInput, getAccountant, setAccountant, setHomeCountry } from './accountant';
 import { type BundleArguments, prepareBundle } from './accountant/bundle';
 import { periodCloseBundle } from './close-pack';
-import type { CompanyStatementInput } from './company-statement';
+import { type CompanyStatementInput, statementAccounts } from './company-statement';
 import { exportHistory } from './export';
 import { type Outcome, outcomeOf } from './export/outcome';
 import { exportCompanyStatement, type IssueInput, issueStatement } from './issue';
@@ -28,6 +28,7 @@ function revealIssued(mcId: number, hash: string, how: unknown): Promise<Outcome
 }
 
 export const statementOperations = {
+  statementsAccounts: (_sender: Sender, id: number) => statementAccounts(idOf(id)),
   exportHistory: (_sender: Sender, request: StatementRequest) => exportHistory(request),
   exportCompanyStatement: (_sender: Sender, input: CompanyStatementInput) => exportCompanyStatement(input),
   periodCloseBundle: (_sender: Sender, request: StatementRequest) => periodCloseBundle(request),

@@ -136,7 +136,7 @@ export interface StatementRequest {
   accounts?: readonly StatementAccount[] | null;
   /** The last day of a past period, at whose end the balances then stand. They are as at the issue date otherwise. */
   balancesAt?: string;
-  /** The day of the banks' last answer, where the document speaks of a later one. */
+  /** How far the banks' data reach, where the document speaks of later: a day, or a time. */
   dataUntil?: string;
   /** Banks that the company had left before the period. Their balances are those of their own last answer. */
   leftBanks?: readonly { name: string; dataUntil: string }[];

@@ -3,11 +3,13 @@
 import { sha256Hex } from '#core/base/hash';
 import { ISSUER_DEFAULTS, type IssuerDetails } from '#core/identity/statement-keys/issuer';
 import { sumBy } from '#shared/collections';
+import { hasDayShape } from '#shared/days';
 import { currencyDecimals, roundTo } from '#shared/money';
 import { stableStringify } from '#shared/stable-json';
 import { compareText } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { isPresent, numberOr, text } from '#shared/values';
+import { shortDayText, shortMomentText } from '#shared/written-days';
 import { formatNumber, MINUS } from '#shared/written-money';
 import type { DocType, StatementAccount, StatementRequest, StatementTransaction } from './records';
 
@@ -55,6 +57,11 @@ export function directedAmount(txn: StatementTransaction): number {
 
 export function currencyOf(item: { currency?: string | null }): string {
   return item.currency || DASH;
+}
+
+/** How far the bank data reach: "up to 5 Mar 2025", or "up to 5 Mar 2025, 14:05". */
+export function upTo(until: string): string {
+  return `up to ${hasDayShape(until) ? shortDayText(until) : shortMomentText(Date.parse(until))}`;
 }
 
 /** Null until the upload has succeeded: a printed code must never point at a document that is not there. */

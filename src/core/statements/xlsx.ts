@@ -1,7 +1,7 @@
 import { joinPresent } from '#shared/text';
 import { type Cell, columnsOf, rowToColumns } from './columns';
 import type { StatementData, StatementRequest, StatementRow } from './records';
-import { isCompany, issuerName } from './vocabulary';
+import { isCompany, issuerName, upTo } from './vocabulary';
 
 const MONEY_FORMAT = '#,##0.00;[Red]-#,##0.00';
 
@@ -31,6 +31,7 @@ function headerBlock(request: StatementRequest, { issuer, issuedAt }: StatementD
     ['Period', request.rangeLabel],
     ['From', request.from, 'To', request.to],
     ['Generated', issuedAt],
+    ...knownFacts({ 'Bank data': request.dataUntil && upTo(request.dataUntil) }),
     [],
   ];
 }

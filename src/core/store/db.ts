@@ -8,7 +8,9 @@ import { abandon, type Steps } from '#core/base/steps';
 import { now } from '#shared/clock';
 import { chunk } from '#shared/collections';
 import { errorText, isOfDisk } from '#shared/errors';
+import { supplierKey } from '#shared/supplier-names';
 import { folded } from '#shared/text';
+import { textOrNull } from '#shared/values';
 import { migrate } from './migrations';
 import { logCarrier } from './write-ahead-log';
 
@@ -45,6 +47,7 @@ function addFunctions(connection: Connection): void {
   connection.function('folded', { deterministic: true }, (value) =>
     typeof value === 'string' ? folded(value) : value,
   );
+  connection.function('supplier_key', { deterministic: true }, (value) => supplierKey(textOrNull(value)) || null);
 }
 
 /**

@@ -6,7 +6,7 @@ import { walletAccount } from '#testing/fixtures/bank-records';
 import { addDocument } from '#testing/fixtures/documents';
 import { addBank, insertRow } from '#testing/fixtures/store';
 import { sql } from './db';
-import { crossBankOwnTransfers, likenessTest, type Move, matchOwnTransfers, normCompanyName } from './own-transfers';
+import { crossBankOwnTransfers, likenessTest, type Move, matchOwnTransfers } from './own-transfers';
 
 const NAMES = ['ABC Yachting Ltd', 'TO Ltd'];
 const LONGER = { partnerName: 'ABC Yachting Services' };
@@ -21,13 +21,6 @@ const out: Move = {
   party: { narrative: 'TO ABC YACHTING' },
 };
 const arrival: Move = { ...amount, mc: 2, id: 'in', direction: 'in', date: '2026-03-05', party: {} };
-
-test('a name loses its legal form, however a bank writes it', () => {
-  expect(normCompanyName('Côte  Holdings, Ltd. (S.A.)')).toBe('COTE HOLDINGS');
-  expect(['Modra d.o.o.', 'MODRA DOO'].map(normCompanyName)).toEqual(['MODRA DOO', 'MODRA DOO']);
-  expect(['Anđeo ApS', 'Søstraße'].map(normCompanyName)).toEqual(['ANDEO APS', 'SOSTRASSE']);
-  expect(['Bjørn Ågård AS', 'BJOERN AAGAARD AS'].map(normCompanyName)).toEqual(['BJORN AGARD AS', 'BJORN AGARD AS']);
-});
 
 test('a short name is found in no other, however it is spelled', () => {
   const likenessOf = likenessTest(['Gael Ltd', 'Zoe Ltd']);

@@ -11,7 +11,8 @@ import { errorText } from '#shared/errors';
 import { compactIban } from '#shared/iban';
 import { toCents } from '#shared/money';
 import { MARKED_OWN, OWN_MOVE_CATEGORIES } from '#shared/spending';
-import { collapseSpaces, compareText, oneSpelling, stripAccents } from '#shared/text';
+import { isOneSupplier, namesSupplier } from '#shared/supplier-names';
+import { compareText } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { parseJson, record, text } from '#shared/values';
 import { entityOf } from './companies';
@@ -72,35 +73,18 @@ const MAY_BE_OWN = `(category_source IS NOT 'manual' OR category IN (${OWN_MOVE_
 const HAS_PAPER = `EXISTS (SELECT 1 FROM document_links AS link
   WHERE link.managed_client_id = txn.managed_client_id AND link.transfer_id = txn.transfer_id
     AND link.status = 'active' AND link.role <> 'payment_proof')`;
-const MIN_NAME_LENGTH = 3;
-/** A holding is another company than the one that it owns and funds. */
-const LEGAL_FORMS = /\b(?:LTD|LIMITED|LLC|INC|SA|SAS|SARL|GMBH|BV|NV|SPA|SRL|PLC|PTY|PTE|UAB|SIA|OU|CO|COMPANY)\b/g;
-
-/** As every bank writes it: "MODRA DOO" of "Modra d.o.o.", without accents and punctuation. */
-export function plainName(name: string): string {
-  const abbreviated = stripAccents(name)
-    .toUpperCase()
-    .replace(/\b([A-Z])\.(?=[A-Z]\b)/g, '$1');
-  return collapseSpaces(abbreviated.replace(/[^A-Z0-9]+/g, ' '));
-}
-
-/** A plain name without its legal form. */
-export function normCompanyName(name: string | null | undefined): string {
-  return oneSpelling(collapseSpaces(plainName(name ?? '').replace(LEGAL_FORMS, ' ')));
-}
 
 /**
  * A supplier’s name may hold the company’s. Only without a name do a payment's words tell: charterers and suppliers write of
  * the company too.
  */
 export function likenessTest(companyNames: readonly string[]): (party: Party) => Likeness {
-  const names = companyNames.map(normCompanyName).filter((name) => name.length >= MIN_NAME_LENGTH);
-  const likenessOf = (words: string) => (names.some((name) => words.includes(name)) ? 1 : 0);
+  const isNamedIn = (words: string) => companyNames.some((name) => namesSupplier(words, name));
   return ({ partnerName, narrative, reference }) => {
-    const partner = normCompanyName(text(partnerName));
-    if (names.includes(partner)) return 2;
-    if (text(partnerName).trim()) return likenessOf(partner);
-    return likenessOf(normCompanyName([narrative, reference].map(text).join(' '))) ? 2 : 0.5;
+    const partner = text(partnerName).trim();
+    if (companyNames.some((name) => isOneSupplier(name, partner))) return 2;
+    if (partner) return isNamedIn(partner) ? 1 : 0;
+    return isNamedIn([narrative, reference].map(text).join(' ')) ? 2 : 0.5;
   };
 }
 

@@ -53,7 +53,7 @@ export function jsonSetting<Value>(key: string, narrow?: (stored: unknown) => Va
   };
 }
 
-/** A one-time marker or stored version in `app_meta`. Unlike settings, these never reach the pages. */
+/** A one-time marker, a stored version or a bank's answer in `app_meta`. Unlike settings, these never reach the pages. */
 export function appMeta(key: string): Setting<string> {
   return keyIn('app_meta', key);
 }

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { flushAllAccessEvents, recordAccessEvent } from '#core/bank/access-events';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { startProvisioning, succeeded } from '#testing/fixtures/provisioning';
-import { signIn } from '#testing/sign-in';
+import { signIn, startSignedIn } from '#testing/sign-in';
 
 const { captain, manager } = DEMO_PEOPLE;
 
@@ -117,4 +117,31 @@ test('the access register names who did a thing, however soon they sign out', as
   expect(register()).toEqual([`one ${captain.name}`]);
   await handTo('manager');
   expect(register()).toEqual([`one ${captain.name}`, `two ${manager.name}`]);
+});
+
+test('a refused change is shown to whoever can settle it, not to the next person on the Mac', async () => {
+  const core = await startSignedIn({ companies: ['aurelia'] });
+  const { bridge, clock, mcId, sandbox } = core;
+  const { guards } = sandbox.network.log;
+  guards.push(() => ({ code: 2179, message: 'Not in this role.' }));
+  await bridge.recordsSave(mcId, 'asset', { body: { name: 'Tender' } });
+  await bridge.notesAdd(mcId, 't-1', 'The crane is broken');
+  expect(await clock.run(bridge.syncLogNow(null))).toMatchObject({ state: 'refused', refused: 2 });
+  guards.pop();
+
+  const handTo = async (next: 'captain' | 'manager') => {
+    await clock.run(bridge.sessionSignOut());
+    await clock.run(signIn(core, sandbox, next));
+    return clock.run(bridge.syncLogNow(null));
+  };
+  expect(await handTo('captain')).toMatchObject({
+    state: 'uptodate',
+    refused: 0,
+    refusedTotal: 0,
+    refusedEntries: [],
+  });
+  // Whoever removes the company's data loses them all the same, and is warned.
+  expect((await bridge.syncOverview()).accounts).toMatchObject([{ network: { left: 2 } }]);
+  expect((await handTo('manager')).refusedEntries).toHaveLength(2);
+  expect(await clock.run(bridge.syncLogRetry('all'))).toMatchObject({ state: 'uptodate', refused: 0 });
 });

@@ -11,7 +11,7 @@ import { setPreferred } from './engine/preferred';
 import { letLostGo, sendLostAgain } from './lost-changes';
 import { syncOverview } from './overview';
 import { syncNow as runPassNow } from './pass';
-import { tablesNow } from './pass/companions/areas';
+import { sendTablesNow } from './pass/companions/areas';
 import { push } from './push';
 import { readAhead } from './read-ahead';
 import { readCompanies } from './refresh/steps';
@@ -35,7 +35,7 @@ export const syncOperations = {
     if (mcId === null) await readCompanies();
     await Promise.all([syncNow(mcId), flushAll({ now: true })]);
     for (const each of mcId === null ? primaryIds() : [mcId])
-      background('[netsync] reading the vault', () => tablesNow(each));
+      background('[netsync] reading the vault', () => sendTablesNow(each));
     return syncLogStatus();
   },
 

@@ -8,12 +8,15 @@ import { AURELIA, EMPTY_LOGS, FROM_COLLEAGUE } from '#testing/sync-log';
 
 /** Only the service takes their steps, or it guards them by what else the company has. */
 const GUARDED = ['rec.budget_version', 'rec.budget_move', 'rec.budget', 'apa.charter', 'prov.order'];
+/** Of these, one person's change stands whole. */
+const ASKED_ABOUT = ['rec.budget_line', 'rec.period'];
 /** The vault tells of these. */
 const TOLD_BY_VAULT = /payroll|beneficiary|crew/;
 
 const TYPES = Object.keys(SYNC_TYPES).filter((type) => {
   const rules = SYNC_TYPES[type];
-  return rules?.conflict === 'lww' && rules.tombstone && writeAbilities(rules).length > 0 && !GUARDED.includes(type);
+  const isWritten = rules?.conflict === 'lww' && rules.tombstone && writeAbilities(rules).length > 0;
+  return isWritten && ![...GUARDED, ...ASKED_ABOUT].includes(type);
 });
 
 /** The guests' sheets are not for the office. */
@@ -40,6 +43,28 @@ test.each(TYPES)('%s: both people’s fields stand, and whoever lost one is told
   expect([pending, refused]).toEqual([0, 0]);
   const told = { type, name: 'Stern', fields: [{ path: ['same'], yours: 2, stands: 1 }] };
   expect(lostEntries).toMatchObject(TOLD_BY_VAULT.test(type) ? [] : [told]);
+});
+
+test.each(ASKED_ABOUT)('%s: whoever changed it second is asked, and sends only their own change', async (type) => {
+  const { bridge, sandbox, mcId } = await start();
+  const object = `qz:rec:${type}`;
+  const { log } = sandbox.network;
+  const colleagueSaves = (state: object) =>
+    log.write(AURELIA, { ...FROM_COLLEAGUE, type, object, state: { ...state } });
+  const seen = { name: 'Stern', one: 1, two: 2 };
+  colleagueSaves(seen);
+  await bridge.syncLogNow(null);
+  const theirs = { ...seen, one: 10 };
+  colleagueSaves(theirs);
+  queueEntry({ mcId, object, type, state: { ...seen, two: 20 } });
+  await bridge.syncLogNow(null);
+  const shared = () => parseJson(log.current(AURELIA, object)?.body);
+  expect(shared()).toEqual(theirs);
+  const { lostEntries } = await bridge.syncLogStatus();
+  expect(lostEntries).toMatchObject([{ type, name: 'Stern', fields: [{ path: ['two'], yours: 20, stands: 2 }] }]);
+  await bridge.syncLostAgain(lostEntries[0]?.id ?? 0);
+  await bridge.syncLogNow(null);
+  expect(shared()).toEqual({ ...theirs, two: 20 });
 });
 
 test('what a newer version of the app has added to a thing outlives a change that is made here', async () => {

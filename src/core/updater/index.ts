@@ -185,8 +185,6 @@ async function fetchUpdate(tell: typeof note): Promise<DownloadedUpdate | null> 
     return update;
   } catch (error) {
     updaterLog().error('updater error', error);
-    // Where an update is required, the service's next word of it looks again.
-    if (!release) run.warned = false;
     tell(release ? 'Update error.' : 'Could not check for updates.', errorText(error));
     return null;
   }
@@ -202,6 +200,12 @@ async function offerRestart(update: DownloadedUpdate): Promise<void> {
   const restart = choice === 0;
   updaterLog().info(`the person chose to ${restart ? 'restart now' : 'install later'}`);
   if (!restart) return;
+  // The newest first, as when the person quits.
+  for (const window of host().windows.pages().toReversed()) {
+    if (await window.reload()) continue;
+    updaterLog().info('the person stays with what is not saved');
+    return;
+  }
   // A newer one may have taken its place while the question stood open.
   const newest = updaterRun().pending ?? update;
   if (onMac()) installOnQuitAndRelaunch(newest);

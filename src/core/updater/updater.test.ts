@@ -187,18 +187,6 @@ describe('over a line that breaks', () => {
     await core.clock.advance(20 * HOUR_MS);
     expect(rangesAsked(core)).toEqual([undefined, 'bytes=3-']);
   });
-
-  test('a required update is looked for again once the service is heard', async () => {
-    const { core } = await startInstalled('win32');
-    core.sandbox.setOffline(true);
-    applyMinimumVersion({ thistlecomb: '2.4' });
-    await core.clock.settle();
-    expect(lastCheckOutcome()).toBe('failed');
-    core.sandbox.setOffline(false);
-    applyMinimumVersion({ thistlecomb: '2.4' });
-    await core.clock.settle();
-    expect(updaterState().pendingVersion).toBe('2.4.0');
-  });
 });
 
 describe('the minimum version', () => {
@@ -233,8 +221,13 @@ describe('the minimum version', () => {
 });
 
 describe('installing on Windows', () => {
-  test('"Restart now" starts the installer once and quits', async () => {
+  test('"Restart now" starts the installer once and quits, unless the person stays with a half-filled form', async () => {
     const { core, start, check } = await startInstalled('win32');
+    const [window] = core.host.windows.pages();
+    Object.assign(window ?? {}, { holdsUnsaved: true });
+    await check('Restart now');
+    expect([start.mock.calls, core.host.exitStatus]).toEqual([[], null]);
+    Object.assign(window ?? {}, { holdsUnsaved: false });
     await check('Restart now');
     expect(start.mock.calls).toEqual([[expect.stringContaining('2.4.0'), ['--update', '--relaunch']]]);
     expect(core.host.exitStatus).toBe(0);

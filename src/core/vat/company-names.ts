@@ -1,8 +1,10 @@
 /** Whether a party named on a document is the company itself. */
+
 import type { DocumentParty } from '#core/ai/reading/record';
+import { isOneTaxNumber, vatKey } from '#shared/papers/tax-numbers';
 import { LEGAL_FORMS } from '#shared/supplier-names';
 import { stripAccents } from '#shared/text';
-import { isOneTaxNumber, SHORTEST_TAX_NUMBER, vatKey } from './tax-numbers';
+import { SHORTEST_TAX_NUMBER } from './tax-numbers';
 
 /** A company's legal names and labels, and its VAT numbers as entered. */
 export interface CompanyIdentity {

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
+import { isOneTaxNumber } from '#shared/papers/tax-numbers';
 import { isCompany, nameTokens, oneTypo } from './company-names';
-import { checkTaxId, isOneTaxNumber, supplierTaxNumber } from './tax-numbers';
+import { checkTaxId, supplierTaxNumber } from './tax-numbers';
 
 test.each([
   ['de 123-456-789', 'FR', true, 'DE123456789 (Germany)'],

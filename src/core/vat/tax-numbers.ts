@@ -1,4 +1,5 @@
 import type { DocumentParty, PrintedTaxId } from '#core/ai/reading/record';
+import { compactTaxNumber, FOR_VAT, HUNGARIAN_AT_HOME } from '#shared/papers/tax-numbers';
 import { gbVatValid, oibValid, partitaIvaValid, swissUidValid } from './check-digits';
 import { type CountryInput, lookupVatCountry, normalizeCountryCode } from './law/countries';
 
@@ -18,35 +19,6 @@ export const SHORTEST_TAX_NUMBER = 5;
 
 /** Prefixes that are not the code of their country. */
 const PREFIX_COUNTRY = { CHE: 'CH', ATU: 'AT', EL: 'GR', XI: 'GB' };
-
-/** The letters and digits of a number, in upper case. */
-export function compactTaxNumber(raw: string | null | undefined): string {
-  return (raw ?? '').replace(/[^A-Za-z0-9]/g, '').toUpperCase();
-}
-
-/** The form in which two VAT numbers are compared. */
-export function vatKey(raw: string | null | undefined): string {
-  return compactTaxNumber(raw).replace(/^EL/, 'GR');
-}
-
-/** What Norwegians and the Swiss add to a company's number where it is the one for VAT. */
-const FOR_VAT = /(MVA|MWST|TVA|IVA)$/;
-
-/** A key without what tells its country and that it is for VAT. */
-function vatNational(key: string): string {
-  return key.replace(/^[A-Z]{2}/, '').replace(FOR_VAT, '');
-}
-
-/** At home Hungarians write "12345678-2-41" for what is HU12345678 abroad. */
-const HUNGARIAN_AT_HOME = /^(\d{8})[1-5]\d{2}$/;
-
-/** Papers write one number as "ESB57314684" and "B-57314684", or with "MVA" and without. */
-export function isOneTaxNumber(one: string | null, other: string | null): boolean {
-  const [first = '', second = ''] = [one, other].map((number) => vatNational(vatKey(number)));
-  return (
-    first === second || HUNGARIAN_AT_HOME.exec(first)?.[1] === second || HUNGARIAN_AT_HOME.exec(second)?.[1] === first
-  );
-}
 
 /** Judges a printed number by its format and check digit. Its own prefix names the country, else the hint does. */
 export function checkTaxId(raw: string | null | undefined, countryHint?: CountryInput): TaxIdCheck {

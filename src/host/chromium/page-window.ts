@@ -68,12 +68,11 @@ export class ChromiumPageWindow extends ChromiumWindow implements PageWindow, Me
   }
 
   leave(): Promise<boolean> {
-    const { promise: stayed, resolve } = Promise.withResolvers<boolean>();
-    this.drive(async (session) => {
-      session.once('Page.javascriptDialogClosed', ({ result }) => result || resolve(false));
-      await session.send('Page.close');
-    });
-    return Promise.race([this.closed.then(() => true), stayed]);
+    return this.#endBy('Page.close');
+  }
+
+  reload(): Promise<boolean> {
+    return this.#endBy('Page.reload');
   }
 
   minimize(): void {
@@ -111,6 +110,17 @@ export class ChromiumPageWindow extends ChromiumWindow implements PageWindow, Me
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: this.#preload(bridge) }),
     ]);
     await this.navigate(session, this.#url());
+  }
+
+  /** The page may ask before it goes. */
+  #endBy(step: 'Page.close' | 'Page.reload'): Promise<boolean> {
+    const { promise: isGone, resolve } = Promise.withResolvers<boolean>();
+    this.drive(async (session) => {
+      session.once('Page.javascriptDialogClosed', ({ result }) => result || resolve(false));
+      session.once('Page.loadEventFired', () => resolve(true));
+      await session.send(step);
+    });
+    return Promise.race([this.closed.then(() => true), isGone]);
   }
 
   #url(): string {

@@ -24,6 +24,7 @@ export function keepBegun(place: string, words: string): void {
 /** Goes on in a field with what was begun at the place. Answers what forgets it, for when it was sent. */
 export function writeOn(field: HTMLInputElement | HTMLTextAreaElement, place: string): () => void {
   field.value = begunWords(place) || field.value;
+  field.dataset.letGo = '';
   field.addEventListener('input', () => keepBegun(place, field.value));
   return () => keepBegun(place, '');
 }

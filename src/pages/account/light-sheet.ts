@@ -13,6 +13,8 @@ export function sheet(title: string, width: number, body: Content, footer?: Cont
 export function sheetOnTop(title: string, width: number, body: Content, footer?: Content): SheetHandle {
   const close = () => opened.close();
   const card = sheetCard({ title, width, body, footer: footer ?? button('Done', { kind: 'primary', onClick: close }) });
+  // One step of an account follows the other, and an address is soon typed again.
+  card.toggleAttribute('data-let-go', true);
   const focus = card.querySelector<HTMLElement>('[data-first-focus]') ?? undefined;
   const opened = openSheet({ card, focus, onDismiss: close });
   return opened;

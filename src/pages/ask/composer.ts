@@ -1,5 +1,6 @@
 /** Where a question is typed, and a document attached to it. */
 import { ArrowUp, Paperclip, X } from 'lucide';
+import { writeOn } from '#pages/account/begun';
 import { bridge } from '#pages/kit/bridge';
 import { iconButton } from '#pages/kit/button';
 import { el, fill } from '#pages/kit/el';
@@ -11,13 +12,15 @@ export interface Attachment {
   name: string;
 }
 
-export function composer(onSubmit: (text: string) => void) {
+/** What was begun at the place is there again. */
+export function composer(place: string, onSubmit: (text: string) => void) {
   const field = el('input', { type: 'text', 'aria-label': 'Your question', autocomplete: 'off', spellcheck: 'true' });
   const picker = el('input', { type: 'file', accept: ATTACHMENT_ENDINGS.join(','), hidden: '' });
   const attached = el('span', { class: 'ask-attached', hidden: '' });
   const attach = iconButton(Paperclip, 'Attach a document to ask about', { onClick: () => picker.click() });
   const send = iconButton(ArrowUp, 'Send', { onClick: () => onSubmit(field.value) });
   const element = el('form', { class: 'ask-composer' }, attach, attached, field, send, picker);
+  const forget = writeOn(field, place);
   let pending: Attachment | null = null;
 
   function hold(attachment: Attachment | null): void {
@@ -48,6 +51,7 @@ export function composer(onSubmit: (text: string) => void) {
     attachment: () => pending,
     clear(): void {
       field.value = '';
+      forget();
       hold(null);
     },
   };

@@ -44,7 +44,7 @@ function assistantTurn(content: Content): HTMLElement {
 class AskScreen {
   readonly #surface: Surface;
   readonly #mcId: number;
-  readonly #composer = composer((text) => void this.ask(text));
+  readonly #composer: ReturnType<typeof composer>;
   readonly #panel: ReturnType<typeof paymentPanel>;
   readonly #welcome = el('div', { class: 'ask-welcome' });
   /** The head's Refresh would clear the conversation, as it would a form that is being filled in. */
@@ -63,6 +63,7 @@ class AskScreen {
   constructor(surface: Surface, mcId: number) {
     this.#surface = surface;
     this.#mcId = mcId;
+    this.#composer = composer(`ask ${mcId}`, (text) => void this.ask(text));
     this.#panel = paymentPanel({ surface, mcId, beginQuestion: (words) => this.#beginQuestion(words) });
     const foot = el('div', { class: 'ask-foot' }, this.#composer.element, el('p', {}, DISCLAIMER));
     surface.root.classList.add('ask');

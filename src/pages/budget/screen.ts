@@ -23,8 +23,9 @@ import {
   isViewOnly,
 } from './frame/context';
 import { back, isSetAside } from './frame/set-aside';
-import { isAsideOpen, openAside } from './frame/side-panel';
-import { isZoomed, seasonOnScreen, showYear } from './frame/windows';
+import { closeAside, isAsideOpen, leavingAside } from './frame/side-panel';
+import { isZoomed, leavingYear, seasonOnScreen, showYear } from './frame/windows';
+import { leavingLine } from './lines/saving';
 import { paint, WIDE_TABLES } from './paint';
 import { yearReader } from './reload';
 import { startingBasis } from './toolbar';
@@ -65,7 +66,7 @@ export async function renderBudgetV2(surface: Surface, opening: BudgetOpening): 
   surface.onEscape(() => stepBack(ctx));
   surface.onClose(() => {
     left = { route, place: placeOf(ctx) };
-    openAside(ctx, null);
+    closeAside(ctx);
     if (!isViewOnly(ctx)) setHeadRefreshNote(null);
   });
   // Proposing, approving and moving answer before their entries have come back through the log.
@@ -129,9 +130,12 @@ function newContext(s: Surface, page: HTMLElement, opening: BudgetOpening, reloa
     paint: () => paint(ctx),
     go: (view) => ctx.goTo(view),
     goTo(view, destination = {}) {
-      const season = seasonOnScreen(ctx);
-      ctx.view = view;
-      arrive(ctx, destination, seasonOnScreen(ctx) === season);
+      const step = () => {
+        const season = seasonOnScreen(ctx);
+        ctx.view = view;
+        arrive(ctx, destination, seasonOnScreen(ctx) === season);
+      };
+      leavingLine(ctx, () => leavingYear(ctx, destination.fy ?? ctx.fy, step));
     },
     toLedger(filter) {
       if (s.kind === 'sheet') s.close();
@@ -167,7 +171,7 @@ function stepBack(ctx: BudgetContext): void {
   if (isSetAside(ctx)) {
     back(ctx);
   } else if (isAsideOpen(ctx) && matchMedia(NARROW).matches) {
-    openAside(ctx, null);
+    leavingAside(ctx, () => closeAside(ctx));
   } else if (ctx.openLine) {
     ctx.openLine = null;
     ctx.paint();

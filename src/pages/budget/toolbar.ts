@@ -21,7 +21,8 @@ import {
   isViewOnly,
   type YearContext,
 } from './frame/context';
-import { isZoomed, showWindow, showYear, windowNow } from './frame/windows';
+import { isZoomed, leavingYear, showWindow, showYear, windowNow } from './frame/windows';
+import { leavingLine } from './lines/saving';
 import { isFiltered, seasonChoices } from './words/seasons';
 
 export type Tab = Exclude<BudgetView, 'group' | 'dept' | 'approval'>;
@@ -53,7 +54,8 @@ export function tabBar(ctx: BudgetContext, offered: readonly Tab[]): HTMLElement
   const lit = litTab(ctx.view, offered);
   const open = (view: BudgetView) => ctx.goTo(view, view === 'overview' ? { win: null } : {});
   const items = offered.map((value) => ({ value, label: capitalize(value) }));
-  const bar = tabs<BudgetView>(items, { label: 'Budget', value: lit, onChange: open });
+  const leaving = (step: () => void) => leavingLine(ctx, step);
+  const bar = tabs<BudgetView>(items, { label: 'Budget', value: lit, onChange: open, leaving });
   // The lit tab leads back from whatever was opened under it.
   bar.querySelector('[aria-selected="true"]')?.addEventListener('click', () => open(lit));
   return bar;
@@ -78,10 +80,11 @@ export function offeredYears({ st: { years, currentFy }, fy }: Pick<BudgetContex
 
 export function fyPills(ctx: BudgetContext): HTMLElement {
   const years = offeredYears(ctx);
-  const pick = (fy: number) => {
+  const open = (fy: number) => {
     Object.assign(ctx, { openLine: null, win: null, period: null, season: 'all' } satisfies Partial<BudgetContext>);
     showYear(ctx, fy);
   };
+  const pick = (fy: number) => leavingLine(ctx, () => leavingYear(ctx, fy, () => open(fy)));
   const options = years.map((year) => [year, String(year)] as const);
   const pills = segOf(WORDS_0250.window.fiscal_year, options, ctx.fy, pick, false);
   for (const [index, year] of years.entries()) {

@@ -12,10 +12,11 @@ import { row } from '#pages/kit/layout';
 import { coalesced, until } from '#pages/kit/lifetime';
 import { listRow } from '#pages/kit/list';
 import { sinceOpened } from '#pages/kit/opened';
-import { confirmSheet, leavingAsks } from '#pages/kit/sheets/ask';
+import { confirmSheet } from '#pages/kit/sheets/ask';
 import { errorLine } from '#pages/kit/sheets/card';
 import type { Surface } from '#pages/kit/surfaces';
 import { toastError } from '#pages/kit/toast';
+import { leaving, settle } from '#pages/kit/unsaved';
 import { SERVICE_NAME } from '#shared/addresses';
 
 export interface RecordScreen<Form> {
@@ -45,7 +46,6 @@ export async function mountRecordScreen<Facts, Form>(
   let facts = await load();
   /** The control that last had the focus outside a form, which gets it back when the form closes. */
   let focusKey: string | undefined;
-  let mayLeave = async () => true;
 
   function paint(): void {
     if (signal.aborted) return;
@@ -53,8 +53,6 @@ export async function mountRecordScreen<Facts, Form>(
     const hadFocus = focused instanceof HTMLElement && root.contains(focused);
     if (hadFocus) focusKey = focused.dataset.key ?? focusKey;
     fill(root, draw(facts, screen));
-    const form = root.querySelector<HTMLElement>('.cr-form');
-    if (form) mayLeave = leavingAsks(form);
     if (screen.form) root.querySelector<HTMLElement>('[data-first]')?.focus();
     else if (hadFocus && focusKey) root.querySelector<HTMLElement>(`[data-key="${CSS.escape(focusKey)}"]`)?.focus();
   }
@@ -66,8 +64,13 @@ export async function mountRecordScreen<Facts, Form>(
     mcId,
     form: null,
     open(form) {
-      screen.form = form;
-      paint();
+      const show = () => {
+        screen.form = form;
+        paint();
+      };
+      // It takes the place of the one that is open.
+      if (form) leaving(root, show);
+      else show();
     },
     async saved() {
       const { form } = screen;
@@ -81,7 +84,7 @@ export async function mountRecordScreen<Facts, Form>(
   };
 
   if (signal.aborted) return;
-  onEscape(async () => screen.form && (await mayLeave()) && screen.open(null));
+  onEscape(() => screen.form && screen.open(null));
   paint();
   until(
     signal,
@@ -180,6 +183,7 @@ export function recordForm<Form, Field extends string>(
     } catch (failure) {
       return error.show(ipcErrorText(failure, 'Could not save.'));
     }
+    settle(form);
     if (form.isConnected) await screen.saved();
   }
 

@@ -45,7 +45,8 @@ export function budgetInput(panel: Panel, { category }: CategoryFigures): HTMLIn
     placeholder: mayEdit ? 'Set…' : '—',
     readOnly: !mayEdit,
     value: atRest(),
-    attributes: { 'aria-invalid': typed.get(category)?.state === 'refused' ? 'true' : undefined },
+    // It is saved as soon as the person leaves it.
+    attributes: { 'aria-invalid': typed.get(category)?.state === 'refused' ? 'true' : undefined, 'data-let-go': '' },
     onEnter: () => {
       commit();
       input.blur();

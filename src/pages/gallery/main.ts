@@ -7,8 +7,10 @@ import { button } from '#pages/kit/button';
 import { type Content, el } from '#pages/kit/el';
 import { page, pageHeader, spacer } from '#pages/kit/layout';
 import { initModalKeys } from '#pages/kit/modal-keys';
+import { confirmLeaving } from '#pages/kit/sheets/ask';
 import { type Surface, windowSurface } from '#pages/kit/surfaces';
 import { initTheme, toggleNightDay } from '#pages/kit/theme';
+import { initUnsaved } from '#pages/kit/unsaved';
 import { blocksSection } from './blocks';
 import { cashSection } from './cash';
 import { chartsSection } from './charts';
@@ -79,4 +81,5 @@ function showGallery(): void {
 
 initTheme();
 initModalKeys();
+initUnsaved(confirmLeaving);
 showGallery();

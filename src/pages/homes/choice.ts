@@ -71,7 +71,7 @@ export function ownerPointer(app: AppFlavor, access: readonly Grant[]): OwnerPoi
   if (app === 'lanternwick' || grants.length === 0 || grants.some(({ role }) => role !== 'owner')) return null;
   return {
     title: 'Your app on a Mac is Tolvik Lanternwick',
-    text: 'The owner reads every company there and decides bills with Approve · Ask… · Reject…, confirmed with Touch ID. The budget is approved and funding requests are paid in this app or on your iPhone.',
+    text: 'The owner reads every company there and decides bills with Approve · Ask… · Reject…, confirmed with Touch ID. The budget is approved and funding requests are paid on your iPhone.',
     action: 'Get Tolvik Lanternwick',
   };
 }

@@ -14,12 +14,13 @@ interface DrawerOptions {
 /** The details of one thing, on a sheet at the right edge of the window. Redraw it through `body` and `footer`. */
 export function openDrawer(options: DrawerOptions): SheetHandle & { body: HTMLElement; footer: HTMLElement } {
   const { title, subtitle, width = 460 } = options;
-  const dismiss = () => {
-    if (!sheet.isBusy()) sheet.close();
-  };
   const body = el('div', { class: 'sheet-body', tabindex: 0 }, options.body);
   const footer = el('div', { class: 'sheet-footer' }, options.footer);
-  const close = el('div', { class: 'sheet-head-actions' }, iconButton(X, 'Close', { onClick: dismiss }));
+  const close = el(
+    'div',
+    { class: 'sheet-head-actions' },
+    iconButton(X, 'Close', { onClick: () => sheet.isBusy() || sheet.dismiss() }),
+  );
   const card = el(
     'div',
     { class: 'modal sheet k-drawer', style: `width: ${width}px` },
@@ -28,6 +29,6 @@ export function openDrawer(options: DrawerOptions): SheetHandle & { body: HTMLEl
     body,
     footer,
   );
-  const sheet = openSheet({ card, focus: card, onDismiss: dismiss });
+  const sheet = openSheet({ card, focus: card, onDismiss: () => sheet.close() });
   return { ...sheet, body, footer };
 }

@@ -3,6 +3,7 @@ import { takeTypedDay } from './date-field';
 import { type Attributes, type Content, el, flag, uniqueId } from './el';
 import { icon } from './icon';
 import { swallow } from './keys';
+import { leaving } from './unsaved';
 
 interface ControlOptions {
   /** The spoken name of a control that stands outside a `field`. */
@@ -119,12 +120,12 @@ export function onEnterKey(control: HTMLElement, action: () => void): void {
   });
 }
 
-/** Escape in a control. It closes nothing else. */
+/** Escape in a control, for what goes away with it. It closes nothing else. */
 export function onEscapeKey(control: HTMLElement, action: () => void): void {
   control.addEventListener('keydown', (event) => {
     if (event.key !== 'Escape') return;
     swallow(event);
-    action();
+    leaving(control, action);
   });
 }
 

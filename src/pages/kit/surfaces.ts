@@ -6,6 +6,7 @@ import { closePopoverOf } from './popover';
 import { spinner } from './progress';
 import { openersPlace } from './redraw/places';
 import { backdrop, isModalOpen } from './sheets';
+import { leaving } from './unsaved';
 
 export interface HeaderMeta {
   label?: string | null;
@@ -43,7 +44,9 @@ interface SheetOptions {
 
 /** A screen as a large sheet over whatever is shown. It is not on the stack of `openSheet`. */
 export function sheetSurface({ title, chip, subtitle, width, height, className }: SheetOptions): Surface {
+  const root = el('div', { class: 'sheet-body' });
   const life = surfaceLife(
+    root,
     () => [...document.querySelectorAll('[id="modal-back"]')].at(-1) === back,
     () => back,
   );
@@ -53,11 +56,11 @@ export function sheetSurface({ title, chip, subtitle, width, height, className }
     returnFocus();
     life.end();
   };
+  const dismiss = () => leaving(card, close);
   const head = el('div', { class: 'sheet-head' });
   const subtitleLine = el('div', { class: 'sheet-subtitle' });
   const actions = el('div', { class: 'sheet-head-actions' });
-  const closeButton = iconButton(X, 'Close', { onClick: close, attributes: { class: 'k-surface-close' } });
-  const root = el('div', { class: 'sheet-body' });
+  const closeButton = iconButton(X, 'Close', { onClick: dismiss, attributes: { class: 'k-surface-close' } });
   const footer = el('div', { class: 'sheet-footer split' });
   const card = el(
     'div',
@@ -78,7 +81,7 @@ export function sheetSurface({ title, chip, subtitle, width, height, className }
     subtitleLine.hidden = !subtitleText;
   };
   setTitle(title, chip, subtitle);
-  const back = backdrop(card, close);
+  const back = backdrop(card, dismiss);
   life.members.onEscape(close);
   document.body.append(back);
   card.focus();
@@ -96,6 +99,7 @@ export function windowSurface({ host, ...hosted }: WindowOptions): WindowSurface
   const footer = el('div', { class: 'tc-foot' });
   host.replaceChildren(root, footer);
   const life = surfaceLife(
+    root,
     () => !isModalOpen() && !root.querySelector('.pr-form-open, .tax-form-open'),
     () => host.closest('main') ?? host,
   );
@@ -112,7 +116,7 @@ export function showProgressOverlay(text: string): HTMLElement {
 }
 
 /** The Escape and close actions that both kinds of surface keep. */
-function surfaceLife(ownsEscape: () => boolean, part: () => Element) {
+function surfaceLife(root: Element, ownsEscape: () => boolean, part: () => Element) {
   const life = new AbortController();
   const { signal } = life;
   const closeActions: (() => void)[] = [];
@@ -122,7 +126,7 @@ function surfaceLife(ownsEscape: () => boolean, part: () => Element) {
     if (event.key !== 'Escape' || event.defaultPrevented || !escapeAction || !ownsEscape()) return;
     // Marked as handled, or the surface that comes to the top by this key would act on it too.
     event.preventDefault();
-    escapeAction();
+    leaving(root, escapeAction);
   };
   document.addEventListener('keydown', onKey, { signal });
 

@@ -14,6 +14,8 @@ interface TabOptions<Value extends string> {
   label: string;
   value: NoInfer<Value>;
   onChange: (value: Value) => void;
+  /** Takes the step to another value, or not: see `#pages/kit/unsaved`. */
+  leaving?: (step: () => void) => void;
 }
 
 const TABS = { class: 'k-tabs', group: 'tablist', item: 'tab', state: 'aria-selected' };
@@ -51,12 +53,16 @@ function oneOf<Value extends string>(
       entry.element.tabIndex = entry === stop ? 0 : -1;
     }
   };
-  const choose = (value: Value) => {
-    if (value === current) return;
+  const change = (value: Value) => {
     current = value;
     paint();
     options.onChange(value);
     if (!group.isConnected) focusRedrawn(look, options.label);
+  };
+  const choose = (value: Value) => {
+    if (value === current) return;
+    if (options.leaving) options.leaving(() => change(value));
+    else change(value);
   };
 
   usable.forEach(({ value, element }, index) => {

@@ -164,7 +164,7 @@ test('whoever ends a contract hears what was typed for the months after it', () 
   expect(told(...before)).toBeNull();
 });
 
-test('whoever approves a month hears that it is for good, and who lacks a payslip or their final pay, or has an item twice', () => {
+test('whoever approves a month hears who lacks a payslip or their final pay, or has an item twice', () => {
   const ask = (amount: number, blocked: PayRun['blocked'] = [], sums: number[] = []) => {
     const suggestions = [{ kind: 'leave_payout', label: 'Unused leave', amount, taxable: true, basis: '' }];
     const finalPay = [{ contractId: 1, employeeName: 'Ana', endDate: '2026-06-20', suggestions }];
@@ -173,15 +173,14 @@ test('whoever approves a month hears that it is for good, and who lacks a paysli
     const payslips = [payslip as unknown as Payslip];
     return approvalQuestion({ period: '2026-06', status: 'draft', payslips, blocked, finalPay } as PayRun);
   };
-  const isFinal = { message: 'Nothing can be added or corrected afterwards.', danger: false };
-  expect(ask(0)).toMatchObject(isFinal);
+  expect(ask(0)).toBeNull();
   expect(ask(100)?.message).toMatch(/^Suggested for Ana, whose contract ends, and not added: Unused leave\. Nothing/);
   expect(ask(0, [{ contractId: 2, employeeName: 'Bo', reason: '' }])?.title).toBe('Approve June 2026 without Bo?');
-  expect(ask(0, [], [500, 600])).toMatchObject(isFinal);
+  expect(ask(0, [], [500, 600])).toBeNull();
   expect(ask(0, [], [500, 500])?.message).toBe('Ana may have one item twice: Bonus 1 +500.00 and Bonus 2 +500.00.');
 });
 
-test('a payslip that could still take items is issued after a question, which names what is due to its own person', () => {
+test('whoever issues a payslip that could still take items hears what is due to its own person', () => {
   const payslips = ['Ana', 'Bo'].map((employeeName, contractId) => ({
     ...{ contractId, employeeId: contractId, employeeName, status: 'computed', items: [], lines: [] },
     ...{ period: '2026-06', startDate: '2026-01-01', endDate: null },
@@ -194,9 +193,8 @@ test('a payslip that could still take items is issued after a question, which na
       'it',
       payslips.filter(({ contractId }) => issued.includes(contractId)),
     );
-  expect(ask('approved', 0, 1)).toBeNull();
-  expect(ask('draft', 1)).toMatchObject({ message: 'Nothing can be added or corrected afterwards.', danger: false });
-  expect(ask('draft', 0, 1)).toMatchObject({ message: expect.stringContaining('Unused leave'), danger: true });
+  expect([ask('approved', 0, 1), ask('draft', 1)]).toEqual([null, null]);
+  expect(ask('draft', 0, 1)?.message).toContain('Unused leave');
 });
 
 test('each currency of a run has its own figures', () => {

@@ -5,8 +5,8 @@ import { field, fieldGrid, select } from '#pages/kit/field';
 import { stack } from '#pages/kit/layout';
 import { sinceOpened } from '#pages/kit/opened';
 import { confirmSheet } from '#pages/kit/sheets/ask';
-import { mayBeSamePerson } from '#shared/payroll/people';
 import type { Employee } from '#shared/payroll/records';
+import { mayBeOnePerson } from '#shared/person-names';
 import { openContractForm } from './contracts/form';
 import { crewListInto } from './crew/list';
 import { crewProfileInto } from './crew/profile';
@@ -92,7 +92,7 @@ async function addContractFor(panel: Panel, employee: Employee): Promise<void> {
   const { fullName, id } = employee;
   const { employeeName = fullName } = extraction.fields;
   const fields = { ...extraction.fields, employeeName };
-  const employeeId = mayBeSamePerson(fullName, employeeName) ? id : undefined;
+  const employeeId = mayBeOnePerson(fullName, employeeName) ? id : undefined;
   openContractForm(panel, null, { ...extraction, fields, employeeId });
 }
 

@@ -26,7 +26,9 @@ import { bridge } from '#pages/kit/bridge';
 import { initCutWords } from '#pages/kit/cut-words';
 import { runApart } from '#pages/kit/listeners';
 import { initModalKeys } from '#pages/kit/modal-keys';
+import { confirmLeaving } from '#pages/kit/sheets/ask';
 import { initTheme } from '#pages/kit/theme';
+import { initUnsaved } from '#pages/kit/unsaved';
 import { pageEdition } from '#pages/navigation/edition';
 import { drawFrame, region } from '#pages/navigation/frame';
 import { forgetRoute, navigate, restoredRoute } from '#pages/navigation/routes';
@@ -84,6 +86,7 @@ export async function boot(): Promise<void> {
   drawFrame();
   registerScreens();
   initModalKeys();
+  initUnsaved(confirmLeaving);
   initCutWords();
   initIdentity();
   bridge.onStepUpOpen(openStepUpSheet);

@@ -57,7 +57,7 @@ function valuesLine({ path, yours, stands }: LostEntry['fields'][number]): strin
 
 function fieldLine(field: LostEntry['fields'][number]): string {
   if (field.path[0] === 'begun') return BEGUN_TWICE;
-  return valuesLine(field) ?? `${fieldWords(field.path)}: it says what the other person put`;
+  return valuesLine(field) ?? `${fieldWords(field.path)}: your change was left out`;
 }
 
 export function typedLines({ typed, wasDeletion }: Pick<RefusedEntry, 'typed' | 'wasDeletion'>): string[] {

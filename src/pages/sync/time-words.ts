@@ -89,8 +89,6 @@ export function fmtAgo(stamp: Stamp, at = now()): string {
   return stamp ? ago(stamp, at) : '';
 }
 
-export const SIGN_IN_TO_REFRESH = 'Sign in again to refresh';
-
 /** How fresh what is shown is. */
 export function updatedWords(at: string | null | undefined, now: number): string {
   const time = Date.parse(at ?? '');

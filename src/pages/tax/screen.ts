@@ -7,6 +7,7 @@ import { childSurface, clearSlots, guard } from '#pages/navigation/surfaces';
 import { renderTaxesPanel } from './packs';
 import type { TaxPlace } from './place';
 import { renderVatTab } from './vat-tab';
+import { periodHolding } from './vat-tab/model';
 
 const VIEWS = [
   { value: 'vat', label: 'VAT' },
@@ -23,9 +24,13 @@ export async function mountTax(host: Surface, context: MountContext): Promise<vo
   if (context.signal.aborted) return;
   const company = { managedClientId: context.mcId, clientLabel: context.label, accountHolder };
 
-  const opened = context.params.view === 'tax' ? ('tax' as const) : ('vat' as const);
+  const { view: asked, from, to } = context.params;
+  const opened = asked === 'tax' ? ('tax' as const) : ('vat' as const);
   const isSamePlace = context.origin === 'event' && last?.mcId === context.mcId;
-  const { view: firstView, place } = (isSamePlace && last) || { view: opened, place: {} };
+  const { view: firstView, place } = (isSamePlace && last) || {
+    view: opened,
+    place: { vatPeriod: periodHolding(from, to) },
+  };
 
   function show(view: 'vat' | 'tax'): void {
     last = { mcId: context.mcId, view, place };

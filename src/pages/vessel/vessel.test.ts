@@ -74,6 +74,23 @@ test('equipment that could not be read is not said to be missing', () => {
   expect(wordsOf(null)).not.toMatch(/No (?:equipment|hour meter)/);
 });
 
+test('a unit’s next job is called due only in the month before it', () => {
+  const unit = { name: 'Generator 1', system: 'power', confirmed: true, run: null, readings: [] };
+  const equipment = { equipment: [{ ...unit, next_job: { name: 'Service', hours_left: 250 } }] };
+  const wordsOn = (on: string) => {
+    const job = { job: 'j', status: 'scheduled', equipment: { name: unit.name }, next_due: { on } };
+    const jobs = {
+      jobs: [{ ...job, every: {}, estimate: { items: [] }, orders: [], quotes: [] }],
+      as_of: '2026-06-15',
+    };
+    const plan = { ...jobs, due: { count: 0 }, booked: { minor: 0, jobs: [] } };
+    const answer = { jobs: plan, equipment, currency: 'EUR' } as unknown as MaintenanceAnswer;
+    return JSON.stringify(maintScreen(answer, { keepsJobs: false } as Parameters<typeof maintScreen>[1], 2026, null));
+  };
+  expect(wordsOn('2026-07-10')).toContain('Service due');
+  expect(wordsOn('2026-12-10')).not.toContain('Service due');
+});
+
 test('a paper whose facts somebody else has to add is not said to hold nothing new', () => {
   const paper = { title: 'Ship Radio Licence', changed: [], flagged: 0, parseError: null };
   expect(addedPaperWords({ ...paper, awaitsManager: true })).toMatch(/manager’s Mac adds its facts$/);

@@ -52,7 +52,7 @@ export function lackIn({
   iban: string | null;
   canFillIn?: boolean;
 }): string | null {
-  if ((amountMinor ?? 0) < 0) return 'The supplier owes this sum. Reject it here, and keep its file in Records.';
+  if ((amountMinor ?? 0) < 0) return 'The supplier owes this sum. Reject it here: its file goes to Records.';
   if (wrongIban(iban)) return 'Correct the IBAN first.';
   return canFillIn ? 'Fill in the amount and the payee’s account first.' : null;
 }
@@ -72,7 +72,7 @@ export function accountCaution({
   if (wrong || !iban) return wrong;
   const [before] = accountsBefore;
   if (!before || accountsBefore.includes(compactIban(iban))) return null;
-  const news = `New account ${groupIban(iban)}: until now ${payee || 'this payee'} was paid to ${groupIban(before)}`;
+  const news = `New account ${groupIban(iban)}: until now ${payee || 'this payee'} had ${groupIban(before)}`;
   return `${news}. ${CALL_PAYEE}`;
 }
 

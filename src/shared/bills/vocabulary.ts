@@ -1,5 +1,8 @@
 import { isUuid } from '#shared/values';
 
+/** Of one call that adds them. */
+export const MOST_FILES = 20;
+
 /** "denied" is the service's word for a rejected bill. */
 export const BILL_STATES = [
   'received',

@@ -1,15 +1,9 @@
 /** Whose contract it is, going by what it says. */
 import { addDays, localDay } from '../days';
 import { compactIban } from '../iban';
-import { namesIn } from '../person-names';
-import { collapseSpaces, folded, oneSpelling } from '../text';
+import { isOnePerson, mayBeOnePerson } from '../person-names';
 import { periodBounds } from './periods';
 import type { Contract, ContractStatus, Employee, Payslip } from './records';
-
-export function hasSameName(one: string, other: string): boolean {
-  const keyOf = (name: string) => oneSpelling(folded(collapseSpaces(name)));
-  return keyOf(one) === keyOf(other);
-}
 
 type Term = Pick<Contract, 'employeeId' | 'employeeName' | 'startDate' | 'endDate'>;
 type SignedTerm = Term & Pick<Contract, 'status'>;
@@ -17,7 +11,7 @@ type SignedTerm = Term & Pick<Contract, 'status'>;
 /** By their profile, under which a contract may name them otherwise, or by name where they have two. */
 function isOfSamePerson(one: Term, other: Term): boolean {
   const isSameProfile = one.employeeId !== null && one.employeeId === other.employeeId;
-  return isSameProfile || hasSameName(one.employeeName, other.employeeName);
+  return isSameProfile || isOnePerson(one.employeeName, other.employeeName);
 }
 
 function haveSameDays(one: Term, other: Term): boolean {
@@ -61,25 +55,19 @@ export function payForSameDays(one: Payslip, other: Payslip): boolean {
   return isOfSamePerson(one, other) && (haveSameDays(one, other) || one.daysWorked + other.daysWorked > most);
 }
 
-/** A middle initial stands for nobody's first name. */
-function withoutInitials(fullName: string): string[] {
-  return namesIn(fullName).filter((name, index) => index === 0 || name.length > 1);
-}
-
-/** Couples on board share an account. One person's names may be shortened, turned round or changed by marriage. */
-export function mayBeSamePerson(one: string, other: string): boolean {
-  const [names = [], otherNames = []] = [one, other].map(withoutInitials);
-  const isAlike = (first = '', name: string) => first.startsWith(name) || name.startsWith(first);
-  return names.some((name) => isAlike(otherNames[0], name)) || otherNames.some((name) => isAlike(names[0], name));
-}
-
-/** By account, else by name; the one who was there first. Of those who share an account, the one of that very name. */
+/**
+ * Whom a contract is for: by account, else by name, the one who was there first. Of those who share an account, the one of that name.
+ * Somebody else may be paid to it under another name, which only a person can tell from the same one's.
+ */
 export function employeeNamed(employees: readonly Employee[], name: string, iban: string | null): Employee | undefined {
   const account = compactIban(iban);
   const inOrder = employees.toSorted((one, other) => one.id - other.id);
-  const isNamed = ({ fullName }: Employee) => hasSameName(fullName, name);
+  const isNamed = ({ fullName }: Employee) => isOnePerson(fullName, name);
   const sharing = inOrder.filter((each) => account && each.iban === account);
   return (
-    sharing.find(isNamed) ?? sharing.find(({ fullName }) => mayBeSamePerson(fullName, name)) ?? inOrder.find(isNamed)
+    sharing.find(isNamed) ??
+    sharing.find(({ fullName }) => mayBeOnePerson(fullName, name)) ??
+    inOrder.find(isNamed) ??
+    sharing[0]
   );
 }

@@ -97,7 +97,10 @@ export interface Contract {
   updatedAt: string | null;
 }
 
-export type ContractInput = Input<Contract>;
+export type ContractInput = Input<Contract> & {
+  /** Without an `employeeId`: nobody who is known yet, though they share somebody's account. */
+  isForNewPerson?: boolean;
+};
 
 type ReadableField =
   | 'employeeName'

@@ -44,7 +44,7 @@ export type CharterPeriod = {
   source?: { charter_no?: string | null } | null;
 };
 
-export type ApaReceipt = { minor: number; on?: string; number?: string | null; reference?: string | null };
+export type ApaPayment = { minor: number; on?: string; number?: string | null; reference?: string | null };
 type Approved = { at: string; by_label: string | null };
 export type Acknowledgement = { at: string; by: string | null; how: 'manual' | 'esign'; note?: string | null };
 
@@ -93,9 +93,9 @@ export type Advance = {
   period: string;
   state: ApaState;
   currency?: string | null;
-  received?: ApaReceipt[];
+  received?: ApaPayment[];
   received_minor?: number;
-  topups?: ApaReceipt[];
+  topups?: ApaPayment[];
   topups_minor?: number;
   /** The invoices that asked the charterer for more. */
   topup_requests?: {

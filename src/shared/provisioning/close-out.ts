@@ -5,7 +5,7 @@ import { daysBetween, isDay } from '#shared/days';
 import { isOneOf, numberOr, text } from '#shared/values';
 import {
   type Advance,
-  type ApaReceipt,
+  type ApaPayment,
   CHECKLIST,
   type CharterAccount,
   type CharterDetail,
@@ -120,7 +120,7 @@ export function checklistOf({ period, apa, lines, open_orders }: CharterAccount)
 
 type TopupRequest = NonNullable<Advance['topup_requests']>[number];
 
-function unpaidOf({ minor, number, reference }: TopupRequest, payments: readonly ApaReceipt[]): number {
+function unpaidOf({ minor, number, reference }: TopupRequest, payments: readonly ApaPayment[]): number {
   const own = payments.filter(
     (payment) => (number && payment.number === number) || (reference && payment.reference === reference),
   );
@@ -153,7 +153,7 @@ export function closingTopup(
   const { received = [], topups = [], topup_requests = [], true_ups = [] } = apa ?? {};
   const due_minor =
     whole(statement?.top_up_due_minor) + sumBy(true_ups, (trueUp) => whole(trueUp.due_from_charterer_minor));
-  const totalOf = (payments: readonly ApaReceipt[]) => sumBy(payments, ({ minor }) => minor);
+  const totalOf = (payments: readonly ApaPayment[]) => sumBy(payments, ({ minor }) => minor);
   const counted = (statement?.received_minor ?? 0) - totalOf(received);
   const later = topups.filter((_topup, index) => totalOf(topups.slice(0, index + 1)) > counted);
   const during = topups.slice(0, topups.length - later.length);

@@ -7,7 +7,7 @@ import { minorToHundredths } from '#shared/money';
 import { type ApaFigures, apaFigures } from '#shared/provisioning/apa-figures';
 import type {
   Advance,
-  ApaReceipt,
+  ApaPayment,
   CharterAccount,
   CharterDetail,
   CharterPeriod,
@@ -209,7 +209,7 @@ function figuresOfAccount(
   const total = (amounts: readonly SpendLine[]) => sumBy(amounts, ({ amount_minor }) => amount_minor ?? 0);
   const estimated = total(lines.filter(({ evidence }) => evidence === 'estimate'));
   const reckon = reckoner(books, currency);
-  const paidIn = (payments: readonly ApaReceipt[] = []) =>
+  const paidIn = (payments: readonly ApaPayment[] = []) =>
     sumBy(
       payments,
       ({ minor, on }) => inCurrency(minor, apa?.currency ?? currency, currency, on ?? books.today()) ?? 0,

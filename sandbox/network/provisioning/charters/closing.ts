@@ -5,7 +5,7 @@ import { addDays, DAY_MS } from '#shared/days';
 import type {
   Acknowledgement,
   Advance,
-  ApaReceipt,
+  ApaPayment,
   ApaRefund,
   ApaState,
   Statement,
@@ -42,7 +42,7 @@ export function changeAdvance(books: Books, period: string, changes: Partial<Adv
 }
 
 /** The charterer's money arrives: the advance itself, or a top-up. One that was due at the close ends it. */
-export function payIn(books: Books, period: string, receipt: ApaReceipt, as: 'received' | 'topups' = 'received'): void {
+export function payIn(books: Books, period: string, receipt: ApaPayment, as: 'received' | 'topups' = 'received'): void {
   const advance = advanceOf(books, period);
   const on = receipt.on ?? books.today();
   const paid = { [as]: [...(advance[as] ?? []), { ...receipt, on }] };

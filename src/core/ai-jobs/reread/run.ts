@@ -6,7 +6,6 @@ import { READER_VERSION } from '#core/ai/reading/version';
 import type { Origin } from '#core/ai/results/once';
 import { perRun } from '#core/base/lifecycle';
 import { documentRow } from '#core/documents/rows';
-import { WITHOUT_FILE } from '#core/documents/transaction-links';
 import { chunk } from '#shared/collections';
 import { errorText } from '#shared/errors';
 import { round2 } from '#shared/money';
@@ -181,7 +180,7 @@ export async function rereadOne(invoiceId: number): Promise<{ ok: true } | { ok:
   const row = documentRow(invoiceId);
   if (!row) return { ok: false, error: 'Unknown document' };
   if (isIssuedPayslip(row)) return { ok: false, error: 'A payslip keeps the figures with which it was issued.' };
-  if (!existsSync(row.file_path)) return { ok: false, error: WITHOUT_FILE };
+  if (!existsSync(row.file_path)) return { ok: false, error: 'The document’s file is not on this Mac' };
   try {
     await readAgain(invoiceId, { origin: 'user', force: true });
   } catch (error) {

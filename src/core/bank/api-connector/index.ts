@@ -35,7 +35,7 @@ import { keepAccounts } from '../keep-accounts';
 import { copyOrThrow, readCache, recordError } from '../read-cache';
 import type * as Bank from '../records';
 import type { RequestChain } from './request-chain';
-import { cardIdOf, compareTxnDesc, daysAgo, ibanCountry, SEPA_IBAN_COUNTRIES } from './rows';
+import { cardIdOf, compareTxnDesc, daysAgo, untoldBank } from './rows';
 
 /** Before the running one. A company's first budget, often made on the same day, looks at twelve whole months. */
 const FIRST_SYNC_MONTHS = 12;
@@ -205,19 +205,7 @@ export abstract class ApiConnector implements BankConnector {
   }
 
   async lookupBeneficiaryBank(_mcId: number, iban: string): Promise<Bank.BeneficiaryBankInfo> {
-    const countryIso = ibanCountry(iban);
-    return {
-      bic: '',
-      bankName: null,
-      bankAddress: '',
-      city: '',
-      zipCode: '',
-      supportedSystems: SEPA_IBAN_COUNTRIES.has(countryIso ?? '') ? ['SEPA', 'SWIFT'] : ['SWIFT'],
-      isInternalRecipient: false,
-      countryId: null,
-      countryName: null,
-      countryIso,
-    };
+    return untoldBank(iban);
   }
 
   async lookupInternalRecipient(_mcId: number, _fromAccount: string, _number: string): Promise<Bank.InternalRecipient> {

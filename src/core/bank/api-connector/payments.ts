@@ -27,6 +27,7 @@ export function onItsWay(bankTransferId: string, state: string, where: string): 
   return { ...sent(bankTransferId), executed: false, onItsWay: { state, where } };
 }
 
+/** Of payees that the bank has saved. Whoever checks the payment there reads that very name, so one supplier’s other won’t do. */
 export function sameName(one: string, other: string): boolean {
   const bare = (name: string) =>
     name

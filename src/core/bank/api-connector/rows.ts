@@ -5,6 +5,7 @@ import { DAY_MS, utcDay } from '#shared/days';
 import { compactIban } from '#shared/iban';
 import { compareText } from '#shared/text';
 import { record, text, textOrNull } from '#shared/values';
+import type { BeneficiaryBankInfo } from '../records';
 
 /** The countries to whose IBANs an API bank offers SEPA besides SWIFT. */
 export const SEPA_IBAN_COUNTRIES: ReadonlySet<string> = new Set(
@@ -20,6 +21,23 @@ export function daysAgo(days: number, from = now()): string {
 /** The two letters that an IBAN begins with. Nothing else of it is checked. */
 export function ibanCountry(iban: string | null | undefined): string | null {
   return /^[A-Z]{2}/.exec(compactIban(iban))?.[0] ?? null;
+}
+
+/** What is known of an IBAN's bank where nobody can be asked. */
+export function untoldBank(iban: string): BeneficiaryBankInfo {
+  const countryIso = ibanCountry(iban);
+  return {
+    bic: '',
+    bankName: null,
+    bankAddress: '',
+    city: '',
+    zipCode: '',
+    supportedSystems: SEPA_IBAN_COUNTRIES.has(countryIso ?? '') ? ['SEPA', 'SWIFT'] : ['SWIFT'],
+    isInternalRecipient: false,
+    countryId: null,
+    countryName: null,
+    countryIso,
+  };
 }
 
 export function cardIdOf(transaction: BankTransaction): string | null {

@@ -1,7 +1,7 @@
 /** How fresh a bank's data is: when the bank last answered, to this Mac or to the one that the network copied it from. */
 
 import { getSyncState, lackedDays } from '#core/ledger/history-state';
-import { loadWalletAccounts } from '#core/ledger/wallets';
+import { loadWalletAccounts, readsBankHere } from '#core/ledger/wallets';
 import { disconnectedAt } from '#core/store/companies/disconnected';
 import { networkBanks } from '#core/store/companies/network-banks';
 import { sql } from '#core/store/db';
@@ -10,6 +10,7 @@ import * as managed from '#core/store/managed-clients';
 import { companyUidOf } from '#shared/managed-client';
 import { bankDay, maxIso } from '#shared/stamps';
 import { isPresent } from '#shared/values';
+import { isPortalBank } from '../capabilities';
 
 export interface BankAnswered {
   at: string | null;
@@ -61,6 +62,32 @@ export function bankAnswered(mcId: number): BankAnswered {
 
 export function bankAnsweredAt(mcId: number): string | null {
   return bankAnswered(mcId).at;
+}
+
+/** Its balances and its movements are read one after the other, and either can fail alone. */
+function wholeReadAt(mcId: number): string | null {
+  if (!readsBankHere(mcId)) return bankAnsweredAt(mcId);
+  const balances = (loadWalletAccounts(mcId) ?? []).map(({ readAt }) => readAt);
+  const stamps = [getSyncState(mcId).syncedAt, ...balances].map((stamp) => maxIso(stamp));
+  return stamps.filter(isPresent).sort()[0] ?? null;
+}
+
+/** When the bank may last have been paid from. */
+export function lastPaidAt(mcId: number): string | null {
+  // What somebody released in an API bank's own app counts as executed once a reading has shown it.
+  const paidAt = isPortalBank(mcId) ? 'coalesce(executed_at, created_at)' : 'created_at';
+  const last = sql<string | null>(
+    `SELECT max(datetime(${paidAt})) FROM outgoing_payments
+     WHERE managed_client_id = ? AND (status IN ('awaiting_bank', 'executed')
+       OR (status = 'pending' AND coalesce(error, bank_transfer_id) NOTNULL))`,
+  );
+  return maxIso(last.pluck().get(mcId));
+}
+
+/** When the bank was last read, if that was before the last payment: what is known of it is then not as of now. */
+export function readBeforePayment(mcId: number): string | null {
+  const readAt = wholeReadAt(mcId);
+  return readAt !== null && readAt < (lastPaidAt(mcId) ?? '') ? readAt : null;
 }
 
 /** Whether payments of the period may be missing here. An empty end of it is open. */

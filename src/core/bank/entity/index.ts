@@ -19,7 +19,7 @@ import { savedLoginState, supportEmail } from '../ownership/banking';
 import { localStanding, type Standing } from '../ownership/standing';
 import type { BankCapabilities } from '../records';
 import { connectorStatus, getCapabilities } from '../router';
-import { type BankAnswered, bankAnswered, oldestBankAnswered } from './answered';
+import { type BankAnswered, bankAnswered, lastPaidAt, oldestBankAnswered } from './answered';
 
 export interface AccountSummary {
   number: string;
@@ -83,7 +83,10 @@ export type PaymentSource = Pick<
   BankConnectionSummary,
   'mcId' | 'kind' | 'bankName' | 'primary' | 'state' | 'accounts'
 > &
-  Paying;
+  Paying & {
+    /** When it may last have been paid from. A balance that was read before is out of date. */
+    paidAt: string | null;
+  };
 
 const CANNOT_PAY: Paying = { paymentTypes: [], paymentAuth: 'otp' };
 
@@ -195,7 +198,17 @@ export async function bankEntityOverview(mcId: number): Promise<BankEntityOvervi
 async function paymentSource(bank: BankConnectionSummary): Promise<PaymentSource> {
   const { mcId, kind, primary, state, accounts } = bank;
   const { paymentTypes, paymentAuth } = await getCapabilities(mcId).catch(() => CANNOT_PAY);
-  return { mcId, kind, bankName: bank.bankName, primary, state, accounts, paymentTypes, paymentAuth };
+  return {
+    mcId,
+    kind,
+    bankName: bank.bankName,
+    primary,
+    state,
+    accounts,
+    paymentTypes,
+    paymentAuth,
+    paidAt: lastPaidAt(mcId),
+  };
 }
 
 /** The primary first. */

@@ -46,6 +46,22 @@ test('without a session there is no holder, and a detail is the stored row', asy
   await expect(clock.run(bridge.bankTransactionDetail(id, 'unknown'))).rejects.toThrow();
 });
 
+test('how an account is paid into is asked once, and its papers know it also without a session', async () => {
+  const { core, id, bridge, clock } = await withHistory();
+  await clock.run(bridge.bankAccounts(id));
+  expect((await bridge.statementsAccounts(id))[0]?.iban).toBeUndefined();
+  const ask = (options?: { anew: boolean }) =>
+    clock.run(bridge.bankFundingInstructions(id, EUR_ACCOUNT.number, options));
+  const [told] = await ask();
+  await clock.run(bridge.bankLogout(id));
+  for (const options of [undefined, { anew: true }]) expect(await ask(options)).toMatchObject([{ iban: told?.iban }]);
+  expect(core.sandbox.requests('funding_instructions')).toHaveLength(1);
+  expect(await bridge.statementsAccounts(id)).toMatchObject([
+    { iban: told?.iban, bic: told?.bic, balance: 250_000 },
+    {},
+  ]);
+});
+
 test('a card’s PIN is shown after its challenge', async () => {
   const { id, holder, bridge, clock } = await withHistory();
   const { id: cardId = 0, pin } = holder.state.cards[0] ?? {};

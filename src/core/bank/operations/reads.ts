@@ -1,5 +1,5 @@
 import type { Operations, Sender } from '#bridge/operations';
-import { keepFunding } from '#core/archive/owner-view/snapshot/bank-view';
+import { fundingOfAccount } from '#core/archive/owner-view/snapshot/bank-view';
 import { attempt } from '#core/base/background';
 import { kick } from '#core/ledger/counterparties/resolve';
 import { countStored, getStoredOne, storedPage } from '#core/ledger/transaction-lists';
@@ -99,10 +99,7 @@ export const bankReadOperations = {
 
   bankAllTransactions: (_sender: Sender, id: number, query?: ListParams) =>
     router.getAllTransactions(idOf(id), checkedQuery(query)),
-  async bankFundingInstructions(_sender: Sender, id: number, accountNumber: string) {
-    const instructions = await router.getFundingInstructions(idOf(id), text(accountNumber));
-    keepFunding(idOf(id), text(accountNumber), instructions);
-    return instructions;
-  },
+  bankFundingInstructions: (_sender: Sender, id: number, accountNumber: string, options?: { anew?: boolean }) =>
+    fundingOfAccount(idOf(id), text(accountNumber), { anew: options?.anew === true }),
   bankCacheStaleness: (_sender: Sender, id: number) => getStaleness(idOf(id)),
 } satisfies Operations;

@@ -9,7 +9,7 @@ import { fetchBankLease, guardConnected } from '../lease';
 import { macLoginRetired, runFormLogin } from '../local-login';
 import { identifyOffer } from '../ownership/identify';
 import { ownershipState } from '../ownership/standing';
-import { resumeBankRequests } from '../request-budget';
+import { bankRequestsToSpare, resumeBankRequests } from '../request-budget';
 import { isLoggedIn } from '../router';
 import { listLogins, removeLogin, retrySave, savedStatus } from '../saved-logins';
 import { cancelSavedLogin, finishSavedLogin, startSavedLogin } from '../saved-logins/sign-in';
@@ -26,6 +26,7 @@ async function takeOver(mcId: number) {
 /** The ways into and out of a bank, with its lease, its ownership and its saved logins. */
 export const bankSignInOperations = {
   bankIsLoggedIn: (_sender: Sender, id: number) => isLoggedIn(idOf(id)),
+  bankRequestsToSpare: (_sender: Sender, id: number) => bankRequestsToSpare(idOf(id)),
   bankBudgetResume: (_sender: Sender, id: number) => resumeBankRequests(idOf(id)),
   bankOpenLogin: (_sender: Sender, id: number) => signInThroughWindow(idOf(id)),
   bankLoginProgrammatic: (

@@ -10,7 +10,7 @@ import {
 } from '#core/ledger/wallets';
 import type { BankMoney, WalletAccount, WalletCard } from '#shared/bank-records';
 import { isRecent, now, nowIso } from '#shared/clock';
-import { MINUTE_MS } from '#shared/days';
+import { HOUR_MS } from '#shared/days';
 import { isRecord, type JsonRecord, numberOr, record, records, text, textOrNull } from '#shared/values';
 import { listed, WebbankError } from '../errors';
 import { extractHolderIdentity } from '../holder-identity';
@@ -22,7 +22,7 @@ import { call } from './session';
 
 const PROFILE_BODY_TTL_MS = 60_000;
 const PRIMED_TTL_MS = 60_000;
-const KNOWN_CARDS_MS = 10 * MINUTE_MS;
+const KNOWN_CARDS_MS = HOUR_MS;
 
 const sessionReads = perRun(() => ({
   profileIdCache: new Map<number, string>(),

@@ -1,38 +1,47 @@
 /** What the portal knows of the two ends of a transfer. */
 import { perRun } from '#core/base/lifecycle';
+import { areAccountsUnconfirmed, loadWalletAccounts } from '#core/ledger/wallets';
+import { appMeta, bestEffort } from '#core/store/settings';
 import type { WalletAccount } from '#shared/bank-records';
 import { isRecent, now } from '#shared/clock';
-import { HOUR_MS } from '#shared/days';
+import { DAY_MS } from '#shared/days';
 import { compactIban } from '#shared/iban';
-import { isOneOf, numberOrNull, record, text, textOrNull } from '#shared/values';
-import { ibanCountry } from '../api-connector/rows';
+import { isOneOf, type JsonRecord, numberOr, numberOrNull, parseJson, record, text, textOrNull } from '#shared/values';
+import { ibanCountry, untoldBank } from '../api-connector/rows';
 import { bankStatusOf, listed } from '../errors';
-import { readCache } from '../read-cache';
 import type { BeneficiaryBankInfo, InternalRecipient } from '../records';
+import { budgetHost, whyNoRoom } from '../request-budget';
+import { BUDGET } from '../request-budget/refusals';
 import { getAccounts } from './accounts';
 import { withQuery } from './paths';
 import { call } from './session';
 
-interface CountryDictionary {
-  isoToId: Map<string, number>;
-  idToName: Map<number, string>;
+/** In this time a bank may move, or be taken over. */
+const BANK_KEPT_MS = 90 * DAY_MS;
+
+/** What the bank has said of an IBAN. Suppliers and the crew are paid each month, and each request is one less for a payment. */
+const bankOfPayee = (mcId: number, iban: string) => bestEffort(appMeta(`payee_bank:${budgetHost(mcId)}:${iban}`));
+
+function knownBank(mcId: number, iban: string): BeneficiaryBankInfo | null {
+  const { at, info } = record(parseJson(bankOfPayee(mcId, iban).get()));
+  return isRecent(numberOr(at, 0), BANK_KEPT_MS) ? (info as BeneficiaryBankInfo) : null;
 }
 
-export type BankFacts = Omit<BeneficiaryBankInfo, 'countryId' | 'countryName' | 'countryIso'>;
+/** How many requests `lookupBeneficiaryBank` takes. */
+export function requestsForBank(mcId: number, iban: string): number {
+  if (knownBank(mcId, iban)) return 0;
+  return countries().has(budgetHost(mcId)) ? 1 : 2;
+}
 
-/** By IBAN. Between the payment's form and its sending, nothing of this changes. */
-const banksOfPayees = perRun(() => new Map<string, { at: number; facts: BankFacts }>());
-const BANK_KEPT_MS = HOUR_MS;
+/** After the bank has refused a payment, which may be for what is known here of the payee's bank. */
+export function forgetBank(mcId: number, iban: string): void {
+  if (knownBank(mcId, iban)) bankOfPayee(mcId, iban).set('');
+}
 
-const dictionaries = perRun(() => new Map<number, CountryDictionary>());
-
-export async function getBeneficiaryBankInfo(mcId: number, iban: string): Promise<BankFacts> {
-  const key = `${mcId} ${iban}`;
-  const kept = banksOfPayees().get(key);
-  if (kept && isRecent(kept.at, BANK_KEPT_MS)) return kept.facts;
+async function askForBank(mcId: number, iban: string) {
   const path = withQuery('/api/client/transfer/outgoing/beneficiary-bank-information', { iban });
   const answer = record(await call(mcId, path));
-  const facts = {
+  return {
     bic: text(answer.bic),
     bankName: text(answer.bankName),
     bankAddress: text(answer.bankAddress),
@@ -41,43 +50,47 @@ export async function getBeneficiaryBankInfo(mcId: number, iban: string): Promis
     supportedSystems: Array.isArray(answer.supportedSystems) ? answer.supportedSystems.map(text) : ['SCT'],
     isInternalRecipient: answer.isInternalRecipient === true,
   };
-  if (facts.bic) banksOfPayees().set(key, { at: now(), facts });
-  return facts;
 }
 
-/** The bank's own ids of the countries, read once in a run. */
-async function countryDict(mcId: number): Promise<CountryDictionary> {
-  const kept = dictionaries().get(mcId);
-  if (kept) return kept;
-  const dictionary: CountryDictionary = { isoToId: new Map(), idToName: new Map() };
-  for (const country of listed(record(await call(mcId, '/api/client/dictionary/countries')).countries)) {
-    const id = numberOrNull(country.id);
-    if (id === null) continue;
-    dictionary.isoToId.set(text(country.abbreviation).toUpperCase(), id);
-    if (country.name) dictionary.idToName.set(id, text(country.name));
-  }
-  dictionaries().set(mcId, dictionary);
-  return dictionary;
+/** The bank's own countries, read once in a run. */
+const countries = perRun(() => new Map<string, JsonRecord[]>());
+
+async function countryOf(mcId: number, iban: string): Promise<JsonRecord> {
+  const host = budgetHost(mcId);
+  const known = countries().get(host) ?? listed(record(await call(mcId, '/api/client/dictionary/countries')).countries);
+  countries().set(host, known);
+  const iso = ibanCountry(iban);
+  return record(iso && known.find(({ abbreviation }) => text(abbreviation).toUpperCase() === iso));
 }
 
 export async function countryIdForIban(mcId: number, iban: string): Promise<number | null> {
-  const country = ibanCountry(iban);
-  return country ? ((await countryDict(mcId)).isoToId.get(country) ?? null) : null;
+  return numberOrNull((await countryOf(mcId, iban)).id);
 }
 
 /** The country's id and name stay null when the dictionary cannot be read. */
 export async function lookupBeneficiaryBank(mcId: number, written: string): Promise<BeneficiaryBankInfo> {
   const iban = compactIban(written);
-  const facts = await getBeneficiaryBankInfo(mcId, iban);
-  const countryId = await countryIdForIban(mcId, iban).catch(() => null);
-  const countryName = countryId === null ? null : ((await countryDict(mcId)).idToName.get(countryId) ?? null);
-  return { ...facts, countryId, countryName, countryIso: ibanCountry(iban) };
+  const known = knownBank(mcId, iban);
+  if (known) return known;
+  const facts = await askForBank(mcId, iban);
+  const country = await countryOf(mcId, iban).catch(() => ({}) as JsonRecord);
+  const countryId = numberOrNull(country.id);
+  const info = { ...facts, countryId, countryName: textOrNull(country.name), countryIso: ibanCountry(iban) };
+  if (info.bic && countryId !== null) bankOfPayee(mcId, iban).set(JSON.stringify({ at: now(), info }));
+  return info;
 }
 
-/** An account keeps its id and its currency, so one that was read in this run needs no request. */
+/** For the form of a payment. One that has to wait for further requests doesn't take them from others before it can be sent. */
+export async function lookupForForm(mcId: number, iban: string): Promise<BeneficiaryBankInfo> {
+  const isWaiting = requestsForBank(mcId, compactIban(iban)) > 0 && whyNoRoom(mcId, BUDGET.perPayment) !== null;
+  return isWaiting ? untoldBank(iban) : lookupBeneficiaryBank(mcId, iban);
+}
+
+/** An account keeps its id and its currency, so one that was ever read needs no request. */
 export async function findAccount(mcId: number, number: string): Promise<WalletAccount | undefined> {
   const isMeant = (account: WalletAccount) => account.number === number;
-  return readCache().accountsByClient.find(mcId)?.find(isMeant) ?? (await getAccounts(mcId)).find(isMeant);
+  const known = areAccountsUnconfirmed(mcId) ? undefined : loadWalletAccounts(mcId)?.find(isMeant);
+  return numberOrNull(known?.id) === null ? (await getAccounts(mcId)).find(isMeant) : known;
 }
 
 /** With these the bank says that it knows no such account. After anything else nobody knows. */

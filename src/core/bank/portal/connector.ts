@@ -3,7 +3,7 @@ import { type BankConnector, indicativeQuote } from '../connector';
 import { notSupported } from '../errors';
 import * as accounts from './accounts';
 import { downloadAttachment, getTransferAttachments } from './attachments';
-import { lookupBeneficiaryBank, lookupInternalRecipient } from './beneficiaries';
+import { lookupForForm, lookupInternalRecipient } from './beneficiaries';
 import * as history from './history';
 import { logoutFromBank } from './login';
 import { resendPaymentChallenge, submitPayment, tracePayment } from './payments';
@@ -54,7 +54,7 @@ export function portalConnector(): BankConnector {
     getTransferAttachments,
     downloadAttachment,
 
-    lookupBeneficiaryBank,
+    lookupBeneficiaryBank: lookupForForm,
     lookupInternalRecipient,
     getPaymentQuote: async (_mcId, draft) => indicativeQuote(draft),
     submitPayment,

@@ -22,10 +22,10 @@ import { getOrCreate } from '#shared/collections';
 import { DAY_MS, utcDay } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { numberOr, record } from '#shared/values';
-import { listed } from '../errors';
+import { listed, WebbankError } from '../errors';
 import { copyOrThrow, readCache, txnKey } from '../read-cache';
 import type { BankId, HistorySync, ListParams, SyncOptions } from '../records';
-import { asLook } from '../request-budget';
+import { asLook, bankRequestsToSpare } from '../request-budget';
 import { ensureProfileId, getKnownCards } from './accounts';
 import { cardDigitsOf, combineRows, isReceivingSide, withSidesApart } from './combine';
 import { fmtBankDate, toBankDate } from './dates';
@@ -218,11 +218,15 @@ interface Stretch {
   end: 'list' | 'refused' | 'stored';
 }
 
-async function readStretch(mcId: number, first: number, { untilStored = false } = {}): Promise<Stretch> {
+async function readStretch(
+  mcId: number,
+  first: number,
+  { untilStored = false, mayWait = false } = {},
+): Promise<Stretch> {
   const pages: BankTransaction[][] = [];
   let next = first;
   while (next <= MAX_PAGES) {
-    const page = await livePage(mcId, next);
+    const page = mayWait && bankRequestsToSpare(mcId) === 0 ? null : await livePage(mcId, next);
     if (!page) return { pages, next, end: 'refused' };
     pages.push(page);
     next += 1;
@@ -247,7 +251,8 @@ async function readHistory(mcId: number): Promise<HistoryRead | null> {
   }
 
   const first = Math.max(news.next, before ? before.page - OVERLAP_PAGES : 0);
-  const older = await readStretch(mcId, first);
+  // Where nothing is lacking, these are read for news of older movements alone.
+  const older = await readStretch(mcId, first, { mayWait: lackedDays(mcId) === null });
   rows.push(...older.pages.flat());
   const unread =
     older.end === 'refused'
@@ -261,8 +266,8 @@ async function readHistory(mcId: number): Promise<HistoryRead | null> {
 /** The newest page alone, which is enough where it reaches what is stored. The whole list takes a request for each page. */
 async function readLatest(mcId: number): Promise<HistoryRead | null> {
   const rows = await livePage(mcId, 1);
-  // A copy tells nothing new, and whoever pays does not wait for more of them.
-  if (!rows) return null;
+  // A copy tells nothing new, and whoever pays has to know that.
+  if (!rows) throw new WebbankError('The bank did not show its latest payments.', 0);
   if (isStored(mcId, rows.at(-1))) return { rows: await withWallets(mcId, rows) };
   // It stores them itself, and may be under way already.
   await syncBankHistory(mcId);

@@ -11,18 +11,27 @@ import { compactIban } from '#shared/iban';
 import { currencyDecimals } from '#shared/money';
 import type { PaymentDraft } from '#shared/payment-draft';
 import { numberOrNull, record, text } from '#shared/values';
-import { TOLVIK_PAYMENT_TYPES } from '../capabilities';
+import { isPortalBank, TOLVIK_PAYMENT_TYPES } from '../capabilities';
 import { bankStatusOf, isDefiniteRejection, type PreAuthCode, WebbankError, wasHeldBack } from '../errors';
-import type { BankChallenge, PaymentInDoubt, PaymentOrder, PaymentSubmitResult, PaymentTrace } from '../records';
+import type {
+  BankChallenge,
+  BeneficiaryBankInfo,
+  PaymentInDoubt,
+  PaymentOrder,
+  PaymentSubmitResult,
+  PaymentTrace,
+} from '../records';
+import { roomForPayments, whyNoRoom } from '../request-budget';
 import { forgetPrimedAccounts } from './accounts';
 import { getTransferAttachments, uploadTransferAttachment } from './attachments';
-import { type BankFacts, countryIdForIban, findAccount, getBeneficiaryBankInfo } from './beneficiaries';
+import { countryIdForIban, findAccount, forgetBank, lookupBeneficiaryBank, requestsForBank } from './beneficiaries';
 import { verification } from './cards';
 import { getTransactions, readTransaction } from './history';
 import { pickStr } from './normalize';
 import { apiPath, withQuery } from './paths';
 import { bankSafeText } from './safe-text';
 import { call, write } from './session';
+import { isLoggedIn } from './token';
 
 const DEFAULT_CHANNEL = 'nativeApp';
 const CHALLENGE_KIND = 'plainOtp';
@@ -37,6 +46,13 @@ const BEGUN_OTHERWISE =
 /** The states of a transfer that was never authorised, or that came to nothing. */
 const UNPAID_STATE = /authori[sz]ation|draft|cancel|reject|declin|fail|expired/i;
 
+/** How many requests each step takes. */
+const STEPS = { signIn: 4, create: 1, document: 2, code: 3 };
+/** Roughly, for a sign-in with what is then read. */
+const FIRST_READ = 8;
+/** The bank's news, while somebody pays in a row. */
+export const READ_MEANWHILE = 3;
+
 interface Transfer {
   route: 'internal' | 'outgoing';
   id: string;
@@ -45,6 +61,25 @@ interface Transfer {
 /** The bank was not told to pay. Any other code would leave the payment in doubt. */
 function notPaid(sentence: string, code: PreAuthCode): WebbankError {
   return new WebbankError(sentence, 0, code);
+}
+
+/**
+ * Why the payment can't be finished within the limits on requests, of which it then spends none. Other banks set none. Of a
+ * recorded payment that isn't given, the payee's bank is known.
+ */
+export async function whyPayLater(mcId: number, draft: PaymentDraft | null): Promise<string | null> {
+  if (!isPortalBank(mcId)) return null;
+  let requests = STEPS.create + STEPS.code;
+  if (!draft || draft.documentPath) requests += STEPS.document;
+  if (draft && draft.type !== 'internal') requests += requestsForBank(mcId, compactIban(draft.beneficiaryIban));
+  if (!(await isLoggedIn(mcId))) requests += STEPS.signIn;
+  return whyNoRoom(mcId, requests);
+}
+
+/** How many of so many payments can go out in a row, each with its document; null if all can. */
+export async function paymentsInRow(mcId: number, count: number) {
+  if (!isPortalBank(mcId)) return null;
+  return roomForPayments(mcId, count, (await isLoggedIn(mcId)) ? READ_MEANWHILE : READ_MEANWHILE + FIRST_READ);
 }
 
 /**
@@ -63,9 +98,8 @@ export async function submitPayment(mcId: number, order: PaymentOrder): Promise<
   if (existingTransferId && isNamedByBank(idempotencyKey, existingTransferId)) {
     const transfer: Transfer = { route, id: existingTransferId };
     return namingTransfer(transfer, async () => {
-      const resumed = await resumeUnlessPaid(mcId, transfer, verificationToken);
-      if (!resumed.executed) await attachIfMissing(mcId, transfer, draft.documentPath);
-      return resumed;
+      if (!verificationToken) await attachIfMissing(mcId, transfer, draft.documentPath);
+      return resumeUnlessPaid(mcId, transfer, verificationToken);
     });
   }
   if (existingTransferId && (await isBookedAs(mcId, draft, existingTransferId))) {
@@ -199,6 +233,9 @@ async function requestChallenge(
   wanted = DEFAULT_CHANNEL,
   action = `payment_${transfer.id}`,
 ): Promise<BankChallenge> {
+  // Nobody types a code that can't pay any more.
+  const noRoom = whyNoRoom(mcId, STEPS.code);
+  if (noRoom) throw new WebbankError(noRoom, 429, 'BUDGET_NO_ROOM');
   const query = { channel: wanted, challenge: CHALLENGE_KIND };
   const answer = await call(mcId, withQuery(`${authorizePath(transfer)}/request-challenge`, query));
   const channel = pickStr(answer, 'channel') ?? wanted;
@@ -225,6 +262,7 @@ async function create(mcId: number, { draft, idempotencyKey, inDoubtSince }: Pay
       : ['/api/client/v2/transfer/outgoing', await buildTransferCreateBody(mcId, senderId, draft)];
   const answer = await write(mcId, 'POST', path, body, { 'Idempotency-Key': idempotencyKey }).catch(
     (error: unknown) => {
+      if (isDefiniteRejection(error)) forgetBank(mcId, compactIban(draft.beneficiaryIban));
       throw inDoubtSince && bankStatusOf(error) === 409 ? new WebbankError(BEGUN_OTHERWISE, 409) : error;
     },
   );
@@ -261,8 +299,8 @@ function buildInternalCreateBody(senderId: number, draft: PaymentDraft): object 
 
 async function buildTransferCreateBody(mcId: number, senderId: number, draft: PaymentDraft): Promise<object> {
   const iban = compactIban(draft.beneficiaryIban);
-  const bank = await getBeneficiaryBankInfo(mcId, iban);
-  const countryId = await countryIdForIban(mcId, iban);
+  const bank = await lookupBeneficiaryBank(mcId, iban);
+  const countryId = bank.countryId ?? (await countryIdForIban(mcId, iban));
   if (countryId === null) throw notPaid('Could not resolve the beneficiary country', 'NO_COUNTRY_ID');
   return assembleTransferCreateBody(draft, { senderId, iban, bank, countryId });
 }
@@ -282,7 +320,7 @@ function placeText(typed: string | null | undefined, ofBank: string, longest: nu
 
 function assembleTransferCreateBody(
   draft: PaymentDraft,
-  { senderId, iban, bank, countryId }: { senderId: number; iban: string; bank: BankFacts; countryId: number },
+  { senderId, iban, bank, countryId }: { senderId: number; iban: string; bank: BeneficiaryBankInfo; countryId: number },
 ): object {
   return {
     sender_account: { id: senderId },

@@ -14,6 +14,7 @@ import { atOnce } from '#shared/steps';
 import { startCore } from '#testing/core';
 import { connectPortal, EUR_ACCOUNT, portalRows, USD_ACCOUNT } from '#testing/fixtures/portal';
 import { getStaleness } from '../read-cache';
+import { bankBudget, bankRequestsToSpare, budgetHost } from '../request-budget';
 import * as router from '../router';
 import { primeAccounts } from './accounts';
 import { partitionOf, TOKEN_COOKIE } from './token';
@@ -286,6 +287,24 @@ describe('history', () => {
     expect(getStoredOne(id, 3)).toMatchObject({ amount: -70 });
     const asked = core.sandbox.requests(LIST).slice(before);
     expect(asked.map(({ query }) => Number(query.page))).toEqual([1, ...range(12).map((index) => index + 4)]);
+  });
+
+  test('what is stored is compared with the bank only while enough requests are left for payments', async () => {
+    const { core, id, holder, run } = await setUp();
+    holder.addRows(portalRows(1000));
+    await run(router.syncBankHistory(id));
+    while (bankRequestsToSpare(id) > 2) bankBudget().admit(budgetHost(id), id);
+    const pagesOfNext = async () => {
+      const before = core.sandbox.requests(LIST).length;
+      holder.addRows([{ ...EVENING, amount: -5 }]);
+      await run(router.syncBankHistory(id));
+      return core.sandbox
+        .requests(LIST)
+        .slice(before)
+        .map(({ query }) => query.page);
+    };
+    expect([await pagesOfNext(), await pagesOfNext()]).toEqual([['1', '2'], ['1']]);
+    expect([countStored(id), lackedDays(id)]).toEqual([1002, null]);
   });
 
   test('the combined list holds a row once, newest first, and its later pages cost no request', async () => {

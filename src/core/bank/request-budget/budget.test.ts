@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import { range } from '#shared/collections';
-import { DAY_MS, HOUR_MS, MINUTE_MS } from '#shared/days';
+import { DAY_MS, HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
 import { BankBudget } from './budget';
 import type { BudgetNotice } from './refusals';
 
@@ -34,9 +34,23 @@ describe('the request budget', () => {
     }
     world.now += HOUR_MS;
     expect(budget.admit(HOST, 1)).toMatchObject({ code: 'CAP_DAY', until: START + DAY_MS });
+    expect(budget.roomAt(HOST, 121)).toBe(START + DAY_MS + HOUR_MS);
     world.now = START + DAY_MS;
     expect(ask()).toBe('sent');
     expect(told()).toEqual(['CAP_HOUR', 'CAP_DAY']);
+  });
+
+  test('knows when there is room for several requests', () => {
+    const { world, budget, ask } = setUp();
+    for (const second of range(118)) {
+      world.now = START + second * SECOND_MS;
+      ask();
+    }
+    expect([2, 3, 5].map((count) => budget.roomAt(HOST, count))).toEqual([
+      null,
+      START + HOUR_MS,
+      START + HOUR_MS + 2 * SECOND_MS,
+    ]);
   });
 
   test.each([

@@ -130,6 +130,13 @@ export class BankBudget {
     };
   }
 
+  /** When the caps have room for so many more requests; null when they have now. */
+  roomAt(host: string, count: number): number | null {
+    const now = this.#deps.now();
+    const { hour, day } = roomUnderCaps(within(DAY_MS, this.#budgetOf(host).stamps, now), now, count);
+    return hour === null && day === null ? null : Math.max(hour ?? 0, day ?? 0);
+  }
+
   #budgetOf(host: string): HostBudget {
     const budget = getOrCreate(this.#hosts, host, () => readHostBudget(this.#deps.load(host)));
     countFromNow(budget, this.#deps.now());
@@ -178,11 +185,23 @@ function within(spanMs: number, stamps: number[], now: number): number[] {
   return stamps.filter((stamp) => now - stamp < spanMs);
 }
 
+/** When a cap has room for so many more requests; null when it has now. */
+function roomAt(sent: number[], count: number, cap: number, spanMs: number): number | null {
+  const inTheWay = sent.toSorted((one, other) => one - other)[sent.length + count - cap - 1];
+  return inTheWay === undefined ? null : inTheWay + spanMs;
+}
+
+function roomUnderCaps(lastDay: number[], now: number, count: number) {
+  return {
+    hour: roomAt(within(HOUR_MS, lastDay, now), count, BUDGET.perHour, HOUR_MS),
+    day: roomAt(lastDay, count, BUDGET.perDay, DAY_MS),
+  };
+}
+
 function capReached(lastDay: number[], now: number): Refusal | null {
-  const lastHour = within(HOUR_MS, lastDay, now);
-  if (lastHour.length >= BUDGET.perHour) return refusals.hourlyCap(Math.min(...lastHour) + HOUR_MS);
-  if (lastDay.length >= BUDGET.perDay) return refusals.dailyCap(Math.min(...lastDay) + DAY_MS);
-  return null;
+  const { hour, day } = roomUnderCaps(lastDay, now, 1);
+  if (hour !== null) return refusals.hourlyCap(hour);
+  return day === null ? null : refusals.dailyCap(day);
 }
 
 /** Counts the request into the session's window, opening a new one when it is time. */

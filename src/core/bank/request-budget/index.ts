@@ -11,6 +11,8 @@ import { get } from '#core/store/managed-clients';
 import { jsonSetting } from '#core/store/settings';
 import { SERVICE_NAME } from '#shared/addresses';
 import { now } from '#shared/clock';
+import { HOUR_MS, MINUTE_MS } from '#shared/days';
+import { nearTime } from '#shared/written-days';
 import { WebbankError } from '../errors';
 import { BankBudget, type BudgetStatus, type RequestKind, type RequestOrigin } from './budget';
 import { BUDGET, type BudgetNotice } from './refusals';
@@ -53,9 +55,10 @@ export function budgetHost(mcId: number): string {
   return URL.parse(get(mcId)?.bank_url ?? '')?.host.toLowerCase() || 'unknown';
 }
 
-/** Whatever else reads the bank, a person who pays still can. */
+/** Whatever else reads the bank, a person who pays still can. A look at what is new there may be a part of that. */
 function isKeptForPaying(mcId: number, kind: RequestKind): boolean {
-  return kind === 'read' && currentOrigin() !== 'user' && bankRequestsLeft(mcId) <= BUDGET.keptForPaying;
+  const kept = currentOrigin() === 'look' ? BUDGET.perPayment : BUDGET.keptForPaying;
+  return kind === 'read' && currentOrigin() !== 'user' && bankRequestsLeft(mcId) <= kept;
 }
 
 /** Answers the host under which the request must then be settled, exactly once. */
@@ -88,6 +91,39 @@ export function bankBudgetStatus(mcId: number): BudgetStatus & { host: string } 
 export function bankRequestsLeft(mcId: number): number {
   const { lastHour, lastDay } = bankBudgetStatus(mcId);
   return Math.min(BUDGET.perHour - lastHour, BUDGET.perDay - lastDay);
+}
+
+/** The next full minute, as people are told no seconds. */
+function minuteOf(time: number): string {
+  return new Date(Math.ceil(time / MINUTE_MS) * MINUTE_MS).toISOString();
+}
+
+/**
+ * How many of the payments can go out in a row from now on, and when the next one can. Null if all can. `besides` are the requests
+ * that are made beside them.
+ */
+export function roomForPayments(
+  mcId: number,
+  count: number,
+  besides: number,
+): { atOnce: number; nextAt: string } | null {
+  const atOnce = Math.max(0, Math.floor((bankRequestsLeft(mcId) - besides) / BUDGET.perPayment));
+  if (atOnce >= count) return null;
+  // Where nothing was asked in the last hour, it waits for what the first of them are about to ask.
+  const nextAt = bankBudget().roomAt(budgetHost(mcId), besides + (atOnce + 1) * BUDGET.perPayment) ?? now() + HOUR_MS;
+  return { atOnce, nextAt: minuteOf(nextAt) };
+}
+
+/** Why a payment that still takes so many requests is not to go on now; null when it can be finished. */
+export function whyNoRoom(mcId: number, requests: number): string | null {
+  const roomAt = bankBudget().roomAt(budgetHost(mcId), requests);
+  if (roomAt === null) return null;
+  return `This payment can be sent from ${nearTime(minuteOf(roomAt))}. Until then, this Mac may not ask the bank often enough to finish it.`;
+}
+
+/** How many of them a long reading may take, as it can wait and payments can't. */
+export function bankRequestsToSpare(mcId: number): number {
+  return Math.max(0, bankRequestsLeft(mcId) - BUDGET.keptForPayday);
 }
 
 /** Every bank request started within the work, across its awaits, counts as made in the background. */

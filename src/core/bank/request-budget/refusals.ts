@@ -6,8 +6,12 @@ import { shortMomentText } from '#shared/written-days';
 export const BUDGET = {
   perHour: 120,
   perDay: 600,
+  /** What a payment takes: the transfer, its document in two steps, its code in three, and a look at what is new or at the payee's bank. */
+  perPayment: 7,
   /** Enough to sign in and pay. */
   keptForPaying: 20,
+  /** Enough to pay ten bills. Long readings can wait until an hour later. */
+  keptForPayday: 60,
   /** The least time between the starts of two background windows of one managed client. */
   backgroundGapMs: 15 * MINUTE_MS,
   backgroundWindowMs: 2 * MINUTE_MS,

@@ -95,6 +95,16 @@ test('only a refusal of the password marks the login, for every device', async (
   expect(core.sandbox.requests('login/release')).toHaveLength(2);
 });
 
+test('a colleague who may hold the bank is given nobody else’s login, nor told of it', async () => {
+  const { core, id } = await withSavedLogin();
+  const device = await startDevice(core);
+  const { mcId } = await signIn(device, core.sandbox, 'operator');
+  expect(await device.bridge.bankLoginSavedStatus(mcId)).toEqual({ available: true, state: null });
+  expect(await device.bridge.bankLoginsList(mcId)).toEqual([]);
+  expect(await device.bridge.bankLoginRemove(mcId)).toEqual({ ok: true });
+  expect(await core.bridge.bankLoginsList(id)).toHaveLength(1);
+});
+
 test('a save that needs proof waits three minutes for it', async () => {
   const { core, id, start } = await withSavedLogin();
   const { bankLogins } = core.sandbox.network;

@@ -24,8 +24,8 @@ import { bareBill } from '#shared/provisioning/ids';
 import type { Billed } from '#shared/provisioning/order/billed';
 import { joinPresent } from '#shared/text';
 import { integerOrNull, type JsonRecord, oneOf, record, text } from '#shared/values';
-import { inPlan } from '../network/rates';
 import { periodsOf } from '../store';
+import { inPlan } from './in-plan';
 import type { MoneyWindow } from './money';
 
 export const STATES_PER_STEP = 500;

@@ -10,9 +10,9 @@ import { minorToHundredths } from '#shared/money';
 import { billQzid } from '#shared/provisioning/ids';
 import type { OrderRow } from '#shared/provisioning/records';
 import { text } from '#shared/values';
-import { inPlan } from '../network/rates';
 import { type BillPaidBy, STATES_PER_STEP } from './bills';
 import { billsOfPapers, charterersBoxes, movesWithOrders } from './cash-orders';
+import { inPlan } from './in-plan';
 import type { MoneyWindow } from './money';
 
 /** A move is signed as it changes the box. What left the box is spending; a count that found more is spending undone. */

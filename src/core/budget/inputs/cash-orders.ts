@@ -15,7 +15,7 @@ import { billQzid } from '#shared/provisioning/ids';
 import { fundingOf, isPaidDirectly, isPaidInCash } from '#shared/provisioning/order/budget-money';
 import { UNBILLED } from '#shared/provisioning/order/states';
 import type { OrderRow } from '#shared/provisioning/records';
-import { isSupplier } from '#shared/supplier-names';
+import { mayBeOneSupplier } from '#shared/supplier-names';
 import { isOneOf, text } from '#shared/values';
 import { allocsOf } from '../store';
 import { byDay, type DaysAround, netShareOf, type Purchase, purchasesOf, restOfCost } from './purchases';
@@ -104,7 +104,8 @@ function* tieReceipts(primary: number, moves: readonly PayingMove[], orders: rea
     const slips = visit.map((move) => slipOf(primary, move));
     const likely = near.filter(
       (each) =>
-        gapOf(each, slips) <= LIKELY_GAP && slips.every(({ payee }) => isSupplier(payee, supplierOf(each.order.body))),
+        gapOf(each, slips) <= LIKELY_GAP &&
+        slips.every(({ payee }) => mayBeOneSupplier(payee, supplierOf(each.order.body))),
     );
     // Closed orders come last.
     const purchase = minBy(likely, (each) => gapOf(each, slips) + Number(each.order.body.state === 'closed'));

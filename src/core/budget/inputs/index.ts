@@ -1,8 +1,10 @@
 /** Gathers all that a year's report is built from. */
+
 import { accessOf } from '#core/identity/access';
 import { queuedApprovedOrders } from '#core/provisioning/store/records';
 import { listRecords } from '#core/sharing/records/local';
 import { primaryOf } from '#core/store/companies';
+import { exchange } from '#core/store/exchange-rates';
 import type { FiscalYear } from '#shared/budget/engine/calendar';
 import { usualBasis } from '#shared/budget/engine/figures';
 import type { ApaBody, PeriodRow, PlanBody } from '#shared/budget/plan/records';
@@ -15,7 +17,7 @@ import { integerOrNull, record, text, textOrNull } from '#shared/values';
 import { spanOf } from '../by-category/calendar';
 import { MARKET } from '../market/table';
 import { knownCommentCounts, timeZoneOf } from '../network/client';
-import { firstRates, toPlan } from '../network/rates';
+import { firstRates } from '../network/rates';
 import {
   allocsOf,
   apaOf,
@@ -99,8 +101,8 @@ export function advanceInPlan(advance: ApaBody, planCurrency: string): ApaBody |
   if (!currency || currency.toUpperCase() === planCurrency.toUpperCase()) return advance;
   const converted = [received ?? [], topups ?? []].map((payments) =>
     payments.flatMap((payment) => {
-      const [minor] = toPlan(payment.minor, currency, planCurrency, payment.on ?? localDay()) ?? [];
-      return minor === undefined ? [] : { ...payment, minor };
+      const minor = exchange(payment.minor, currency, planCurrency, payment.on ?? localDay());
+      return minor === null ? [] : { ...payment, minor };
     }),
   );
   const isWhole = converted.flat().length === (received?.length ?? 0) + (topups?.length ?? 0);

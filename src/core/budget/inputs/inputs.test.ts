@@ -8,6 +8,7 @@ import { setCategory, upsertTransactions } from '#core/ledger/transactions';
 import { markExecuted, markGivenBack, recordIntent } from '#core/payments/intents';
 import { budgetQzid, mintQzid } from '#core/sharing/program-ids';
 import { sql } from '#core/store/db';
+import { keep as keepRates } from '#core/store/exchange-rates';
 import { textSetting } from '#core/store/settings';
 import { recordShadow } from '#core/sync/vault/shadow';
 import type { BankTransaction } from '#shared/bank-records';
@@ -30,7 +31,6 @@ import type { SignedInCore } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
 import { overLines } from '../bill-check';
 import { placeAt } from '../edits/save';
-import { keep as keepRates } from '../network/rates';
 import { yearAsItStands } from '../service/report';
 import { inputOf, maintJobs, payrollYear, useDone } from '.';
 

@@ -3,6 +3,7 @@ import { listInSteps, mapInSteps, promptly, type Steps } from '#core/base/steps'
 import { eachRow, itemOf, orderOf, type RowOf, receiptsOf } from '#core/provisioning/store/records';
 import { primaryOf } from '#core/store/companies';
 import { fromSnapshot } from '#core/store/db';
+import { exchange } from '#core/store/exchange-rates';
 import { LANDED_KINDS } from '#shared/bills/vocabulary';
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import { sortLines } from '#shared/budget/plan/bodies';
@@ -28,7 +29,6 @@ import { localDay } from '#shared/provisioning/zoned-time';
 import { joinPresent } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import { timeZoneOf } from '../network/client';
-import { exchange } from '../network/rates';
 import { lineHeads, periodsOf } from '../store';
 import type { BillPaidBy } from './bills';
 import type { MoneyWindow } from './money';
@@ -41,11 +41,11 @@ const ROWS_PER_STEP = 50;
 function* readOrders(primary: number) {
   const orders = yield* listInSteps(eachRow(primary, 'prov.order'), ROWS_PER_STEP);
   const items = yield* listInSteps(eachRow(primary, 'prov.item'), ROWS_PER_STEP);
-  const receipts = distinctReceipts(yield* listInSteps(eachRow(primary, 'prov.receipt'), ROWS_PER_STEP));
-  return { orders, items, receipts, onPapers: yield* partsOnPapers(primary, orders, receipts) };
+  const deliveries = distinctReceipts(yield* listInSteps(eachRow(primary, 'prov.receipt'), ROWS_PER_STEP));
+  return { orders, items, deliveries, onPapers: yield* partsOnPapers(primary, orders, deliveries) };
 }
 
-/** The company's orders with its items and receipts. Every year's money and provisioning share them: do not change them. */
+/** The company's orders with its items and deliveries. Every year's money and provisioning share them: do not change them. */
 export function storedOrders(mcId: number) {
   const primary = primaryOf(mcId);
   return untilDataChanges(['orders', primary], () => promptly(fromSnapshot(readOrders(primary))));
@@ -67,8 +67,8 @@ function planOf(
   });
 }
 
-function figuresOf(order: OrderBody, receipts: readonly RowOf<'prov.receipt'>[] = []) {
-  const bodies = receipts.map(({ body }) => body);
+function figuresOf(order: OrderBody, deliveries: readonly RowOf<'prov.receipt'>[] = []) {
+  const bodies = deliveries.map(({ body }) => body);
   return bodies.length > 0 ? receivedFigures(order, bodies) : null;
 }
 
@@ -127,14 +127,14 @@ function paymentReader(
 export function* ordersIn(
   primary: number,
   window: MoneyWindow,
-  { orders, items, receipts: stored, onPapers }: StoredOrders,
+  { orders, items, deliveries, onPapers }: StoredOrders,
   bills: MoneyItem[],
   payments: readonly MoneyItem[],
   { billedOrders, paid }: Pick<BillPaidBy, 'billedOrders'> & { paid: Settled },
 ): Steps<MoneyItem[]> {
   if (orders.length === 0) return [];
   const itemsById = indexBy(items, ({ qzid }) => qzid);
-  const receipts = Map.groupBy(stored, ({ body }) => body.order);
+  const deliveriesOf = Map.groupBy(deliveries, ({ body }) => body.order);
   const billsNaming = Map.groupBy(bills, ({ order }) => order);
   const billsById = indexBy(bills, ({ target }) => bareBill(target));
   const paymentsFor = paymentReader(payments, { orders, onPapers });
@@ -152,7 +152,7 @@ export function* ordersIn(
 
   function moneyOfOrder(order: OrderRow): MoneyItem[] {
     const { qzid, body } = order;
-    const delivered = receipts.get(qzid) ?? [];
+    const delivered = deliveriesOf.get(qzid) ?? [];
     const context = { ...common, figures: figuresOf(body, delivered) };
     const named = billsNaming.get(qzid) ?? [];
     for (const bill of named) markBill(bill, body, orderPlacement(body, context));
@@ -160,8 +160,8 @@ export function* ordersIn(
     const ofGoods = named.filter((bill) => !isLanded(bill));
     const billed = [...(billedOrders.get(qzid) ?? []), ...(onPapers.get(qzid) ?? [])];
     countAheadOnce(body, ofGoods, common, paid, billed);
-    const deliveries = delivered.map((receipt) => receipt.body);
-    const billedPart = billed.length > 0 ? billedInPart(body, billed, deliveries, exchange) : null;
+    const bodies = delivered.map((delivery) => delivery.body);
+    const billedPart = billed.length > 0 ? billedInPart(body, billed, bodies, exchange) : null;
     if (billed.length > 0 && !billedPart) return [];
 
     const [bill] = ofGoods;

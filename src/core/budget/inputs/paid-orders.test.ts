@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
 import { linkDocument } from '#core/documents/links';
 import type { DocumentColumns } from '#core/documents/rows';
+import { keep as keepRates } from '#core/store/exchange-rates';
 import type { OrderBody } from '#shared/provisioning/records';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { startWithLoggedOrders } from '#testing/fixtures/logged-orders';
 import { orderBody } from '#testing/fixtures/order-rows';
-import { keep } from '../network/rates';
 
 const ORDER = 'qz:prov:sails';
 const INVOICE = { vendor_name: 'ABC FOODS', issue_date: '2026-06-11' };
@@ -67,7 +67,7 @@ test.for<[string, Case]>([
     const spent = { kind: 'expense', amount_minor: -100 * cash, date: '2026-06-12', order: ORDER };
     await logged('cash.move', { 'qz:cash:quay': spent });
   }
-  keep({ latest: '2026-06-15', tables: { '2026-06-11': { USD: '2' } } });
+  keepRates({ latest: '2026-06-15', tables: { '2026-06-11': { USD: '2' } } });
   for (const [index, paper] of papers.entries()) {
     const { total, currency = 'EUR' } = paper;
     linkDocument(addDocument(mcId, paper), addPayment(mcId, `${index}`, Number(total), { currency: `${currency}` }));

@@ -2,6 +2,7 @@
 import { eachInSteps, mapInSteps, type Steps } from '#core/base/steps';
 import { billReader, isForGoods, linkedBills } from '#core/provisioning/bills/rows';
 import { orderSupplierReader, type RowOf } from '#core/provisioning/store/records';
+import { exchange } from '#core/store/exchange-rates';
 import { getOrCreate, minBy } from '#shared/collections';
 import { addDays, isDay } from '#shared/days';
 import { BILL_DAYS_AFTER, type Billed, billedInPart } from '#shared/provisioning/order/billed';
@@ -9,9 +10,8 @@ import { fundingOf, isPaidDirectly, orderForDate } from '#shared/provisioning/or
 import { UNBILLED } from '#shared/provisioning/order/states';
 import type { Delivered } from '#shared/provisioning/receiving';
 import type { OrderRow } from '#shared/provisioning/records';
-import { namesMatch, supplierKeyReader } from '#shared/supplier-names';
+import { mayBeOneSupplier } from '#shared/supplier-names';
 import { isOneOf, text } from '#shared/values';
-import { exchange } from '../network/rates';
 import { type PaidPaper, type Paper, paidPapers } from './paid-papers';
 import { type DaysAround, netShareOf, type Purchase, purchasesOf, restOfCost } from './purchases';
 
@@ -38,7 +38,7 @@ interface PaidPart extends Billed {
 }
 
 interface Waiting extends Purchase {
-  supplier: string;
+  supplier: string | null;
   /** Since about when its goods came, or are to come. */
   goodsFrom: string;
   /** The last day of a slip for it. Later than that of its goods, where nobody has told that. */
@@ -58,45 +58,41 @@ const dayOf = (time: unknown) => text(time).slice(0, 10);
 function* waitingOrders(
   primary: number,
   orders: readonly OrderRow[],
-  receipts: readonly RowOf<'prov.receipt'>[],
+  deliveries: readonly RowOf<'prov.receipt'>[],
 ): Steps<Waiting[]> {
   const open = orders.filter(mayBePaid);
-  const dated = receipts.filter(({ body }) => isDay(dayOf(body.at)));
+  const dated = deliveries.filter(({ body }) => isDay(dayOf(body.at)));
   // The last delivery stands last.
   const cameOn = new Map(dated.map(({ body }) => [body.order, dayOf(body.at)]));
   const delivered = Map.groupBy(dated, ({ body }) => body.order);
-  const keyOf = supplierKeyReader();
   const supplierOf = orderSupplierReader(primary);
   const billOf = billReader(primary);
   const purchases = purchasesOf(open, INVOICED_WITHIN, cameOn);
   return yield* mapInSteps(purchases, ROWS_PER_STEP, (purchase): Waiting => {
     const { qzid, body } = purchase.order;
-    const deliveries = (delivered.get(qzid) ?? []).map((receipt) => receipt.body);
-    const [first] = deliveries;
+    const own = (delivered.get(qzid) ?? []).map(({ body: delivery }) => delivery);
+    const [first] = own;
     const isDated = Boolean(first || body.deliver?.from);
     return {
       ...purchase,
-      supplier: keyOf(supplierOf(body)),
+      supplier: supplierOf(body),
       goodsFrom: addDays(first ? dayOf(first.at) : orderForDate(body), -PICKED_UP_WITHIN.before),
       slipsTo: isDated ? addDays(purchase.to, PICKED_UP_WITHIN.after - INVOICED_WITHIN.after) : purchase.to,
       bills: linkedBills(body, billOf).filter(isForGoods),
       parts: [],
-      deliveries,
+      deliveries: own,
     };
   });
 }
 
 /** Tells which orders a paper may be for, by its supplier and its day. */
 function ordersNear(waiting: readonly Waiting[]): (paper: Paper) => Waiting[] {
-  const keyOf = supplierKeyReader();
-  const bySupplier = new Map<string, Waiting[]>();
-  const ordersFrom = (vendor: string) => (vendor ? waiting.filter(({ supplier }) => namesMatch(vendor, supplier)) : []);
-  return ({ vendor_name, document_type, issue_date: day }) => {
-    const vendor = keyOf(vendor_name);
-    return getOrCreate(bySupplier, vendor, () => ordersFrom(vendor)).filter(
+  const bySupplier = new Map<string | null, Waiting[]>();
+  const ordersFrom = (vendor: string | null) => waiting.filter(({ supplier }) => mayBeOneSupplier(vendor, supplier));
+  return ({ vendor_name, document_type, issue_date: day }) =>
+    getOrCreate(bySupplier, vendor_name, () => ordersFrom(vendor_name)).filter(
       ({ from, to, slipsTo }) => from <= day && day <= (document_type === 'receipt' ? slipsTo : to),
     );
-  };
 }
 
 /** An order with what a paper may have paid of it. */
@@ -150,9 +146,9 @@ const gapOf = ({ rest, size }: Match) => Math.abs(rest) / size;
 export function* partsOnPapers(
   primary: number,
   orders: readonly OrderRow[],
-  receipts: readonly RowOf<'prov.receipt'>[],
+  deliveries: readonly RowOf<'prov.receipt'>[],
 ): Steps<ReadonlyMap<string, readonly PaidPart[]>> {
-  const waiting = yield* waitingOrders(primary, orders, receipts);
+  const waiting = yield* waitingOrders(primary, orders, deliveries);
   const [first] = waiting;
   if (!first) return new Map();
   const near = ordersNear(waiting);

@@ -1,8 +1,10 @@
 /** What the crew costs: the pay that is approved and not yet paid, and a year of the roster. */
+
 import { type SentPay, sentPay } from '#core/payroll/sent';
 import { qzid } from '#core/sharing/program-ids';
 import { scopeIds } from '#core/store/companies';
 import { placeholders, sql } from '#core/store/db';
+import { exchange } from '#core/store/exchange-rates';
 import { q, rhu } from '#shared/budget/engine/exact';
 import type { MoneyItem } from '#shared/budget/report/records';
 import { say } from '#shared/budget/words/fill';
@@ -10,7 +12,7 @@ import { sumBy } from '#shared/collections';
 import { addMonths, dayParts, endOfMonth, localDay, monthOf } from '#shared/days';
 import { paidPeriod } from '#shared/payroll/periods';
 import { isPresent, numberOr } from '#shared/values';
-import { exchange, inPlan } from '../network/rates';
+import { inPlan } from './in-plan';
 import type { MoneyWindow } from './money';
 
 const PAY = 'Payroll & crew';

@@ -8,7 +8,7 @@ import { refundedOf } from '#shared/budget/report/refunded';
 import { getOrCreate } from '#shared/collections';
 import { addDays, addMonths } from '#shared/days';
 import { isSpending } from '#shared/spending';
-import { supplierKeyReader } from '#shared/supplier-names';
+import { supplierKey } from '#shared/supplier-names';
 import { compareText } from '#shared/text';
 import type { MoneyWindow } from './money';
 import { splitInto, wholeOf } from './parts';
@@ -24,11 +24,7 @@ function tiedTo(refund: MoneyItem, parts: readonly MoneyItem[]): MoneyItem[] {
   );
 }
 
-/** A bank names who sent money as they are registered, and who got it as the payer wrote them. */
-function partyKeyReader(): (item: Pick<MoneyItem, 'counterparty'>) => string {
-  const keyOf = supplierKeyReader();
-  return ({ counterparty }) => keyOf(counterparty);
-}
+const supplierOf = ({ counterparty }: Pick<MoneyItem, 'counterparty'>) => supplierKey(counterparty);
 
 /** A loan or an own transfer, and what has no exchange rate, is no cost that a refund could lower. */
 const isCost = (item: MoneyItem) => !globalOf(item) && !item.unconverted && isSpending(item);
@@ -55,7 +51,6 @@ export function purchasesFor(
   purchases: readonly MoneyItem[],
   window: MoneyWindow,
 ): BoughtBefore {
-  const supplierOf = partyKeyReader();
   const known = new Set(refunds.map(supplierOf).filter(Boolean));
   // Those of one day are in the same order on every computer.
   const bought = purchases
@@ -108,7 +103,6 @@ export function* boughtYearBefore(
   { from }: MoneyWindow,
   refunds: readonly MoneyItem[],
 ): Steps<PaymentOut[]> {
-  const supplierOf = partyKeyReader();
   const wanted = new Set(refunds.map(supplierOf).filter(Boolean));
   const bought: PaymentOut[] = [];
   if (wanted.size === 0) return bought;

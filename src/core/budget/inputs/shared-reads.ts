@@ -2,6 +2,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { perRun } from '#core/base/lifecycle';
 import { dataVersion } from '#core/store/db';
+import { ecbTables } from '#core/store/exchange-rates';
 import { after, type Cancel } from '#shared/clock';
 import { getOrCreate } from '#shared/collections';
 import { MINUTE_MS } from '#shared/days';
@@ -16,7 +17,7 @@ interface Shared {
 
 type SharedReads = Map<string, Shared>;
 
-const held = perRun(() => ({ version: -1, reads: new Map() as SharedReads }));
+const held = perRun(() => ({ version: -1, rates: ecbTables(), reads: new Map() as SharedReads }));
 
 /** For a change that the database does not show. */
 export function forgetSharedReads(): void {
@@ -26,9 +27,9 @@ export function forgetSharedReads(): void {
 
 /** Another map once anything has changed. */
 function presentReads(): SharedReads {
-  const current = dataVersion();
-  if (current !== held().version) forgetSharedReads();
-  held().version = current;
+  const current = { version: dataVersion(), rates: ecbTables() };
+  if (current.version !== held().version || current.rates !== held().rates) forgetSharedReads();
+  Object.assign(held(), current);
   return held().reads;
 }
 
@@ -66,7 +67,7 @@ export async function readingOnce<Answer>(work: () => Promise<Answer>): Promise<
 
 /**
  * Answers what `read` last answered under this key, unless the data has changed since. Any write to the database counts,
- * so no writer has to remember the budget; only a setting does not, so `read` must depend on none. Callers share the
+ * so no writer has to remember the budget. Of the settings only the exchange rates do, so `read` must depend on no other. Callers share the
  * answer, and must not change it.
  */
 export function untilDataChanges<Answer>(key: readonly unknown[], read: () => Promise<Answer>): Promise<Answer> {

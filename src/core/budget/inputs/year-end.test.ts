@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
-import { toPlan } from '#core/budget/network/rates';
 import { linkDocument, unlinkAllForInvoice } from '#core/documents/links';
 import { txnQzidOf } from '#core/ledger/bank-ids';
 import { setCategory, upsertTransactions } from '#core/ledger/transactions';
 import { markExecuted, recordIntent } from '#core/payments/intents';
 import { addBankConnection, networkTransferId } from '#core/store/companies/connections';
 import { sql } from '#core/store/db';
+import { exchange } from '#core/store/exchange-rates';
 import type { Sandbox } from '#sandbox/sandbox';
 import type { BankTransaction } from '#shared/bank-records';
 import type { Category } from '#shared/categories';
@@ -93,7 +93,7 @@ test('what a charter over New Year may be charged is offered once, in the curren
   }
   await sync();
   const offered = await bridge.budget2AdvanceCosts(mcId, 2025, 'qz:rec:charter');
-  const dollars = toPlan(41_000, 'EUR', 'USD', '2025-12-29')?.[0];
+  const dollars = exchange(41_000, 'EUR', 'USD', '2025-12-29');
   expect(offered.map(({ on, amount_minor, currency }) => [on, amount_minor, currency])).toEqual([
     ['2026-01-05', 41_000, 'EUR'],
     ['2025-12-29', dollars, 'USD'],
@@ -168,7 +168,7 @@ test('cash paid ahead leaves the rest of its order committed, and most of its pr
     expect(here).toEqual(sandbox.network.budget.reportOf(AURELIA, 2026)?.totals);
     sums.push((here?.committed_minor ?? 0) + (here?.unbudgeted_minor ?? 0));
   }
-  const dollars = toPlan(20_000, 'USD', 'EUR', '2026-06-01')?.[0] ?? 0;
+  const dollars = exchange(20_000, 'USD', 'EUR', '2026-06-01') ?? 0;
   expect(sums).toEqual([500_000, 500_000, 500_000, 500_000, 420_000 + dollars]);
 });
 

@@ -242,16 +242,14 @@ test('a planned use typed while the owner was asked stays out of the approved bu
     { use: { crew_days: 100 } },
   );
   sandbox.network.budget.as(AURELIA, 2026, DEMO_PEOPLE.captain.uid).propose();
-  const typed = { crew_days: 200, done: { crew_days: 40 } };
-  expect(await bridge.budget2SaveUse(mcId, 2026, typed, { crew_days: 100 })).toEqual({ ok: true });
+  expect(await bridge.budget2SaveUse(mcId, 2026, { crew_days: 200 }, { crew_days: 100 })).toEqual({ ok: true });
   sandbox.network.budget.ownersPhone(AURELIA, 2026).approve();
   const told = await sync();
   expect(told).toMatchObject({
     refusedEntries: [{ typed: expect.arrayContaining([{ path: ['annual_minor'], yours: 600_000, stands: 300_000 }]) }],
     lostEntries: [{ type: 'rec.budget', fields: [{ path: ['use', 'crew_days'], yours: 200, stands: 100 }] }],
   });
-  const use = { crew_days: 100, done: { crew_days: 40 } };
-  expect(planOf(mcId, 2026)?.body).toMatchObject({ status: 'approved', use });
+  expect(planOf(mcId, 2026)?.body).toMatchObject({ status: 'approved', use: { crew_days: 100 } });
   expect(lineOf(mcId, ids.P03)?.body.annual_minor).toBe(300_000);
 
   const sendAgain = () => bridge.syncLostAgain(told.lostEntries[0]?.id ?? 0);

@@ -7,10 +7,10 @@ import { signals } from '#core/base/signals';
 import { budgetParts } from '#core/identity/features';
 import type { Confirmation } from '#core/identity/payment-key';
 import { mintQzid } from '#core/sharing/program-ids';
+import type { RatesAnswer } from '#core/store/exchange-rates';
 import { companyUidOf } from '#core/store/managed-clients';
 import { bestEffort, textSetting } from '#core/store/settings';
 import { monthsInto } from '#shared/budget/engine/calendar';
-import type { RateTables } from '#shared/budget/engine/convert';
 import { now } from '#shared/clock';
 import { getOrCreate } from '#shared/collections';
 import { dayParts, hasDayShape, localDay, SECOND_MS } from '#shared/days';
@@ -47,11 +47,6 @@ export interface MoveAsk {
 }
 
 export type MoveDecision = 'apply' | 'decline';
-
-export interface RatesAnswer {
-  latest: string | null;
-  tables: RateTables;
-}
 
 /** How many comments each line has, by company, as the service last told. */
 const commentCounts = perRun(() => new Map<string, Map<string, number>>());

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { exchange, latestDay, toPlan } from '#core/store/exchange-rates';
 import { DAY_MS, HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
 import { logForAurelia, logPlan, startWithBudget } from '#testing/fixtures/budget';
 import { type SignedInCore, signIn, startSignedIn } from '#testing/sign-in';
@@ -6,7 +7,7 @@ import { AURELIA } from '#testing/sync-log';
 import { pendingEntries } from '../store';
 import { approve, knownTimeZone, moveKey, propose, rates, revise, serverReport } from './client';
 import { askPilot, pilotOn, pilotStale } from './pilot';
-import { latestDay, refresh, refreshAfterSync, toPlan } from './rates';
+import { refresh, refreshAfterSync } from './rates';
 import { getEtag } from './transport';
 
 const MOVE = { from: 'a', to: 'b', amount_minor: 5000, reason: 'Engine' };
@@ -151,7 +152,7 @@ test('rates are fetched from the last kept day, at most hourly, and only sound o
   const asked = () => sandbox.requests('/budget/rates').map(({ query }) => [query.from, query.to]);
   expect([asked(), latestDay()]).toEqual([[['2025-05-12', '2026-06-15']], '2026-06-15']);
   expect(toPlan(10_000, 'usd', 'eur', '2026-06-14T09:00')?.[1]).toBe('2026-06-12');
-  expect(toPlan(10_000, 'USD', 'EUR', '2024-01-10')).toBeNull();
+  expect(exchange(10_000, 'USD', 'EUR', '2024-01-10')).toBeNull();
   expect(await refreshAfterSync()).toBe(false);
   await clock.jump(48 * HOUR_MS);
   expect(await refreshAfterSync()).toBe(true);
@@ -167,7 +168,7 @@ test('rates are fetched from the last kept day, at most hourly, and only sound o
     ['2024-04-07', '2025-05-11'],
     ['2023-12-25', '2024-04-06'],
   ]);
-  expect(toPlan(10_000, 'USD', 'EUR', '2024-01-10')).not.toBeNull();
+  expect(exchange(10_000, 'USD', 'EUR', '2024-01-10')).not.toBeNull();
 
   // The Mac lay in a drawer until the sign-in had expired, and for longer than one answer reaches back.
   await clock.jump(500 * DAY_MS);
@@ -175,7 +176,7 @@ test('rates are fetched from the last kept day, at most hourly, and only sound o
   await signIn(core, sandbox);
   await clock.jump(MINUTE_MS);
   await clock.run(refreshAfterSync());
-  expect(toPlan(10_000, 'USD', 'EUR', '2026-08-10')).not.toBeNull();
+  expect(exchange(10_000, 'USD', 'EUR', '2026-08-10')).not.toBeNull();
 
   // The service may have no newer ones itself.
   await clock.jump(9 * DAY_MS);

@@ -10,10 +10,10 @@ import type { LineBody, LineRow, PlanRow } from '#shared/budget/plan/records';
 import { netParts, settledOf } from '#shared/budget/report/counting';
 import { type Placement, placementSteps } from '#shared/budget/report/placement';
 import type { MoneyItem } from '#shared/budget/report/records';
-import { nameKey } from '#shared/budget/rules/default-placement';
 import { getOrCreate, indexBy, range, sum, sumBy } from '#shared/collections';
 import { addDays, addMonths, dayParts, localDay, monthOf, startOfMonth } from '#shared/days';
 import { bankDay, maxIso } from '#shared/stamps';
+import { supplierKey } from '#shared/supplier-names';
 import { isOneOf, isPresent } from '#shared/values';
 import { moneyOf } from '../inputs';
 import { allocsOf, kindOf, linesOf, periodsOf, planOf, yearsOf } from '../store';
@@ -133,7 +133,7 @@ function byKeyAndMonth(parts: readonly KeyedPart[], dayOf = ({ date }: MoneyItem
 /** Of what was paid in January and, to the same payee, anew in December: the earlier payment, by key. */
 function renewedOf(parts: readonly KeyedPart[]): Record<string, number> {
   const yearly = parts.filter(({ key, item }) => item.counterparty && isOfContracts(headOfCategory(key) ?? key));
-  const byPayee = Map.groupBy(yearly, ({ key, item }) => `${key} ${nameKey(item.counterparty ?? '')}`);
+  const byPayee = Map.groupBy(yearly, ({ key, item }) => `${key} ${supplierKey(item.counterparty)}`);
   const renewed: Record<string, number> = {};
   for (const payments of byPayee.values()) {
     // A marina's smaller bills are for visits or electricity, and two that lie closer may be a winter's instalments.

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { setCategory, upsertTransactions } from '#core/ledger/transactions';
 import { sql } from '#core/store/db';
+import { exchange } from '#core/store/exchange-rates';
 import { push } from '#core/sync/push';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { MED_SINGLE_BP } from '#shared/budget/engine/phasing';
@@ -15,7 +16,6 @@ import { insertRow } from '#testing/fixtures/store';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
 import { moneyOf } from '../inputs';
-import { toPlan } from '../network/rates';
 import { reserveOf } from '../store';
 import { placeByHand } from '../store/writers';
 import { history } from './history';
@@ -195,7 +195,7 @@ test('a year follows the last one in its months, lines and currency, into which 
     },
   ]);
   expect(dollars.of('P03')).toMatchObject({ name: 'Hull policy', from: 'last_year', draft_minor: 1_200_000 });
-  const [rate = 0] = toPlan(1_000_000, 'EUR', 'USD', localDay()) ?? [];
+  const rate = exchange(1_000_000, 'EUR', 'USD', localDay()) ?? 0;
   for (const head of ['P01', 'O01', 'O02']) {
     const [before = 0, now = 0] = [euros, dollars].map(({ of }) => of(head)?.draft_minor);
     expect(now / before, head).toBeCloseTo(rate / 1_000_000, 2);

@@ -42,14 +42,12 @@ export function fire(settings: Settings, { key, kind, invoiceId, covers = [], ..
   host().notifications.show(notification);
 }
 
-/** "2026w25". These weeks begin on Saturday, and the one that goes on into a new year keeps its number. */
+/** "2026w25", which begins on a Saturday and ends with its year. */
 export function weekKey(): string {
   const today = new Date(now());
-  const sinceSaturday = (today.getDay() + 1) % 7;
-  const saturday = new Date(today.getFullYear(), today.getMonth(), today.getDate() - sinceSaturday, 12);
-  const year = saturday.getFullYear();
+  const year = today.getFullYear();
   const newYear = new Date(year, 0, 1);
-  const days = (saturday.getTime() - newYear.getTime()) / DAY_MS;
+  const days = (today.getTime() - newYear.getTime()) / DAY_MS;
   return `${year}w${Math.ceil((days + newYear.getDay() + 1) / 7)}`;
 }
 

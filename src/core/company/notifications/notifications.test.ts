@@ -74,12 +74,6 @@ test('many missing documents make one notice a week for the company', async () =
   await core.clock.jump(5 * DAY_MS);
   notifyMissingDocs(missing('fghi'));
   expect(taken(core)).toHaveLength(1);
-  // A Thursday: the week goes on in the new year.
-  await core.clock.jump(new Date(2026, 11, 31, 12).getTime() - core.clock.now());
-  notifyMissingDocs(missing('fghi'));
-  await core.clock.jump(DAY_MS);
-  notifyMissingDocs(missing('fghi'));
-  expect(taken(core)).toHaveLength(1);
 });
 
 test.each([

@@ -29,6 +29,8 @@ export interface OverviewNeeds {
   paymentsWaiting: number;
   paymentsAmount: Balances;
   documentsToCheck: number;
+  /** The first and the last day of those to check. */
+  toCheckWithin: { from: string; to: string } | null;
   documentsNotRead: number;
   /** Last quarter's; null for a company that makes no VAT returns, or whose books begin after it. */
   vatRun: {
@@ -109,11 +111,21 @@ function lastVatRun(mcId: number, time: number): OverviewNeeds['vatRun'] {
   return { period: label, from, to, kept, ended: to < localDay(time), toCheck, toConfirm };
 }
 
+function toCheckWithin(mcId: number): OverviewNeeds['toCheckWithin'] {
+  const scope = scopeSql(mcId);
+  const day = `iif(json_valid(body), nullif(body ->> '$.date', ''), NULL)`;
+  const days = sql<{ from: string | null; to: string | null }>(
+    `SELECT min(${day}) AS "from", max(${day}) AS "to" FROM vat_determinations WHERE ${scope.sql} AND status = 'review'`,
+  ).get(...scope.args);
+  return days?.from && days.to ? { from: days.from, to: days.to } : null;
+}
+
 /** Null when any of its reads fails. */
 export function overviewNeeds(mcId: number, time = now(), runsVat = vatRunOf(mcId)): OverviewNeeds | null {
   return guarded('the needs', () => ({
     ...waitingPayments(mcId),
     documentsToCheck: countRows(mcId, 'vat_determinations', 'status = ?', 'review'),
+    toCheckWithin: toCheckWithin(mcId),
     documentsNotRead: countRows(mcId, 'vat_determinations', 'status = ?', 'not-read'),
     vatRun: runsVat ? lastVatRun(mcId, time) : null,
   }));

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { bankBudgetStatus } from '#core/bank/request-budget';
-import { keep } from '#core/budget/network/rates';
 import { sql } from '#core/store/db';
+import { keep as keepRates } from '#core/store/exchange-rates';
 import { invoicePdf } from '#sandbox/model/samples';
 import { range } from '#shared/collections';
 import { addDays, DAY_MS, HOUR_MS, MINUTE_MS } from '#shared/days';
@@ -163,7 +163,7 @@ test.each([
   await startOfflineCore();
   const mcId = addBank();
   const day = '2026-06-10';
-  keep({ latest: day, tables: { [day]: { USD: '1.08', HUF: '400' } } });
+  keepRates({ latest: day, tables: { [day]: { USD: '1.08', HUF: '400' } } });
   addPayment(mcId, 't', paid, { currency, date: day });
   linkDocument(addDocument(mcId, { source: 'bank_attachment', ...copy }), 't', { by: 'auto' });
   linkDocument(addDocument(mcId, supplied), 't');

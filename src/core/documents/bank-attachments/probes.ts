@@ -1,10 +1,8 @@
 /** What the bank was asked about each transfer, and whether it may be asked about more. */
 import { isPortalBank } from '#core/bank/capabilities';
-import { bankRequestsLeft } from '#core/bank/request-budget';
+import { bankRequestsToSpare } from '#core/bank/request-budget';
 import { sql } from '#core/store/db';
 
-/** For a payday: asking about a whole ledger would use up the request budget, and then nobody could pay. */
-const REQUESTS_KEPT_BACK = 60;
 export const KEPT_FOR_PAYMENTS = 'Tolvik keeps its last bank requests for payments, and can ask for more later';
 
 const PROBE = `SELECT 1 FROM bank_attachment_probes AS probe
@@ -52,5 +50,5 @@ export function holdsAttachments(mcId: number): boolean {
 }
 
 export function mustLeaveRequests(mcId: number): boolean {
-  return holdsAttachments(mcId) && bankRequestsLeft(mcId) <= REQUESTS_KEPT_BACK;
+  return holdsAttachments(mcId) && bankRequestsToSpare(mcId) === 0;
 }

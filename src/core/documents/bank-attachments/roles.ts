@@ -2,10 +2,10 @@
 import { sql } from '#core/store/db';
 import { daysBetween } from '#shared/days';
 import { round6 } from '#shared/money';
-import { normVendor } from '#shared/supplier-names';
+import { normInvoiceNo } from '#shared/papers/invoice-numbers';
+import { supplierKey } from '#shared/supplier-names';
 import { oneOf } from '#shared/values';
 import { isPaidTogether, type PaidSum } from '../as-paid';
-import { normInvoiceNo } from '../invoice-numbers';
 import { linkDocument } from '../links';
 import { otherPrimaryOn, RETIRED_DOCUMENTS } from '../links/lists';
 import { type DocumentRow, documentRow, type LinkRole, type LinkRow } from '../rows';
@@ -125,16 +125,14 @@ export function restoreUnlinkedTwins(mcId: number): number {
       AND coalesce(document_type, '') NOT IN ('proforma', 'credit_note')
     ORDER BY coalesce(invoice_number, '') = '', id DESC
   `).all(mcId);
-  // Of a name in other letters nothing is left.
-  const vendorKey = ({ vendor_name: name }: Pick<DocumentRow, 'vendor_name'>) =>
-    normVendor(name) || (name?.trim().toLowerCase() ?? '');
-  const byVendor = Map.groupBy(unlinked, vendorKey);
+  const byVendor = Map.groupBy(unlinked, ({ vendor_name }) => supplierKey(vendor_name));
   const taken = new Set<number>();
 
   for (const copy of copies) {
     const { total, transfer_id: transferId, invoice_id: copyId } = copy;
-    if (!vendorKey(copy) || total === null) continue;
-    const twin = byVendor.get(vendorKey(copy))?.find((doc) => !taken.has(doc.id) && mayBeTwins(copy, doc));
+    const vendor = supplierKey(copy.vendor_name);
+    if (!vendor || total === null) continue;
+    const twin = byVendor.get(vendor)?.find((doc) => !taken.has(doc.id) && mayBeTwins(copy, doc));
     if (!twin || otherPrimaryOn(mcId, transferId, copyId) !== null) continue;
     const role = chainRoleFor(twin.document_type);
     if (!relink(mcId, transferId, twin.id, role === 'other' ? 'invoice' : role)) continue;

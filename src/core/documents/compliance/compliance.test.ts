@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { beforeEach, expect, test } from 'vitest';
-import { keep } from '#core/budget/network/rates';
 import { upsertApa } from '#core/budget/store/tables';
 import { setCategory, upsertTransactions } from '#core/ledger/transactions';
 import { saveWalletAccounts } from '#core/ledger/wallets';
 import { transaction } from '#core/store/db';
+import { keep as keepRates } from '#core/store/exchange-rates';
 import { FISCAL_RULES_VERSION } from '#core/vat/versions';
 import { nextTurn } from '#shared/async';
 import { range } from '#shared/collections';
@@ -187,7 +187,7 @@ test('a charterer’s advance is no sale, and wants no invoice, unless it may be
 });
 
 test('a charterer’s dollars are their advance also where the bank turned them into euros', () => {
-  keep({ latest: null, tables: { '2026-06-12': { USD: '1.10' } } });
+  keepRates({ latest: null, tables: { '2026-06-12': { USD: '1.10' } } });
   const received = [{ minor: 2_200_000, on: '2026-06-12' }];
   upsertApa(mcId, 'qz:apa:june', 1, { period: 'qz:period:june', currency: 'USD', received });
   const receive = (id: string, amount: number) => {
@@ -270,7 +270,7 @@ test('a transfer from a sister company is exempt once that company’s accounts 
 
 test('a refund is documented by its credit note, and an invoice in another currency by the rate of the day', () => {
   linkDocument(addDocument(mcId, { document_type: 'credit_note' }), addPayment(mcId, 'refund', -100));
-  keep({ latest: '2026-06-10', tables: { '2026-06-10': { USD: '1.25', GBP: '0.8' } } });
+  keepRates({ latest: '2026-06-10', tables: { '2026-06-10': { USD: '1.25', GBP: '0.8' } } });
   linkDocument(addDocument(mcId, { currency: 'GBP', total: 80 }), addPayment(mcId, 'pounds', 101.5));
   linkDocument(addDocument(mcId, { currency: 'USD', total: 60 }), addPayment(mcId, 'dollars', 100));
   expect(['refund', 'pounds', 'dollars'].map(judged)).toEqual(['complete', 'complete', 'partial under-covered']);

@@ -6,7 +6,8 @@ import { userDataPath } from '#core/base/files';
 import { sha256Hex } from '#core/base/hash';
 import { readDraft } from '#core/payments/read-draft';
 import { databaseNow } from '#core/store/db';
-import { normVendor } from '#shared/supplier-names';
+import { namesNumber, normInvoiceNo } from '#shared/papers/invoice-numbers';
+import { normTaxId } from '#shared/papers/tax-numbers';
 import { startOfflineCore } from '#testing/core';
 import { addDocument } from '#testing/fixtures/documents';
 import { logOf } from '#testing/fixtures/log';
@@ -14,7 +15,6 @@ import { FUEL_PAYMENT } from '#testing/fixtures/payments';
 import { addBank, addLocalBank, column, insertRow } from '#testing/fixtures/store';
 import { ensureCapabilities } from '../hosting';
 import { parseAndStore } from '../ingest';
-import { namesNumber, normInvoiceNo } from '../invoice-numbers';
 import { dismissDocument, linkDocument, unlinkDocument } from '../links';
 import { recordDecision } from '../links/decisions';
 import { listLinksForInvoice } from '../links/lists';
@@ -23,7 +23,6 @@ import { type DocumentColumns, documentRow, updateDocument } from '../rows';
 import { mergeDocumentInto } from './fold';
 import { paidCopyOf, resolveDocRef } from './identity';
 import { consolidateNow } from './index';
-import { normTaxId } from './keys';
 import { foldedPapers, undoFold } from './separate';
 
 let mcId: number;
@@ -46,9 +45,6 @@ test('the spellings of one thing give one key', () => {
     '12345678901',
     'FRAB123456',
   ]);
-  expect(['ACME d.o.o.', 'Acmé', 'The Acme S.r.l.'].map(normVendor)).toEqual(['ACME', 'ACME', 'ACME']);
-  expect(['Müller GmbH', 'MUELLER', 'Muller'].map(normVendor)).toEqual(['MULLER', 'MULLER', 'MULLER']);
-  expect(['Μαρίνα Ζέας Α.Ε.', 'MARINA ZEAS'].map(normVendor)).toEqual(['MARINA ZEAS', 'MARINA ZEAS']);
 });
 
 test('a file that is added again is the document into which its own was folded', async () => {

@@ -5,9 +5,9 @@ import { scopeSql } from '#core/store/companies';
 import { sql, transaction } from '#core/store/db';
 import { hashFile } from '#core/store/file-hash';
 import { DOC_PREFIX } from '#shared/doc-qzid';
+import { areOneInvoice, type InvoiceFacts } from '#shared/papers/kinship';
 import { SEPARATE_DOCUMENTS } from '../links/decisions';
 import { type DocumentRow, documentRow, updateDocument } from '../rows';
-import { areOneInvoice, type InvoiceFacts } from './keys';
 
 const UNHASHED = "SELECT id, file_path FROM parsed_invoices WHERE content_sha256 IS NULL AND file_path <> ''";
 const LONGEST_REASON = 120;

@@ -13,6 +13,7 @@ import { db, fromSnapshot, sql } from '#core/store/db';
 import { unique } from '#shared/collections';
 import { SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
+import { contentKey, nameKey } from '#shared/papers/kinship';
 import { paidPeriod } from '#shared/payroll/periods';
 import { text } from '#shared/values';
 import { scheduleComplianceRecompute } from '../compliance';
@@ -20,7 +21,7 @@ import { SEPARATE_DOCUMENTS } from '../links/decisions';
 import type { DocumentRow, LinkRow } from '../rows';
 import { mergeDocumentInto } from './fold';
 import { fillContentHashes } from './identity';
-import { contentKey, isBetterCopy, nameKey, SAME_FILE } from './keys';
+import { isBetterCopy, SAME_FILE } from './keys';
 
 const HASHES_BEFORE_A_FOLD = 5000;
 const ROWS_PER_STEP = 200;

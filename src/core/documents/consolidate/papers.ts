@@ -2,15 +2,17 @@
  * What an invoice says is the fullest that one of its papers tells. Beside the document, which shows that, the merge log keeps what
  * its own file says (`keeper_row`) and what each paper folded into it does (`merged_row`). So any can be read again or taken out.
  */
+
 import { isDeepStrictEqual } from 'node:util';
 import { TYPED_VERSION } from '#core/ai/reading/version';
 import { foldedPaperIds } from '#core/sharing/outbox/hooks/documents';
 import { sql } from '#core/store/db';
+import { areOneInvoice } from '#shared/papers/kinship';
 import { parseJson, record } from '#shared/values';
 import { shareReading } from '../ingest/told-figures';
 import { accountIn, keepPayeeAccount, readingBeside, readingIn, setReading } from '../ingest/write-reading';
 import { type DocumentColumns, type DocumentRow, documentRow, updateDocument } from '../rows';
-import { areOneInvoice, SAME_FILE } from './keys';
+import { SAME_FILE } from './keys';
 
 const VAT_FACTS = ['supplier_vat_id', 'buyer_vat_id', 'vat_amount'] as const;
 

@@ -1,4 +1,5 @@
 /** Lets a person take a document out again that was folded into another. No pass folds it a second time. */
+
 import { existsSync } from 'node:fs';
 import { TYPED_VERSION } from '#core/ai/reading/version';
 import { defer } from '#core/base/background';
@@ -9,6 +10,7 @@ import { sql, transaction } from '#core/store/db';
 import { companyUidOf } from '#core/store/managed-clients';
 import { unique } from '#shared/collections';
 import { docQzid } from '#shared/doc-qzid';
+import { areOneInvoice } from '#shared/papers/kinship';
 import { isOneOf, isRecord, parseJson, record, records, text } from '#shared/values';
 import { ensureCapabilities, publishAgain, unlessTaken } from '../hosting';
 import { shareReading } from '../ingest/told-figures';
@@ -26,7 +28,7 @@ import {
 } from '../rows';
 import { referencesOf, TAKEN_COLUMNS } from './fold';
 import { afterFold } from './index';
-import { areOneInvoice, SAME_FILE } from './keys';
+import { SAME_FILE } from './keys';
 import { FOLDED_KEY, isStanding, keptRow, papersOf, takeFileAndReading, takeFromPapers } from './papers';
 
 /** A row of `document_merge_log`. Folds of earlier releases have none of the last three. */

@@ -32,9 +32,8 @@ beforeEach(async () => {
 
 test('a document that the reader refuses is kept with the figures that a person types, and they stand', async () => {
   const { bridge, mcId, sandbox } = core;
-  const error = { type: 'invalid_request_error', message: 'The PDF specified is password protected.' };
-  sandbox.failNext('POST /v1/messages', { status: 400, times: 5, body: { type: 'error', error } });
-  await expect(bridge.invoiceParse(mcId, locked)).rejects.toThrow(/has a password — .* add its figures by hand/);
+  sandbox.failNext('POST /v1/messages', { status: 400, times: 5 });
+  await expect(bridge.invoiceParse(mcId, locked)).rejects.toThrow('add its figures by hand');
   expect(await bridge.invoiceList(mcId)).toEqual([]);
 
   const asked = sandbox.model.calls.length;
@@ -52,12 +51,10 @@ test('a document that the reader refuses is kept with the figures that a person 
   expect(everyDocument(mcId)).toEqual([]);
 });
 
-test('a scan that a slow line never gets to the reader in time can be added by hand', async () => {
+test('a scan that a slow line never gets to the reader in time has taken too long', async () => {
   const { bridge, clock, mcId, sandbox } = core;
   const question = sandbox.hold('POST /v1/messages');
-  const reading = expect(bridge.invoiceParse(mcId, locked)).rejects.toThrow(
-    /took too long — .* add its figures by hand/,
-  );
+  const reading = expect(bridge.invoiceParse(mcId, locked)).rejects.toThrow('took too long — try again');
   await clock.run(question.arrived);
   await clock.advance(2 * MINUTE_MS);
   await clock.run(reading);

@@ -4,10 +4,10 @@
  */
 import { sql } from '#core/store/db';
 import { toCents } from '#shared/money';
-import { areOfOneSupplier } from '../consolidate/keys';
+import { areOfOneSupplier } from '#shared/papers/kinship';
 import { SEPARATE_DOCUMENTS } from '../links/decisions';
 import { askedOfNewcomers } from './answers';
-import { numberedOtherwise, repeatedSlips } from './of-one-day';
+import { repeatedOfDay } from './of-one-day';
 import { corrected, correctedNumbers } from './of-one-number';
 import { paymentsWith, repeatedOn } from './of-one-payment';
 import {
@@ -56,9 +56,7 @@ function repeatedAnywhere(ids: string): Found[] {
   const ofOneNumber = Map.groupBy(invoices, firstNumberOf);
   ofOneNumber.delete('');
   return [
-    ...[...ofOneSum.values()].flatMap((alike) =>
-      bySupplier(alike).flatMap((group) => [...numberedOtherwise(group), ...repeatedSlips(group)]),
-    ),
+    ...[...ofOneSum.values()].flatMap(repeatedOfDay),
     ...[...ofOneNumber.values()].flatMap((alike) => bySupplier(alike).flatMap(corrected)),
   ];
 }

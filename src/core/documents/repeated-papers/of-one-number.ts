@@ -1,8 +1,9 @@
 /** Invoices of one supplier and number: the later may correct the earlier. */
+
 import { sql } from '#core/store/db';
-import { withoutCorrection } from '#shared/corrected-invoices';
 import { daysBetween, monthOf } from '#shared/days';
-import { areOfOneSupplier } from '../consolidate/keys';
+import { withoutCorrection } from '#shared/papers/invoice-numbers';
+import { areOfOneSupplier } from '#shared/papers/kinship';
 import { NUMBERED_WITHIN } from '../likely-copies';
 import {
   arePaidApart,

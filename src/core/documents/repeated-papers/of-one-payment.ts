@@ -1,13 +1,12 @@
 /** Papers that are matched to one payment. */
 import { sql } from '#core/store/db';
-import { uniqueBy } from '#shared/collections';
 import { monthOf } from '#shared/days';
 import { toCents } from '#shared/money';
 import { txnKey } from '#shared/txn-key';
-import { isPaidTogether, type PaidSum } from '../as-paid';
-import { normInvoiceNo } from '../invoice-numbers';
+import { isOneOf, numberOr } from '#shared/values';
+import { type PaidSum, totalAsPaid } from '../as-paid';
 import type { LinkRow } from '../rows';
-import { AS_STORED, type Found, IS_READ, newestFirst, PAPER_COLUMNS, type Paper, rankOf } from './paper';
+import { AS_STORED, type Found, IS_READ, newestFirst, numberOf, PAPER_COLUMNS, type Paper, rankOf } from './paper';
 
 type HeldPaper = Paper & PaidSum;
 
@@ -20,23 +19,27 @@ function standingFirst(one: Paper, other: Paper): number {
   return monthIn(one).localeCompare(monthIn(other)) || newestFirst(one, other);
 }
 
-/** One of those alike stands, but two with numbers of their own are two purchases. */
-function allButBest(papers: readonly Paper[]): Found[] {
-  const sorted = papers.toSorted((one, other) => rankOf(one) - rankOf(other) || standingFirst(one, other));
-  const best = sorted.filter((paper) => sorted[0] && rankOf(paper) === rankOf(sorted[0]));
-  const numbered = uniqueBy(
-    best.filter((paper) => normInvoiceNo(paper.invoice_number)),
-    (paper) => normInvoiceNo(paper.invoice_number),
+/**
+ * Papers over one sum repeat each other, but for as many as the payment is large enough for, be it less a discount. Another of their kind
+ * with a number of its own may be misread, or on the wrong payment.
+ */
+function repeatedOfSum(papers: readonly HeldPaper[]): Found[] {
+  const sorted = papers.toSorted(
+    (one, other) =>
+      rankOf(one) - rankOf(other) || Number(!numberOf(one)) - Number(!numberOf(other)) || standingFirst(one, other),
   );
-  const kept = numbered.length > 0 ? numbered : best.slice(0, 1);
-  const [of] = kept;
-  return papers.filter((paper) => !kept.includes(paper)).map(({ id }) => [id, { repetition: 'sure', of }]);
+  const [of] = sorted;
+  if (!of) return [];
+  const paidFor = Math.round(Math.abs(numberOr(of.paid, 0)) / Math.abs(numberOr(totalAsPaid(of), Infinity)));
+  const isOther = (paper: Paper) => rankOf(paper) === rankOf(of) && !isOneOf(numberOf(paper), ['', numberOf(of)]);
+  return sorted
+    .slice(Math.max(1, paidFor))
+    .map((paper) => [paper.id, { repetition: isOther(paper) ? 'alike' : 'sure', of }]);
 }
 
-/** Papers over one sum repeat each other, unless the payment is large enough for all of them. */
 export function repeatedOn(held: readonly HeldPaper[]): Found[] {
   const bySum = Map.groupBy(held, ({ total, currency }) => `${toCents(Math.abs(total))}|${currency}`);
-  return [...bySum.values()].flatMap((papers) => (isPaidTogether(papers) ? [] : allButBest(papers)));
+  return [...bySum.values()].flatMap(repeatedOfSum);
 }
 
 export function paymentsWith(ids: string): HeldPaper[][] {

@@ -1,6 +1,6 @@
 /** The papers that are compared, and which of two says more. */
 import { docKeySql } from '#core/sharing/outbox/hooks/documents';
-import { firstInvoiceNo, normInvoiceNo } from '../invoice-numbers';
+import { firstInvoiceNo, normInvoiceNo } from '#shared/papers/invoice-numbers';
 import type { DocumentRow } from '../rows';
 
 export type Paper = Pick<

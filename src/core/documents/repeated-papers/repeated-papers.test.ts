@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { keep } from '#core/budget/network/rates';
+import { keep as keepRates } from '#core/store/exchange-rates';
 import { range } from '#shared/collections';
 import { startOfflineCore } from '#testing/core';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
@@ -78,8 +78,10 @@ test.each<
     [{ invoice_number: 'MTM 1043' }, { invoice_number: 'MTM 1043 din 08.06.2026' }],
     [],
   ],
-  ['two invoices of one day and sum', [], [LONG, { invoice_number: '2026-0119' }], []],
-  ['two invoices of one number in Greek series', [], [{ invoice_number: 'ΤΠΥ-7' }, { invoice_number: 'ΑΠΥ-7' }], []],
+  ['an invoice whose number one scan shows with another digit', [1], [LONG, { invoice_number: '2026-0113' }], []],
+  ['two invoices of one day and sum, each with its payment', [], [LONG, { invoice_number: '2026-0119' }], [0, 1]],
+  ['two that one payment has paid', [], [LONG, { invoice_number: '2026-0119' }], [0, 0], 200],
+  ['two tickets of one day and sum', [], [TILL, { ...TILL, invoice_number: '0918' }], []],
   ['an invoice without a number and its numbered till receipt', [0], [TILL, UNNUMBERED], [0, 0]],
   ['an invoice and its till receipt of one number', [0], [{ ...SLIP, ...NUMBERED }, NUMBERED], [0, 0]],
   ['an invoice and its till receipt of one number, paid in cash', [0], [{ ...SLIP, ...NUMBERED }, NUMBERED], []],
@@ -91,7 +93,7 @@ test.each<
 ])('%s: %j is a repetition', async (_name, repeated, papers, payments, amount = 100, currency = 'EUR') => {
   await startOfflineCore();
   const mcId = addBank();
-  keep({ latest: '2026-06-10', tables: { '2026-06-10': { USD: '1.25', HUF: '400' } } });
+  keepRates({ latest: '2026-06-10', tables: { '2026-06-10': { USD: '1.25', HUF: '400' } } });
   for (const index of range(2)) addPayment(mcId, String(index), amount, { currency });
   const ids = papers.map((columns, index) =>
     addDocument(mcId, { ...columns, parsed_at: `2026-06-10 08:00:0${index}` }),

@@ -3,6 +3,7 @@ import type { Steps } from '#core/base/steps';
 import { accountProfile } from '#core/company/account-profile';
 import { quarterOf, vatRunOf } from '#core/company/overview/needs';
 import { companyComplianceSummary } from '#core/documents/compliance/reports';
+import { crewOverview } from '#core/payroll/crew/profiles';
 import { databaseTime } from '#core/store/db';
 import { guarded, guardedSteps } from '#core/store/guarded';
 import { profileConfirmed } from '#core/vat/law/activities';
@@ -103,9 +104,10 @@ export function* homeExtraOf(
     decided: decisionTimes(ids).filter((at) => at >= sixDaysAgo).length,
   };
   yield;
-  const isActive = `coalesce(nullif(status, ''), 'active') = 'active'`;
-  const crew = countOf(mcId, 'payroll_employees', isActive);
-  const crewOnApp = countOf(mcId, 'payroll_employees', `${isActive} AND person_uid <> ''`);
+  const people =
+    guarded('the crew', () => crewOverview(mcId).profiles.filter(({ status }) => status === 'active')) ?? [];
+  const crew = people.length;
+  const crewOnApp = people.filter(({ personUid }) => personUid).length;
   const invoices = countOf(mcId, 'parsed_invoices');
   const nextDue = yield* nextDueOf(ids, today);
   yield;

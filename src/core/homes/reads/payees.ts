@@ -9,7 +9,7 @@ import { hasLeftSql } from '#core/store/has-left';
 import { list as managedClients } from '#core/store/managed-clients';
 import { getOrCreate, maxBy } from '#shared/collections';
 import { compactIban } from '#shared/iban';
-import { namesMatch, normVendor } from '#shared/supplier-names';
+import { mayBeOneSupplier, supplierKey } from '#shared/supplier-names';
 import { list, parseJson, textOrNull } from '#shared/values';
 import type { FirstTime } from '../records';
 import { ROWS_PER_STEP } from './transactions';
@@ -63,11 +63,9 @@ function paymentsTo(iban: string, exceptId: number): number {
   return guarded('the payments to an IBAN', () => sql<number>(query).pluck().get(exceptId, iban)) ?? 0;
 }
 
-const nameKey = (name: string | null | undefined) => name?.trim().toLowerCase() ?? '';
-
 export function* payeeHistories(payees: readonly Payee[]): Steps<Map<Payee, PayeeHistory>> {
   const byIban = Map.groupBy(payees, ({ iban }) => compactIban(iban));
-  const byName = Map.groupBy(payees, ({ name }) => nameKey(name));
+  const byName = Map.groupBy(payees, ({ name }) => supplierKey(name));
   byIban.delete('');
   byName.delete('');
   const seen = new Map<string, number>();
@@ -80,7 +78,7 @@ export function* payeeHistories(payees: readonly Payee[]): Steps<Map<Payee, Paye
     const [name, account] = list(parseJson(written)).map(textOrNull);
     const iban = compactIban(account);
     const sameIban = byIban.get(iban);
-    const same = new Set([...(sameIban ?? []), ...(byName.get(nameKey(name)) ?? [])]);
+    const same = new Set([...(sameIban ?? []), ...(byName.get(supplierKey(name)) ?? [])]);
     return { iban: sameIban ? iban : null, same: [...same] };
   };
   const count = ({ mcId, payee: written, category }: PaidRow) => {
@@ -117,16 +115,9 @@ function isAmountOf({ amount }: Bill, paid: number): boolean {
   return Math.abs(paid - amount) <= Math.max(1, Math.abs(amount) / 100);
 }
 
-/** A short name is a word of its own: "INA" is in "INA Industrija nafte", and not in "Marina". */
-function areOneParty(supplier: string, paid: string): boolean {
-  const holds = (name: string, part: string) => ` ${name} `.includes(` ${part} `);
-  return namesMatch(supplier, paid) || holds(supplier, paid) || holds(paid, supplier);
-}
-
-/** Whether each bill's supplier, or their amount, is new to the company. Banks don't write names in other letters. */
+/** Whether each bill's supplier, or their amount, is new to the company. */
 export function* firstTimesOf(ids: readonly number[], bills: readonly Bill[]): Steps<FirstTime[]> {
-  const suppliers = new Map(bills.map((bill) => [bill, normVendor(bill.supplier)]));
-  const asked = [...suppliers].filter(([, supplier]) => supplier);
+  const asked = bills.filter(({ supplier }) => supplierKey(supplier));
   const known = new Set<Bill>();
   const sameAmount = new Set<Bill>();
   /** The bills that a written name may belong to. */
@@ -134,10 +125,9 @@ export function* firstTimesOf(ids: readonly number[], bills: readonly Bill[]): S
 
   const compare = ({ payee: name, amount }: NamedAmount) => {
     if (!name) return;
-    const matching = getOrCreate(billsOfName, name, () => {
-      const paid = normVendor(name);
-      return asked.flatMap(([bill, supplier]) => (paid && areOneParty(supplier, paid) ? bill : []));
-    });
+    const matching = getOrCreate(billsOfName, name, () =>
+      asked.filter(({ supplier }) => mayBeOneSupplier(supplier, name)),
+    );
     for (const bill of matching) {
       known.add(bill);
       if (isAmountOf(bill, amount)) sameAmount.add(bill);
@@ -152,7 +142,7 @@ export function* firstTimesOf(ids: readonly number[], bills: readonly Bill[]): S
       compare(payment);
   }
   return bills.map((bill) => {
-    if (!suppliers.get(bill) || sameAmount.has(bill)) return null;
+    if (!supplierKey(bill.supplier) || sameAmount.has(bill)) return null;
     return known.has(bill) ? 'amount' : 'payee';
   });
 }

@@ -1,11 +1,13 @@
 /** Bills in To Pay that an import line may already be. */
+
 import { majorOf } from '#shared/bills/conversions';
 import type { BillRow } from '#shared/bills/row';
 import type { ImportLine } from '#shared/import/lines';
 import type { BillCandidate } from '#shared/import/sessions';
+import { mayBeOneSupplier } from '#shared/supplier-names';
 import { isOneOf } from '#shared/values';
 import { currenciesAgree, isSameAmount } from './amounts';
-import { normNumber, sameSupplier } from './names';
+import { normNumber } from './numbers';
 
 type Bill = Pick<BillRow, 'bill' | 'state' | 'amount' | 'currency' | 'due' | 'invoiceNumber' | 'payeeName'>;
 
@@ -15,7 +17,7 @@ const GONE_STATES = ['withdrawn', 'denied', 'duplicate'] as const;
 
 function wordsFor(line: ImportLine, bill: Bill, amount: number | null): string | null {
   const isAmount = isSameAmount(line.total, amount) && currenciesAgree(line.currency, bill.currency);
-  const isPayee = sameSupplier(line.supplier, bill.payeeName);
+  const isPayee = mayBeOneSupplier(line.supplier, bill.payeeName);
   const [number, billNumber] = [normNumber(line.number), normNumber(bill.invoiceNumber)];
   const areNumbered = Math.min(number.length, billNumber.length) >= LEAST_NUMBER;
   if (areNumbered && number === billNumber && (isPayee || !line.supplier || !bill.payeeName)) {

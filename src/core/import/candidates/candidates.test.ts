@@ -7,7 +7,7 @@ import { refHash } from '../reading/lines';
 import { billCandidates } from './bills';
 import { duplicateFinder, type HeldDocument } from './duplicates';
 import { matchFilesToLines } from './files';
-import { normNumber, sameSupplier } from './names';
+import { normNumber } from './numbers';
 import { type CandidateOptions, clearCandidate, orderCandidates, type Payment, paymentFinder } from './payments';
 import { lastingRef, receiptIdFor } from './references';
 
@@ -55,10 +55,6 @@ function held(fields: Partial<HeldDocument> = {}): HeldDocument {
 }
 
 test('parties and numbers are compared as people write them', () => {
-  expect(sameSupplier('Acme Marine Ltd', 'ACME MARINE SUPPLIES')).toBe(true);
-  expect(sameSupplier('Blue Water Yachting', 'Blue Sky')).toBe(false);
-  expect(sameSupplier('Kalkara', 'Kalkara Marine')).toBe(true);
-  expect(sameSupplier('Ltd', 'Ltd')).toBe(false);
   expect(['INV-00123', '0042', '2024-001', '000', 'A00'].map(normNumber)).toEqual([
     'inv123',
     '42',
@@ -91,6 +87,7 @@ describe('documents already held', () => {
       [1, 'amount+date', 'the same amount on the same day'],
     ]);
     expect(find([{ vendor: 'Kalkara Marine', number: '9' }], { number: '9' })).toEqual([]);
+    expect(find([{ vendor: 'Bluewater', number: 'KM-5109' }], { supplier: 'Blue Water' })).toHaveLength(1);
     // QuickBooks writes this for each electronic payment.
     expect(find([{ vendor: 'Kalkara Marine', number: 'EFT' }], { number: 'EFT' })).toEqual([]);
     // A supplier may number each year from 1.

@@ -4,12 +4,13 @@ import { getOrCreate, unique } from '#shared/collections';
 import { daysBetween } from '#shared/days';
 import type { ImportLine } from '#shared/import/lines';
 import type { Duplicate } from '#shared/import/sessions';
+import { mayBeOneSupplier } from '#shared/supplier-names';
 import { joinPresent } from '#shared/text';
 import { isPresent } from '#shared/values';
 import { shortDayText } from '#shared/written-days';
 import { plainAmount } from '#shared/written-money';
 import { currenciesAgree, isSameAmount } from './amounts';
-import { normNumber, sameSupplier } from './names';
+import { normNumber } from './numbers';
 import { earlierRefs, isEarlierImport, ownRef } from './references';
 
 export interface HeldDocument {
@@ -68,7 +69,7 @@ function addsTo(document: HeldDocument, line: ImportLine, { file, payment }: Bri
 function isSameNumber(line: ImportLine, document: HeldDocument): boolean {
   const number = normNumber(line.number);
   if (number.length < LEAST_NUMBER || number !== normNumber(document.number)) return false;
-  return sameSupplier(line.supplier, document.vendor) || (!line.supplier && !document.vendor);
+  return mayBeOneSupplier(line.supplier, document.vendor) || (!line.supplier && !document.vendor);
 }
 
 /** Whether a number that both have may name two invoices: many suppliers number each year from 1. */
@@ -92,7 +93,7 @@ function judge(line: ImportLine, refs: string[], document: HeldDocument, fileSha
   const isSameDay = line.date !== null && line.date === document.date;
   if (!isSameDay || !isSameAmount(line.total, document.total)) return null;
   if (!currenciesAgree(line.currency, document.currency)) return null;
-  const known = sameSupplier(line.supplier, document.vendor) ? ', from the same supplier' : '';
+  const known = mayBeOneSupplier(line.supplier, document.vendor) ? ', from the same supplier' : '';
   return { rule: 'amount+date', strength: 'maybe', words: `the same amount on the same day${known}` };
 }
 

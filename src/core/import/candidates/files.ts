@@ -3,7 +3,8 @@ import { basename, extname } from 'node:path';
 import type { Steps } from '#core/base/steps';
 import { groupsOf } from '#shared/collections';
 import type { ImportLine } from '#shared/import/lines';
-import { flat, normNumber, sameSupplier } from './names';
+import { mayBeOneSupplier } from '#shared/supplier-names';
+import { flat, normNumber } from './numbers';
 
 export interface FileMatch {
   /** The line's. */
@@ -66,7 +67,7 @@ function amountWords({ line, amount }: NamedLine, file: NamedFile): string | nul
   if (!amount || !file.amounts.includes(amount)) return null;
   const { date, supplier } = line;
   if (date && (file.stem.includes(date) || file.flatStem.includes(flat(date)))) return 'by its amount and date';
-  return sameSupplier(supplier, file.words) ? 'by its amount and supplier' : null;
+  return mayBeOneSupplier(supplier, file.words) ? 'by its amount and supplier' : null;
 }
 
 /** A part that is no piece of a longer number: "612" doesn't stand in "IMG_20260612". */

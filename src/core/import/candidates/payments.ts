@@ -1,6 +1,6 @@
 /** Bank payments that may have paid an import line, with words that say why. */
-import { candidateFinder, composite, type MatchTransaction } from '#core/reconcile/candidates';
-import { DATE_WINDOW_DAYS, dayGap, nameScore, UNKNOWN_GAP } from '#core/reconcile/receipt-match';
+import { candidateFinder, composite, type MatchTransaction, nameScore } from '#core/reconcile/candidates';
+import { DATE_WINDOW_DAYS, dayGap, UNKNOWN_GAP } from '#core/reconcile/receipt-match';
 import type { BankTransaction } from '#shared/bank-records';
 import { daysBetween } from '#shared/days';
 import type { MoneyDirection } from '#shared/document-kinds';

@@ -1,9 +1,10 @@
 /** The references by which an import knows its documents again, here and at the network service. */
 import { sha256Hex } from '#core/base/hash';
 import type { ImportLine } from '#shared/import/lines';
+import { mayBeOneSupplier } from '#shared/supplier-names';
 import { refHash } from '../reading/lines';
 import { isSameAmount } from './amounts';
-import { normNumber, sameSupplier } from './names';
+import { normNumber } from './numbers';
 
 type Referred = Pick<ImportLine, 'ref' | 'supplier' | 'number' | 'date' | 'total' | 'currency'>;
 
@@ -54,7 +55,7 @@ export function isEarlierImport(line: Referred, held: HeldReference, refs = earl
   const [number, heldNumber] = [normNumber(line.number), normNumber(held.number)];
   if (!ref || !refs.includes(ownRef(ref))) return false;
   if (isUnmistakable(ref, line)) return true;
-  const isSupplier = sameSupplier(vendor, line.supplier) || (!vendor && !line.supplier);
+  const isSupplier = mayBeOneSupplier(vendor, line.supplier) || (!vendor && !line.supplier);
   const facts = [isSupplier, isSameAmount(total, line.total)];
   const isOtherNumber = number !== '' && heldNumber !== '' && number !== heldNumber;
   if (date !== line.date) return !(date && line.date) && facts.every(Boolean);

@@ -1,10 +1,11 @@
 /** Links what a commit wrote to the payments that the person chose. */
+
 import { standingDocument } from '#core/documents/consolidate/identity';
-import { areOneInvoice } from '#core/documents/consolidate/keys';
 import { linkDocument, linksOf } from '#core/documents/links';
 import { otherPrimaryOn } from '#core/documents/links/lists';
 import { documentRow } from '#core/documents/rows';
 import type { ImportLine } from '#shared/import/lines';
+import { areOneInvoice } from '#shared/papers/kinship';
 import { parseTxnKey } from '#shared/txn-key';
 import { type CommitRun, problem } from './run';
 

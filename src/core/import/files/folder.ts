@@ -11,12 +11,13 @@ import { sql } from '#core/store/db';
 import { hashFile } from '#core/store/file-hash';
 import type { ImportLine } from '#shared/import/lines';
 import { type FolderAnswer, type ImportProgress, MOST_FOLDER_FILES } from '#shared/import/sessions';
+import { mayBeOneSupplier } from '#shared/supplier-names';
 import { compareText } from '#shared/text';
 import { parseJson, record, text, texts } from '#shared/values';
 import { currenciesAgree, isSameAmount } from '../candidates/amounts';
 import { areYearsApart } from '../candidates/duplicates';
 import { matchFilesToLines } from '../candidates/files';
-import { normNumber, sameSupplier } from '../candidates/names';
+import { normNumber } from '../candidates/numbers';
 import { linesOf, openSession, type SessionRow, sessionRow } from '../sessions/session';
 import { filesOf, lineRows } from '../sessions/tables';
 import { attachFile, isDocumentFile } from './staging';
@@ -105,7 +106,7 @@ function lineOf(
   lines: readonly ImportLine[],
 ): { index: number; why: string } | null {
   const number = normNumber(invoiceNumber);
-  const isParty = ({ supplier }: ImportLine) => !supplier || !vendor.name || sameSupplier(supplier, vendor.name);
+  const isParty = ({ supplier }: ImportLine) => !supplier || !vendor.name || mayBeOneSupplier(supplier, vendor.name);
   const isNamed = (line: ImportLine) =>
     normNumber(line.number) === number && isParty(line) && !areYearsApart(line.date, issueDate);
   const byNumber = number.length < LEAST_NUMBER ? [] : lines.filter(isNamed);

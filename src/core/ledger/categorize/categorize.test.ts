@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
-import { keep } from '#core/budget/network/rates';
 import { linkDocument, unlinkAllForInvoice } from '#core/documents/links';
 import { addBankConnection } from '#core/store/companies/connections';
 import { sql } from '#core/store/db';
+import { keep as keepRates } from '#core/store/exchange-rates';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { range } from '#shared/collections';
 import { MINUTE_MS } from '#shared/days';
@@ -472,7 +472,7 @@ test('what guests send for the crew is no cost once the crew has it, unlike the 
 
 test('dollars that guests send for the crew are no cost once it has them in euros', async () => {
   await startOfflineCore();
-  keep({ latest: '2026-07-20', tables: { '2026-07-20': { USD: '1.25' } } });
+  keepRates({ latest: '2026-07-20', tables: { '2026-07-20': { USD: '1.25' } } });
   const bank = addLocalBank();
   setCached('AZURE CHARTERS in', 'Charter & revenue', 'manual');
   for (const name of ['ANA BABIC', 'TOM REID']) setCached(name, 'Payroll & crew', 'ai');

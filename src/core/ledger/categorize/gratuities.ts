@@ -1,9 +1,9 @@
 /** Gratuities that a charter's guests send to the company's account. The crew gets them from there, beside its pay. */
 import { eachInSteps, inTurns, type Steps } from '#core/base/steps';
-import { exchange } from '#core/budget/network/rates';
 import { EXCHANGE_MARGIN } from '#core/documents/as-paid';
 import { scopeSql } from '#core/store/companies';
 import { fromSnapshot, sql, transaction } from '#core/store/db';
+import { exchange } from '#core/store/exchange-rates';
 import { addDays } from '#shared/days';
 import { toCents } from '#shared/money';
 import { compareText } from '#shared/text';

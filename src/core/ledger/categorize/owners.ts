@@ -8,12 +8,13 @@ import { APA, DEPOSIT, INVOICE_REF, LEGAL_FORM, LOAN, REFUND } from '#core/vat/b
 import { paymentWords } from '#shared/bank-records';
 import { kindOfCompanyType } from '#shared/company-kind';
 import { nameOnePerson } from '#shared/person-names';
+import { isOneSupplier } from '#shared/supplier-names';
 import { isOneOf } from '#shared/values';
 import { PARTY } from '../returned';
 import { type KeyedTransaction, setCategory, transactionsWhere } from '../transactions';
 import { invoiceVendors, knownMerchants } from './merchants';
 import { broadcast } from './notice';
-import { categoryKeyOf, writtenName } from './rules';
+import { categoryKeyOf } from './rules';
 
 /** An owner may also charter or lease the yacht, or give something back. */
 const NO_FUNDING = [/charter|\b(?:leas(?:e|ing)|hire|rent)\b/i, APA, DEPOSIT, INVOICE_REF, REFUND];
@@ -36,8 +37,8 @@ export function sisterTest(mcId: number): (name: string) => boolean {
     : [];
   // A captain or a manager may have an account of their own here, too, and is paid for their work.
   const sisters = others.filter(({ id }) => networkCompanyType(id) !== 'personal' || isOwner(companyNameOf(id)));
-  const names = new Set(sisters.flatMap(({ id }) => holderOf(id).holder.filter(Boolean).map(writtenName)));
-  return (name) => names.has(writtenName(name));
+  const names = sisters.flatMap(({ id }) => holderOf(id).holder);
+  return (name) => names.some((sister) => isOneSupplier(sister, name, { byLegalForm: true }));
 }
 
 function ownerTest(mcId: number): (payer: string) => boolean {

@@ -22,6 +22,7 @@ test.each<[Partial<BankTransaction>, string | null]>([
   [{ sameProfile: true, partnerName: 'Savings (own account)' }, 'Internal transfer'],
   [{ type: 'INTERNAL_OUTGOING', narrative: 'Between my accounts' }, 'Internal transfer'],
   [{ type: 'INTERNAL_OUTGOING', narrative: 'own funds', partnerName: 'Lav' }, null],
+  [{ type: 'INTERNAL_OUTGOING', narrative: 'own funds', partnerName: ' ' }, 'Internal transfer'],
   [{ type: 'INTERNAL_OUTGOING', narrative: 'town funds' }, null],
   [{ typeLabel: 'Card top-up', direction: 'out', partnerName: 'Callum Reid' }, 'Internal transfer'],
   [{ type: 'TOPUP', direction: 'in' }, 'Internal transfer'],

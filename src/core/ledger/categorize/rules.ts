@@ -1,5 +1,4 @@
 /** What a transaction's own fields say of its category, without asking anyone. */
-import { normCompanyName, plainName } from '#core/store/own-transfers';
 import {
   APA,
   DEPOSIT,
@@ -15,7 +14,8 @@ import {
 import { type BankTransaction, type Direction, partyName, paymentWords } from '#shared/bank-records';
 import type { Category } from '#shared/categories';
 import { isSpending } from '#shared/spending';
-import { collapseSpaces, inAnyOrder, oneSpelling } from '#shared/text';
+import { isOneSupplier, supplierKey } from '#shared/supplier-names';
+import { collapseSpaces } from '#shared/text';
 import { isOneOf } from '#shared/values';
 
 /** A row rebuilt from the network's columns may lack any field. */
@@ -99,9 +99,9 @@ export function chartererTest(
           category === 'Charter & revenue' && key.endsWith(' in') ? plainKey(key) : [],
         )
         .concat(payers().filter((payer) => sells(payer) === 'Other'))
-        .map(writtenName),
+        .map(supplierKey),
     );
-    return charterers.has(writtenName(name)) || charterers.has(writtenName(normString(name)));
+    return charterers.has(supplierKey(name)) || charterers.has(supplierKey(normString(name)));
   };
 }
 
@@ -176,25 +176,18 @@ interface Parties {
 function isOwnTopUp({ type, typeLabel, direction, partnerName }: Facts, holder: readonly string[]): boolean {
   if (!TOP_UP_WORDS.test([type, typeLabel].join(' '))) return false;
   const isToOwnCard = direction === 'out' && !/return/i.test(type ?? '');
-  const partner = normCompanyName(partnerName);
-  return isToOwnCard || !partnerName || (partner !== '' && holder.map(normCompanyName).includes(partner));
-}
-
-/** As different banks write one name. The legal form stays: a holding and the company that it owns may differ in nothing else. */
-export function writtenName(name: string): string {
-  return inAnyOrder(oneSpelling(plainName(name).replace(/\bLIMITED\b/g, 'LTD')));
+  return isToOwnCard || !partnerName?.trim() || holder.some((name) => isOneSupplier(name, partnerName));
 }
 
 /** Some of it may stay on the way, as a fee or by an exchange, so that its other half has another amount. */
 function isToOwnBank(txn: Facts, holder: readonly string[]): boolean {
-  const partner = writtenName(txn.partnerName ?? '');
-  return partner !== '' && holder.map(writtenName).includes(partner) && !isRefund(txn);
+  return holder.some((name) => isOneSupplier(name, txn.partnerName, { byLegalForm: true })) && !isRefund(txn);
 }
 
 export function isOwnAccountMove(txn: Facts, { holder = [], hasSeveralBanks }: Parties = {}): boolean {
   // Revolut and Wise also name the pocket to which it went.
   if (txn.sameProfile || isOwnTopUp(txn, holder)) return true;
-  if (txn.partnerName) return Boolean(hasSeveralBanks) && isToOwnBank(txn, holder);
+  if (txn.partnerName?.trim()) return Boolean(hasSeveralBanks) && isToOwnBank(txn, holder);
   if (/own account/i.test(txn.typeLabel ?? '')) return true;
   return (
     /internal/i.test(txn.type ?? '') && OWN_FUNDS_WORDS.test([txn.narrative, txn.reference, txn.typeLabel].join(' '))

@@ -6,6 +6,7 @@ import { companyUidOf } from '#core/store/managed-clients';
 import type { BillMoved } from '#shared/bills/answers';
 import { type JsonRecord, textOrNull, texts } from '#shared/values';
 import { keyed } from '../to-pay/acts/confirmation';
+import { rememberTold } from '../to-pay/kept';
 import { approvalRefusal } from './before-approval';
 import { actOnBill, getBill } from './client';
 import type { Result } from './client/transport';
@@ -60,9 +61,11 @@ export async function takeStep(
     what: isApproval ? 'approve this bill' : 'reject this bill',
     seen: textOrNull(body.fingerprint),
   };
-  return confirmedIfAsked(primary, bill, step, (confirm) =>
+  const answer = await confirmedIfAsked(primary, bill, step, (confirm) =>
     actOnBill(primary, bill, action, { ...body, ...(confirm && { confirm }) }),
   );
+  if (answer.ok && isApproval) rememberTold(primary, bill, texts(told));
+  return answer;
 }
 
 export async function payBillFromMac(mcId: number, bill: string, input: PayInput): Promise<BillPaid> {

@@ -13,7 +13,7 @@ import { networkTransport } from '#core/network/vault/transport';
 import { primaryOf } from '#core/store/companies';
 import { get, list } from '#core/store/managed-clients';
 import type { BillMoved } from '#shared/bills/answers';
-import type { BillState } from '#shared/bills/vocabulary';
+import { type BillState, MOST_FILES } from '#shared/bills/vocabulary';
 import { errorText } from '#shared/errors';
 import { plural } from '#shared/text';
 import { ALREADY_IN_TO_PAY, addBill, getBill } from './client';
@@ -31,8 +31,6 @@ import {
   type ShownFile,
   shownFile,
 } from './file-rules';
-
-const MOST_FILES = 20;
 
 export interface AddOptions {
   channel?: string | null;

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
 import { atOnce } from '#core/base/steps';
-import { keep as keepRates } from '#core/budget/network/rates';
 import { linkDocument } from '#core/documents/links';
 import { openInvoices } from '#core/homes/reads/invoices';
 import { setCategory } from '#core/ledger/transactions';
 import { sql } from '#core/store/db';
+import { keep as keepRates } from '#core/store/exchange-rates';
 import { SUPPLIERS } from '#sandbox/model/samples/parties';
 import { DAY_MS, localDay, MINUTE_MS } from '#shared/days';
 import { setUpPaymentKey } from '#testing/addon';

@@ -19,6 +19,7 @@ import type { Owed } from '../earlier/owed';
 import { isKeptCommission } from '../earlier/sources/kept-back';
 import type { PaidBefore } from '../records';
 import { restsOf } from '../to-pay/facts/rests';
+import { toldAtApproval } from '../to-pay/kept';
 import { getBill } from './client';
 import { type Failure, failed } from './client/transport';
 import { tryFilingBillDocument } from './filing/documents';
@@ -88,7 +89,7 @@ async function declinedFailure(
 async function earlierFailure(
   bill: BillDetail,
   owed: Owed,
-  { earlier, rest, mayBeWhole, mayBePart, mayBeLeft, told }: PaidBefore,
+  { earlier, isMerelyAlike, rest, mayBeWhole, mayBePart, mayBeLeft, told }: PaidBefore,
   fromBanking: FromBanking,
 ): Promise<Failure> {
   const waits = whyRestWaits(bill);
@@ -98,7 +99,10 @@ async function earlierFailure(
     return { ...failed(`${earlier} ${way}`), rest: fromBanking(rest), told };
   }
   const ways = joinPresent([earlier, mayBeWhole && ifPaidOf(bill, owed), mayBePart && ifPartOf(bill, owed)], ' ');
-  if (!mayBePart) return { ...failed(ways), told };
+  if (!mayBePart) {
+    const known = toldAtApproval(owed.mcId, bill.bill);
+    return { ...failed(ways), told, isAnswered: isMerelyAlike && told.every((id) => known.includes(id)) };
+  }
   if (waits) return { ...failed(`${ways} ${waits}`), told };
   // By the bill and its invoice To Pay knows what is left, and the budget doesn't count the payment beside the bill.
   const documentId = owed.sourceInvoiceId ?? (await tryFilingBillDocument(owed.mcId, bill));

@@ -1,4 +1,5 @@
 /** Paying a bill. The service makes the payment's record and its key; this Mac keeps the row that goes to the bank. */
+import { whyPayLater } from '#core/bank/portal/payments';
 import { background } from '#core/base/background';
 import { log } from '#core/base/log';
 import { documentRow } from '#core/documents/rows';
@@ -158,7 +159,9 @@ async function particularsOf(
   const { method, fromAccount, when, proofPath } = input;
   if (FROM_AN_ACCOUNT.includes(method)) {
     if (!fromAccount) return failed(PICK_ACCOUNT, NOTHING_TO_PAY_FROM);
-    const problem = problemOf(primary, bill, input, fromAccount);
+    const problem =
+      problemOf(primary, bill, input, fromAccount) ??
+      (bill.state === 'paying' ? null : await whyPayLater(payingBank(primary, input), null));
     if (problem) return failed(problem);
     const connection_uid = managed.get(payingBank(primary, input))?.connection_uid;
     const body = { from_account: fromAccount, ...(connection_uid && { connection_uid }), ...(when && { when }) };

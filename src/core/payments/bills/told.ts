@@ -1,5 +1,5 @@
 /** What the log tells of bills. */
-import type { InvoiceFacts } from '#core/documents/consolidate/keys';
+
 import type { DocumentRow } from '#core/documents/rows';
 import { keptStates, priorState } from '#core/sharing/objects';
 import { companyUidOf } from '#core/store/managed-clients';
@@ -9,6 +9,7 @@ import { majorOf, printedTotal } from '#shared/bills/conversions';
 import { DROPPED_BILLS } from '#shared/bills/vocabulary';
 import { utcDay } from '#shared/days';
 import { compactIban } from '#shared/iban';
+import type { InvoiceFacts } from '#shared/papers/kinship';
 import { bareBill, billQzid } from '#shared/provisioning/ids';
 import { isoUtc } from '#shared/stamps';
 import { isKeyOf, isOneOf, type JsonRecord, numberOr, record, records, text, textOrNull } from '#shared/values';

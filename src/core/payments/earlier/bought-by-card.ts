@@ -9,7 +9,7 @@ import type { Paying } from './same-invoice';
 import type { Sent } from './sent';
 
 /** Days. A month's bill may come in the middle of the next. */
-export const BILLED_WITHIN = 46;
+export const MONTH_BILLED_WITHIN = 46;
 
 type Purchase = Pick<Sent, 'day' | 'left' | 'currency' | 'isAtTill'>;
 
@@ -29,7 +29,7 @@ export function billedTogether<Bought extends Purchase>(
   issued: string,
   paid: readonly Bought[],
 ): Bought[] {
-  const [from, to] = [addDays(issued, -BILLED_WITHIN), addDays(issued, LISTED_WITHIN)];
+  const [from, to] = [addDays(issued, -MONTH_BILLED_WITHIN), addDays(issued, LISTED_WITHIN)];
   const bought = paid
     .filter((each) => each.isAtTill && each.left > 0 && each.currency === currency && text(each.day) <= to)
     .sort((one, other) => compareText(text(one.day), text(other.day)));

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { keep as keepRates } from '#core/budget/network/rates';
 import { linkDocument } from '#core/documents/links';
 import { sql } from '#core/store/db';
+import { keep as keepRates } from '#core/store/exchange-rates';
 import { addDays, utcDay } from '#shared/days';
 import { startOfflineCore } from '#testing/core';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
@@ -58,7 +58,7 @@ function paper(number: string | null, issued: number, more: Partial<Paper> = {})
   return { number, issued, ...more };
 }
 
-const PAYEE = 'Harbour Supplies Ltd';
+const PAYEE = 'The Harbour Supplies Ltd';
 const FORMER_ACCOUNT = 'MT84MALT011000012345MTLCAST001S';
 const OTHER_ACCOUNT = 'FR1420041010050500013M02606';
 
@@ -148,6 +148,12 @@ test.each<[expected: 'refused' | 'asked' | 'paid', name: string, earlier: Earlie
     'the whole after a deposit on a payment request',
     [{ paid: 5, words: 'Berth in June QZ-1A2B3C', amount: 300, isRequest: true }],
     { paper: paper('RB-1001', 3) },
+  ],
+  [
+    'asked',
+    'a deposit to another account, of which the bank writes the name in its own way',
+    [{ paid: 5, by: 'hand', words: 'thanks', payee: 'SUPPLIES HARBOUR', amount: 300 }],
+    { paper: paper('RB-1001', 6) },
   ],
   [
     'asked',
@@ -264,6 +270,7 @@ test.each<[expected: 'refused' | 'asked' | 'paid', name: string, earlier: Earlie
   ],
   ['asked', 'another scan, with a misread number', [{ paid: 30, paper: INVOICE }], { paper: paper('RB-1OO1', 40) }],
   ['asked', 'another scan, with a part of the number', [{ paid: 30, paper: INVOICE }], { paper: paper('1001', 40) }],
+  ['asked', 'another scan, with a misread digit', [{ paid: 30, paper: INVOICE }], { paper: paper('RB-1007', 40) }],
   [
     'asked',
     'another scan, under the trading name',
@@ -529,6 +536,24 @@ test.each<[expected: 'refused' | 'asked' | 'paid', name: string, earlier: Earlie
   ],
   [
     'paid',
+    'the same after a bill that was paid late',
+    [
+      { paid: 40, paper: FUEL_MAY },
+      { paid: 4, paper: FUEL_JUNE },
+    ],
+    { paper: FUEL_JULY },
+  ],
+  [
+    'asked',
+    'a reminder of the last such bill',
+    [
+      { paid: 61, paper: FUEL_MAY },
+      { paid: 31, paper: FUEL_JUNE },
+    ],
+    { paper: paper('K-40017', 18, { total: 933 }) },
+  ],
+  [
+    'paid',
     'a subscription of which one month was never matched',
     [
       { paid: 91, paper: paper('S-1', 95) },
@@ -640,6 +665,18 @@ test.each<[expected: 'refused' | 'asked' | 'paid', name: string, earlier: Earlie
   ],
   [
     'paid',
+    'an invoice after what is of a smaller one’s sum, and has yet to be matched to that',
+    [{ paid: 5, by: 'hand', words: 'thanks', amount: 640, unmatched: [paper('RB-1002', 12, { total: 640 })] }],
+    { paper: paper('RB-1001', 8) },
+  ],
+  [
+    'paid',
+    'one that is dearer than what another invoice leaves of a transfer',
+    [{ paid: 5, by: 'hand', words: 'thanks', amount: 3000, matched: paper('RB-1002', 31, { total: 2400 }) }],
+    { paper: paper('RB-1001', 8) },
+  ],
+  [
+    'paid',
     'an invoice beside two that one transfer names and has paid whole',
     [
       {
@@ -689,7 +726,12 @@ test.each<[expected: 'refused' | 'asked' | 'paid', name: string, earlier: Earlie
     ],
     { paper: paper('RB-1001', 2) },
   ],
-  ['paid', 'two invoices of one day', [{ paid: 5, paper: paper('RB-1001', 6) }], { paper: paper('RB-1002', 6) }],
+  [
+    'paid',
+    'two invoices of one day',
+    [{ paid: 5, paper: paper('RB-1001', 6) }],
+    { paper: paper('RB-1002', 6, { total: 640 }) },
+  ],
   [
     'paid',
     'an invoice after small purchases by card',

@@ -66,7 +66,10 @@ test('a part that a colleague paid counts once, though the ledger and the log bo
   linkDocument(addDocument(id, { ...proforma, invoice_number: 'PF-9' }), addPayment(id, '4712', 500));
   const deposit = { ...state, reference: 'PF-9', amount: 500, idempotency_key: 'deposit', bank_transfer_id: '4712' };
   logOf(DEMO_COMPANIES.aurelia.uid).receive('pay', 'qz:pay:deposit', deposit, BY_OPERATOR);
-  const final = { ...invoice, sourceInvoiceId: addDocument(id, { total: 1000, invoice_number: 'RB-2026/44' }) };
+  const final = {
+    ...invoice,
+    sourceInvoiceId: addDocument(id, { total: 1000, invoice_number: 'RB-2026/44', issue_date: '2026-06-10' }),
+  };
   const asked = await core.bridge.paymentEarlier(id, final);
   expect(asked).toMatch(/^€500.00 was paid from another device on a pro forma \(“PF-9”\)\. That may have been/);
 });

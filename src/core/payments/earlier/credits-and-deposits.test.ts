@@ -126,7 +126,7 @@ describe('an invoice that was paid', () => {
     const { core, id } = await startPaying();
     addDocument(id, { document_type: 'credit_note', total: -180, issue_date: '2026-05-20' });
     const invoices = ['2026-06-12', '2026-06-05'].map((date) => {
-      const sourceInvoiceId = addDocument(id, { total: 1180 });
+      const sourceInvoiceId = addDocument(id, { total: 1180, issue_date: date });
       linkDocument(sourceInvoiceId, addPayment(id, date, 1000, { date }));
       return { ...FUEL_PAYMENT, beneficiaryName: 'Harbour Supplies Ltd', amount: 1180, sourceInvoiceId };
     });
@@ -137,12 +137,12 @@ describe('an invoice that was paid', () => {
 
   test('is told of a credit note that came after another invoice was paid, until something is paid less by it', async () => {
     const { core, id } = await startPaying();
-    const bought = () => addDocument(id, { total: 1180 });
-    const pays = (day: string, amount: number) => linkDocument(bought(), addPayment(id, day, amount, { date: day }));
+    const bought = (issue_date: string) => addDocument(id, { total: 1180, issue_date });
+    const pays = (day: string, amount: number) => linkDocument(bought(day), addPayment(id, day, amount, { date: day }));
     pays('2026-06-10', 1180);
     addDocument(id, { document_type: 'credit_note', total: -180, issue_date: '2026-06-08' });
     const payee = { ...FUEL_PAYMENT, beneficiaryName: 'Harbour Supplies Ltd', amount: 1180 };
-    const next = { ...payee, sourceInvoiceId: bought() };
+    const next = { ...payee, sourceInvoiceId: bought('2026-06-08') };
     expect(await core.bridge.paymentEarlier(id, next)).toContain('€180.00 was credited');
     pays('2026-06-12', 1000);
     expect(await core.bridge.paymentEarlier(id, next)).toBeNull();

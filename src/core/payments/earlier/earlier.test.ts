@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { describe, expect, test } from 'vitest';
 import { backgroundIdle } from '#core/base/background';
-import { keep as keepRates } from '#core/budget/network/rates';
 import { mergeDocumentInto } from '#core/documents/consolidate/fold';
 import { linkDocument } from '#core/documents/links';
 import { listInvoicesCompany } from '#core/documents/lists';
 import { documentRow } from '#core/documents/rows';
 import { sql } from '#core/store/db';
+import { keep as keepRates } from '#core/store/exchange-rates';
 import * as managed from '#core/store/managed-clients';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { SUPPLIERS } from '#sandbox/model/samples/parties';
@@ -86,12 +86,24 @@ describe('an invoice that was paid', () => {
       await approvedBill(core, { number: 'A-1', total: 410 }),
       await approvedBill(core, { number: 'A-2' }),
     ];
-    addPayment(id, 'by hand', 410, { narrative: 'thanks', partnerName: SUPPLIERS.chandler.name });
+    addPayment(id, 'less a discount', 405, { narrative: 'thanks', partnerName: SUPPLIERS.chandler.name });
     const press = () => core.clock.run(core.bridge.billPay(id, next.id, FROM_BANK));
-    expect(await press()).toMatchObject({ error: expect.stringContaining('€410.00 was paid') });
+    expect(await press()).toMatchObject({ error: expect.stringContaining('€405.00 was paid') });
     await core.clock.run(core.bridge.billPay(id, marked.id, { method: 'outside' }));
     await core.clock.run(core.bridge.syncLogNow(null));
     expect(await press()).toMatchObject({ ok: true, state: 'paying' });
+  });
+
+  test('is asked about once, by whoever approves its bill, unless more was paid since', async () => {
+    const { core, id } = await startPaying();
+    const paid = (amount: number, date: string) =>
+      addPayment(id, date, amount, { date, narrative: 'thanks', partnerName: SUPPLIERS.chandler.name });
+    const press = (bill: string) => core.clock.run(core.bridge.billPay(id, bill, FROM_BANK));
+    paid(1180, '2026-06-10');
+    const { id: bill } = await approvedBill(core);
+    expect(await press(bill)).toMatchObject({ error: expect.stringContaining('10 Jun'), isAnswered: true });
+    paid(1180, '2026-06-12');
+    expect(await press(bill)).toMatchObject({ error: expect.stringContaining('12 Jun'), isAnswered: false });
   });
 
   test('with others at once is asked about, though one that the transfer names was marked as paid', async () => {
@@ -407,9 +419,9 @@ test('the next bill over the same sum can be paid while an earlier one waits', a
   const earlier = (draft: PaymentDraft) => core.bridge.paymentEarlier(id, draft);
   addPayment(id, 'by hand', 1250.5, { narrative: 'Customer 40017', partnerAccount: FUEL_PAYMENT.beneficiaryIban });
   linkDocument(addDocument(id, { document_type: 'receipt', total: 1250.5 }), 'by hand');
-  expect(await earlier(bill('A-1002', '2026-06-08'))).toContain('was paid');
-  linkDocument(bill('A-1001', '2026-05-08').sourceInvoiceId, 'by hand');
-  expect(await earlier(bill('A-1003', '2026-06-08'))).toBeNull();
+  expect(await earlier(bill('A-1002', '2026-06-05'))).toContain('was paid');
+  linkDocument(bill('A-1001', '2026-05-05').sourceInvoiceId, 'by hand');
+  expect(await earlier(bill('A-1003', '2026-06-06'))).toBeNull();
 
   const [policy, next] = [bill('POL-4711', '2026-05-08'), bill('POL-4711', '2026-06-08')];
   expect(await core.bridge.paymentAskOwner(id, policy)).toMatchObject({ ok: true });
@@ -434,7 +446,11 @@ test('an invoice to another of the person’s companies is paid only on purpose'
   });
   expect(sent()).toEqual([]);
   expect(await pay(core, core, id, theirs, undefined, toldOf(asked))).toMatchObject({ status: 'executed' });
-  const own = { ...addressedTo('Aurelia Yachting Ltd, c/o Boreas Marine Ltd'), amount: 90, reference: 'Ours' };
+  const own = {
+    ...addressedTo('Aurelia Yachting Ltd, c/o Boreas Marine Ltd', { total: 90 }),
+    amount: 90,
+    reference: 'Ours',
+  };
   expect(await pay(core, core, id, own)).toMatchObject({ status: 'executed' });
   const payslip = addressedTo('Boreas Marine Ltd', { source: 'payslip', document_type: 'payslip' });
   expect(await pay(core, core, id, { ...payslip, amount: 80, reference: 'Salary' })).toMatchObject({
@@ -442,33 +458,18 @@ test('an invoice to another of the person’s companies is paid only on purpose'
   });
 });
 
-test('a payment that a pass took for another company’s like invoice may have been for this one', async () => {
-  const { core, id } = await startPaying({ companies: ['aurelia', 'boreas'] });
-  const [theirs = 0, ours = 0, next = 0] = ['Boreas Marine Ltd', 'Aurelia Yachting Ltd', 'Aurelia Yachting Ltd'].map(
-    (name) => addDocument(id, { parsed_json: JSON.stringify({ buyer: { name } }) }),
-  );
-  const earlier = (sourceInvoiceId: number) =>
-    core.bridge.paymentEarlier(id, {
-      ...FUEL_PAYMENT,
-      ...{ amount: 100, reference: '', beneficiaryName: 'Harbour Supplies Ltd', sourceInvoiceId },
-    });
-  linkDocument(theirs, addPayment(id, 'standing order'), { by: 'auto' });
-  expect(await earlier(ours)).toContain('€100.00 was paid');
-  linkDocument(ours, addPayment(id, 'the next', 100, { date: '2026-06-11' }), { by: 'auto' });
-  linkDocument(theirs, 'standing order');
-  expect(await earlier(next)).toBeNull();
-});
-
 test.each([
   ['a line without a number', {}, true],
   ['a line that is numbered itself', { number: '31' }, true],
   ['the line of another invoice', { number: 'HS-1188' }, false],
+  ['its own line, of another day and with less of the name', { number: 'HS 1189', vendor_name: 'Harbour' }, true],
   ['a line, and names another invoice', { narrative: 'Invoice HS-1188' }, false],
   ['a line, and was made before this invoice came', { issue_date: '2026-06-13' }, false],
 ])('in an imported list, a payment is matched to %s', async (_what, facts, isAsked) => {
-  const { number, narrative = 'By card', issue_date = '2026-06-01' }: Record<string, string> = facts;
+  const { number, narrative = 'By card', issue_date = '2026-06-01', ...named }: Record<string, string> = facts;
   const { core, id } = await startPaying();
-  const listed = addDocument(id, { invoice_number: number ?? null, issue_date: '2026-06-12', file_hash: 'csv:1' });
+  const line = { invoice_number: number ?? null, issue_date: '2026-06-12', file_hash: 'csv:1', ...named };
+  const listed = addDocument(id, line);
   linkDocument(listed, addPayment(id, 'paid', 100, { date: '2026-06-12', narrative }));
   const invoice = addDocument(id, { invoice_number: 'HS-1189', issue_date });
   const fields = { amount: 100, reference: '', beneficiaryName: 'Harbour Supplies Ltd', sourceInvoiceId: invoice };
@@ -885,6 +886,7 @@ test('what was paid in the bank’s own app since it was last read here is not p
 test('what was paid on the phone while somebody is signed in to the bank here is not paid again', async () => {
   const { core, id: bank, holder, sent } = await startPaying();
   const { id } = await approvedBill(core);
+  await core.clock.advance(2 * MINUTE_MS);
   const { name: partnerName, iban: partnerAccount } = SUPPLIERS.chandler;
   const row = { account: EUR_ACCOUNT.number, date: utcDay(), amount: -1180, partnerName, partnerAccount };
   holder.addRows([{ ...row, narrative: 'Ropes' }]);
@@ -900,6 +902,7 @@ test('what was paid on the phone is known also to whoever had to sign in to the 
   holder.endSessions();
   expect(await pay(core, core, id)).toMatchObject({ status: 'failed', error: expect.stringContaining('expired') });
   await signInToBank(core, core, id, holder);
+  await core.clock.advance(2 * MINUTE_MS);
   const row = { account: EUR_ACCOUNT.number, date: utcDay(), amount: -FUEL_PAYMENT.amount };
   holder.addRows([{ ...row, partnerName: 'Riviera Bunkers', narrative: 'Fuel June' }]);
   expect(await pay(core, core, id)).toMatchObject({ status: 'paid_before' });

@@ -1,7 +1,8 @@
 /** One transfer that pays several invoices. */
-import { firstInvoiceNo } from '#core/documents/invoice-numbers';
+
 import { sumBy, unique, uniqueBy } from '#shared/collections';
 import { roundMoney } from '#shared/money';
+import { firstInvoiceNo } from '#shared/papers/invoice-numbers';
 import { compareText, joinPresent } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import type { LinkedPayment } from './ledger';

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { emptyParsed } from '#core/ai/reading/validate';
 import { backgroundIdle } from '#core/base/background';
 import { linkDocument } from '#core/documents/links';
-import { bookInvoiceReceipts } from '#core/invoicing/receipts';
+import { bookMoneyReceived } from '#core/invoicing/money-received';
 import { setCategory } from '#core/ledger/transactions';
 import { SUPPLIERS } from '#sandbox/model/samples/parties';
 import { setUpPaymentKey } from '#testing/addon';
@@ -38,7 +38,7 @@ test('a bill is asked about if its payee may have kept just that back from an in
   addPayment(id, 'fee', -42_500, { ...received, reference: fee.number });
   addPayment(id, 'by broker', -17_000, { ...received, reference: byBroker.number });
   addPayment(id, 'half', -4500, { ...received, reference: inHalves.number });
-  bookInvoiceReceipts(mcId);
+  bookMoneyReceived(mcId);
 
   const vendor = { ...SUPPLIERS.chandler, name: broker.name };
   const bill = await approvedBill(core, { vendor, total: 7500 });
@@ -195,6 +195,14 @@ test('so it is however the fee came, also from a charter that was called off, bu
     },
     { broker: 'Nautica: shared', fee: 167_000, came: [141_950], bill: 8350 },
     { broker: 'Orion: for another', fee: 173_000, came: [147_050], bill: 17_300, billedBy: 'Pelican Yachts' },
+    { broker: 'Quay: nobody noted the fee', fee: 0, came: [50_000, 32_300], bill: 17_700 },
+    {
+      broker: 'Rigel: nobody noted the fees, and all came',
+      fee: 0,
+      came: [61_000, 61_000, 43_000, 43_000],
+      bill: 18_000,
+      isKept: false,
+    },
     { broker: 'Ionian: whole', fee: 139_000, came: [41_700, 97_300], bill: 27_800, isKept: false },
     { broker: 'Juniper: whole as yet', fee: 149_000, came: [44_700], bill: 22_350, isKept: false },
     { broker: 'Kestrel: in three', fee: 151_000, came: [75_500, 37_750, 37_725], bill: 22_650, isKept: false },
@@ -213,6 +221,11 @@ test('so it is however the fee came, also from a charter that was called off, bu
     if (await bridge.paymentEarlier(mcId, payment)) kept.push(broker);
   }
   expect(kept).toEqual(cases.flatMap(({ broker, isKept }) => (isKept === false ? [] : broker)));
+
+  // A quarter of the first commission, by chance.
+  const beneficiaryName = 'Sirena Chandlery';
+  addPayment(mcId, 'refund', -120, { date: '2026-06-10', direction: 'in', partnerName: beneficiaryName });
+  expect(await bridge.paymentEarlier(mcId, { ...FUEL_PAYMENT, beneficiaryName, amount: 3787.5 })).toBeNull();
 });
 
 test('an invoice is asked about if an agent’s own lists it', async () => {

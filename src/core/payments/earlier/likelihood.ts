@@ -2,16 +2,16 @@
  * Which of the payments to a payee may have been for what is to be paid now, although nothing ties them to it. Only a person can
  * tell, so they are asked about.
  */
-import { namesNumber, namesSibling } from '#core/documents/invoice-numbers';
+
 import { unique, uniqueBy } from '#shared/collections';
 import { daysBetween, utcDay } from '#shared/days';
+import { namesNumber, namesSibling } from '#shared/papers/invoice-numbers';
 import { joinPresent } from '#shared/text';
 import { isOneOf, text } from '#shared/values';
 import { billedTogether } from './bought-by-card';
 import { isOfOtherInvoice, namesWholeOthers } from './other-papers/invoices';
-import { type MarkedPaper, markedAsPaid } from './other-papers/marked-bills';
 import type { Wanted } from './owed';
-import { comeTo } from './rest';
+import { comeTo, restToPay } from './rest';
 import { areApart, isNumbered, isOfOneNumber, isSameSum } from './same-invoice';
 import { isSurelyFor, type Sent, toldSince } from './sent';
 
@@ -30,8 +30,6 @@ interface Beside {
   sent: Sent;
   /** All that the payee was paid. */
   paid: readonly Sent[];
-  /** The bill that accounts for it, since somebody has marked that as paid. */
-  marked?: MarkedPaper;
 }
 
 type Rule = (beside: Beside) => boolean;
@@ -42,7 +40,7 @@ type Verdict = 'ask' | 'pass' | 'perhaps';
 /** The first rule that holds for a payment decides, else it is "perhaps". docs/one-purchase.md has the same list, with the reasons. */
 const RULES: readonly [verdict: Verdict, holds: Rule][] = [
   ['pass', isDueAgain],
-  ['ask', isOpenDeposit],
+  ['ask', isDeposit],
   ['ask', isOnCopy],
   ['ask', isForIt],
   ['pass', isOld],
@@ -54,9 +52,8 @@ const RULES: readonly [verdict: Verdict, holds: Rule][] = [
   ['ask', isOfItsSum],
   ['ask', isBilledWithOthers],
   // From here on, it could only be a part, or have paid more than this.
-  ['pass', isMarked],
   ['pass', isNeverInParts],
-  ['pass', isForLarger],
+  ['pass', isOfOthersSum],
   ['perhaps', mayBeOfSeveral],
   ['pass', isForOther],
   ['pass', wasAskedAbout],
@@ -67,14 +64,19 @@ function isOfItsKind({ whole, currency }: Wanted, sent: Sent): boolean {
   return sent.copy ? !sent.copy.isProforma : comeTo(whole, currency, [sent]);
 }
 
-/** The days on which such a thing was paid. One in several parts counts once. */
+/** The day of its paper, however late that was paid, or else of the payment. */
+function dayOfThing({ copy, day }: Sent): string {
+  return text(copy?.issued ?? day);
+}
+
+/** The days of such things that were paid. One in several parts counts once. */
 function daysOfItsKind({ wanted, sent, paid }: Beside): string[] {
   // What names the invoice or paid a copy is regular only if others under its number are, however often the payee is paid.
   const isNamed = sent.copy !== undefined || isSurelyFor(wanted, sent);
   const alike = paid.filter(
     (other) => isOfItsKind(wanted, other) && (!isNamed || other.copy || isSurelyFor(wanted, other)),
   );
-  return uniqueBy(alike, ({ copy, day }) => copy?.id ?? day).map(({ day }) => text(day));
+  return uniqueBy(alike, ({ copy, day }) => copy?.id ?? day).map(dayOfThing);
 }
 
 /**
@@ -82,21 +84,20 @@ function daysOfItsKind({ wanted, sent, paid }: Beside): string[] {
  * same each time, so what names another invoice is somebody's payment of that.
  */
 function dueOn({ wanted, sent: { copy, says } }: Beside): string {
-  const isByInvoice = copy !== undefined || namesSibling(text(says.reference), wanted.invoiceNumber);
+  const isByInvoice = !copy && namesSibling(text(says.reference), wanted.invoiceNumber);
   return isByInvoice ? utcDay() : (wanted.issued ?? utcDay());
 }
 
 /** A rent or a policy is paid again once it is due. */
 function isDueAgain(beside: Beside): boolean {
   const { wanted, sent } = beside;
-  const { copy, standing, day, isElsewhere, isSamePay } = sent;
+  const { standing, day, isElsewhere, isSamePay } = sent;
   const isUnderWay = isOneOf(standing, ['open', 'asked']);
   if (!day || isUnderWay || isElsewhere || isSamePay || !isOfItsKind(wanted, sent)) return false;
-  const isForEarlier = copy !== undefined || wanted.issued === null || day < wanted.issued;
-  if (!isForEarlier) return false;
+  if (wanted.issued !== null && dayOfThing(sent) >= wanted.issued) return false;
   const firstGap = wanted.issued === null && !isSurelyFor(wanted, sent) ? MONTH : Number.POSITIVE_INFINITY;
   const gap = usualGap(daysOfItsKind(beside)) ?? firstGap;
-  return daysBetween(day, dueOn(beside)) >= Math.max(gap, WEEK) * PUNCTUAL;
+  return daysBetween(dayOfThing(sent), dueOn(beside)) >= Math.max(gap, WEEK) * PUNCTUAL;
 }
 
 /** How many days usually pass between two payments; null for what was not paid twice. */
@@ -107,13 +108,8 @@ function usualGap(days: readonly string[]): number | null {
 }
 
 /** It was paid on a pro forma. */
-function isDeposit({ sent, marked }: Beside): boolean {
-  return sent.copy?.isProforma === true || marked === 'proforma';
-}
-
-/** No invoice accounts for it yet. People mark the invoice of a pro forma as paid. */
-function isOpenDeposit(beside: Beside): boolean {
-  return isDeposit(beside) && beside.marked !== 'invoice';
+function isDeposit({ sent }: Beside): boolean {
+  return sent.copy?.isProforma === true;
 }
 
 function isOnCopy({ sent }: Beside): boolean {
@@ -159,31 +155,25 @@ function isBilledWithOthers({ wanted, sent, paid }: Beside): boolean {
   return sent.isAtTill === true && wanted.issued !== null && billedTogether(wanted, wanted.issued, paid).includes(sent);
 }
 
-function isMarked({ marked }: Beside): boolean {
-  return marked === 'invoice';
-}
-
 /** Salaries have a rule of their own for what is of another sum. What was called off paid no part, nor did a card at the till. */
 function isNeverInParts({ wanted, sent }: Beside): boolean {
   return wanted.isPay || sent.isAtTill === true || isOneOf(sent.standing, ['unsure', 'declined']);
 }
 
-/**
- * It is just what another invoice asks for. A smaller one may be a deposit that had an invoice of its own, and what was credited may
- * have been paid before.
- */
-function isForLarger({ wanted, sent, paid }: Beside): boolean {
+/** It is just what another invoice asks for. What was credited may have been paid before. */
+function isOfOthersSum({ wanted, sent, paid }: Beside): boolean {
   const { left, amount, isCredit } = sent;
-  return !isCredit && left === amount && amount > wanted.whole && isOfOtherInvoice(wanted, sent, paid);
+  return !isCredit && left === amount && isOfOtherInvoice(wanted, sent, paid);
 }
 
 /** One transfer may have paid several papers that were there, and name or be matched to only some of them. */
 function mayBeOfSeveral({ wanted, sent }: Beside): boolean {
   const { day, left, amount } = sent;
+  const isEnough = left > 0 && restToPay(wanted.whole, wanted.currency, [{ ...sent, amount: left }]) === 0;
   const hadWaited = wanted.issued && day ? daysBetween(wanted.issued, day) : -1;
   // A month looks like the number of another invoice.
   const isForOne = left === amount && isNumbered(sent.says) && namesWholeOthers(wanted, sent);
-  return hadWaited >= 0 && hadWaited <= PAID_TOGETHER_WITHIN && amount > wanted.whole && left > 0 && !isForOne;
+  return hadWaited >= 0 && hadWaited <= PAID_TOGETHER_WITHIN && isEnough && !isForOne;
 }
 
 function isForOther({ wanted, sent: { says, left, amount } }: Beside): boolean {
@@ -214,12 +204,8 @@ function wasAskedAbout(beside: Beside): boolean {
 /** Those of them that may have been for it. */
 export function likelyFor(wanted: Wanted, payments: readonly Sent[]): Sent[] {
   const paid = payments.filter((sent) => sent.standing === 'paid' && sent.day && !sent.isElsewhere);
-  const marked = markedAsPaid(
-    wanted,
-    paid.filter(({ isCredit, left, day }) => !isCredit && left > 0 && text(day) >= toldSince(wanted.issued)),
-  );
   return payments.flatMap((sent) => {
-    const beside = { wanted, sent, paid, marked: marked.get(sent) };
+    const beside = { wanted, sent, paid };
     const [verdict] = RULES.find(([, holds]) => holds(beside)) ?? ['perhaps'];
     if (verdict === 'pass') return [];
     const how = joinPresent([sent.how, isDeposit(beside) && 'on a pro forma'], ' ');

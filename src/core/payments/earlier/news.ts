@@ -15,7 +15,7 @@ import { shortDayText } from '#shared/written-days';
 import { hasMoneyBack } from '../bills/money-back';
 import { isBillPaid, whyNotToPay } from '../bills/told';
 import { payingBankName } from '../intents';
-import { accountsOfPayees, accountsToChoose } from '../payee-accounts';
+import { accountsOfPayees, accountsToChoose, whoRemoved } from '../payee-accounts';
 import type { PaidBefore, PaymentRow } from '../records';
 import { type Declined, declinedNews } from './declined';
 import type { Owed } from './owed';
@@ -68,7 +68,10 @@ function payeeNews({ mcId, paper, sourceInvoiceId, ...owed }: Owed, itself: Paym
   const isFromPayroll = Boolean(payslipId || settlementId);
   const document = words && sourceInvoiceId && !isFromPayroll ? getInvoice(sourceInvoiceId) : null;
   const wasShown = document && accountsToChoose(document).some((account) => account.iban === compactIban(iban));
-  return words && !wasShown ? { id: `new account ${compactIban(iban)}`, words } : null;
+  if (!words || wasShown) return null;
+  const remover = whoRemoved(mcId, payee);
+  const removal = remover && `${remover} removed the account that you had saved`;
+  return { id: `new account ${compactIban(iban)}`, words: joinPresent([words, removal], '. ') };
 }
 
 /** The rest of a bill is paid beside To Pay, where others may change or decide it until the sheet or the owner sends that. */
@@ -119,7 +122,8 @@ export function withNews(
   told: readonly string[],
 ): PaidBefore | null {
   if (news.length === 0) return question;
-  const unasked = { earlier: null, rest: 0, mayBeWhole: true, mayBePart: false, mayBeLeft: 0, told };
+  const nothing = { isMerelyAlike: false, rest: 0, mayBeWhole: true, mayBePart: false, mayBeLeft: 0 };
+  const unasked = { earlier: null, ...nothing, told };
   const { earlier, ...rest } = question ?? unasked;
   const words = [...news.map((each) => `${each.words}.`).toReversed(), earlier];
   return { ...rest, earlier: joinPresent(words, ' '), told: [...rest.told, ...news.map(({ id }) => id)] };

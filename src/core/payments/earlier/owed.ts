@@ -1,11 +1,12 @@
 /** What is to be paid, and what its paper says of it. */
-import type { InvoiceFacts } from '#core/documents/consolidate/keys';
+
 import { likelyCopies } from '#core/documents/likely-copies';
 import { type DocumentRow, documentRow } from '#core/documents/rows';
 import { primaryOf } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { unique } from '#shared/collections';
 import { utcDay } from '#shared/days';
+import type { InvoiceFacts } from '#shared/papers/kinship';
 import { text } from '#shared/values';
 import { billsOfDocuments, documentsOfBills } from '../bills/filing/papers';
 import { paymentRowOfKey } from '../intents';
@@ -36,6 +37,7 @@ export interface Owed extends Paying {
 /** Another paper that may be a copy of the one that is paid now, or the pro forma before it. */
 export interface Copy {
   id: number;
+  issued: string | null;
   isProforma: boolean;
 }
 

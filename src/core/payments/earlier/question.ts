@@ -51,13 +51,16 @@ function leftBy(owed: Owed, payments: readonly EarlierPayment[]): Omit<PaidBefor
   const least = left(payments);
   const mayBeWhole = least === 0;
   const certain = payments.filter(isCertain);
-  if (certain.length > 0)
-    return { rest: numberOr(left(certain), 0), mayBeWhole, mayBePart: !mayBeWhole, mayBeLeft: numberOr(least, 0) };
+  const isMerelyAlike = certain.length === 0;
+  if (!isMerelyAlike) {
+    const rest = numberOr(left(certain), 0);
+    return { isMerelyAlike, rest, mayBeWhole, mayBePart: !mayBeWhole, mayBeLeft: numberOr(least, 0) };
+  }
   // Of those that are merely alike, such as the deposits of several orders, hardly more than one is for it.
   const parts = payments.filter((one) => left([one]) !== 0);
   const mayBePart = parts.length > 0 && payments.every((one) => one.sharesOnlyPayee || parts.includes(one));
   const mayBeLeft = parts.length === 1 ? numberOr(left(parts), 0) : 0;
-  return { rest: 0, mayBeWhole: mayBeWhole || parts.length < payments.length, mayBePart, mayBeLeft };
+  return { isMerelyAlike, rest: 0, mayBeWhole: mayBeWhole || parts.length < payments.length, mayBePart, mayBeLeft };
 }
 
 /** Null when the person knows of all of them. `why` tells what their bank didn't say. */

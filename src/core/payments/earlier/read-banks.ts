@@ -4,16 +4,23 @@
  */
 import { isPortalBank } from '#core/bank/capabilities';
 import { bankAnsweredAt } from '#core/bank/entity/answered';
+import { READ_MEANWHILE } from '#core/bank/portal/payments';
+import { bankRequestsLeft } from '#core/bank/request-budget';
+import { BUDGET } from '#core/bank/request-budget/refusals';
 import { canBeAsked, getAccounts, syncBankHistory } from '#core/bank/router';
 import { attempt, background } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
+import { getSyncState } from '#core/ledger/history-state';
 import { scopeIds } from '#core/store/companies';
 import { isDisconnected } from '#core/store/companies/disconnected';
+import { sql } from '#core/store/db';
 import { withTimeout } from '#shared/async';
-import { steadyNow } from '#shared/clock';
+import { isRecent, steadyNow } from '#shared/clock';
 import { MINUTE_MS, SECOND_MS, utcDay } from '#shared/days';
+import { parseStamp } from '#shared/stamps';
 import { joinWords } from '#shared/text';
 import { nearTime, shortDayText } from '#shared/written-days';
+import { postponeReading, readWhatWaits } from '../after-paying';
 import { payingBankName } from '../intents';
 
 /** Nobody who pays waits longer for a bank, however often it is looked at meanwhile. */
@@ -21,6 +28,13 @@ const WAIT_MS = 10 * SECOND_MS;
 /** A bill is looked at when it is ordered, and again when it is sent. */
 const NEW_TO_PAYERS_MS = MINUTE_MS;
 const NEW_TO_READERS_MS = 5 * MINUTE_MS;
+/** At a portal, while somebody pays in a row and its requests are short. */
+const NEW_IN_A_ROW_MS = 10 * MINUTE_MS;
+
+/** An office pays its bills together, and an hour's requests have to be enough for so many. */
+const PAYMENTS_AN_HOUR = 15;
+/** From the next payment on, somebody pays in a row. */
+const FEW_PAYMENTS = 3;
 
 interface Read {
   startedAt: number;
@@ -34,7 +48,7 @@ const reads = perRun(() => new Map<number, Read>());
 async function readBank(mcId: number): Promise<void> {
   if (await canBeAsked(mcId)) {
     await syncBankHistory(mcId, { latest: true });
-    // By their day, colleagues see how far the bank was read. A portal's are read after each payment.
+    // By their day, colleagues see how far the bank was read. A portal's are read after paying.
     if (!isPortalBank(mcId)) background('[payments] the accounts after the history', () => getAccounts(mcId));
   }
   // Whoever has to sign in to the bank first is told what is new there by then.
@@ -57,13 +71,41 @@ async function waitFor({ startedAt, done }: Read): Promise<void> {
   await withTimeout(done, Math.max(0, startedAt + WAIT_MS - steadyNow()), () => undefined);
 }
 
+/** Whether a look at what is new there takes no payment's requests. */
+function canAffordLook(mcId: number): boolean {
+  const paid = sql<number>(
+    "SELECT count(*) FROM outgoing_payments WHERE executed_at > datetime(CURRENT_TIMESTAMP, '-1 hour')",
+  ).pluck();
+  const inHour = paid.get() ?? 0;
+  const isEnough = bankRequestsLeft(mcId) > BUDGET.perPayment * (PAYMENTS_AN_HOUR - inHour) + READ_MEANWHILE;
+  return inHour < FEW_PAYMENTS || isEnough;
+}
+
+/** Also by a refresh, by a sign-in, or after the last payment. */
+function wasPortalRead(mcId: number, withinMs: number): boolean {
+  return isPortalBank(mcId) && isRecent(parseStamp(getSyncState(mcId).syncedAt), withinMs);
+}
+
+function newToPayersMs(mcId: number): number {
+  return isPortalBank(mcId) && !canAffordLook(mcId) ? NEW_IN_A_ROW_MS : NEW_TO_PAYERS_MS;
+}
+
+function isNewEnough(mcId: number): boolean {
+  return wasPortalRead(mcId, newToPayersMs(mcId));
+}
+
 /** For a person who has opened a screen. Nobody waits for it, and colleagues hear of what it brings. */
 export function readBanksAside(mcId: number): void {
-  for (const id of scopeIds(mcId)) if (!isPortalBank(id)) latestRead(id, NEW_TO_READERS_MS);
+  for (const id of scopeIds(mcId)) {
+    if (!isPortalBank(id)) latestRead(id, NEW_TO_READERS_MS);
+    else readWhatWaits(id);
+  }
 }
 
 export async function readBanks(mcId: number): Promise<void> {
-  await Promise.all(scopeIds(mcId).map((id) => waitFor(latestRead(id, NEW_TO_PAYERS_MS))));
+  const ids = scopeIds(mcId);
+  for (const id of ids) postponeReading(id);
+  await Promise.all(ids.map((id) => isNewEnough(id) || waitFor(latestRead(id, newToPayersMs(id)))));
 }
 
 /** The day on which a bank was last read, if that is not today. Colleagues' banks are known by the day, and that in UTC. */
@@ -72,14 +114,21 @@ export function unreadSince(mcId: number): string | null {
   return day !== undefined && day < utcDay() && !isDisconnected(mcId) ? day : null;
 }
 
-/** What whoever pays can't know: what was paid at banks that don't answer now, or were last read before today, such as a colleague's. */
+function unreadAt(mcId: number): string | [] {
+  const bank = payingBankName(mcId);
+  const day = unreadSince(mcId);
+  if (day) return `${bank} was last read on ${shortDayText(day)}`;
+  const at = bankAnsweredAt(mcId);
+  if (!at || wasPortalRead(mcId, NEW_TO_PAYERS_MS)) return [];
+  if (isNewEnough(mcId)) return `${bank} was last read at ${nearTime(at)}`;
+  return reads().get(mcId)?.hasAnswered === false
+    ? `${bank} doesn’t answer now and was last read at ${nearTime(at)}`
+    : [];
+}
+
+/** What whoever pays can't know: what was paid at banks that weren't read just now, or not since yesterday, such as a colleague's. */
 export async function unreadWords(mcId: number): Promise<string | null> {
   await readBanks(mcId);
-  const unread = scopeIds(mcId).flatMap((id) => {
-    const day = unreadSince(id);
-    if (day) return `${payingBankName(id)} was last read on ${shortDayText(day)}`;
-    const at = reads().get(id)?.hasAnswered === false && bankAnsweredAt(id);
-    return at ? `${payingBankName(id)} doesn’t answer now and was last read at ${nearTime(at)}` : [];
-  });
+  const unread = scopeIds(mcId).flatMap(unreadAt);
   return unread.length > 0 ? `${joinWords(unread)}. What was paid there since isn’t known here.` : null;
 }

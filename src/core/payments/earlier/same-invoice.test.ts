@@ -18,6 +18,7 @@ test.each([
   ['BLUEWATER FISHING SOUTHAMPTON GB', false],
   ['MARINE SOUTHAMPTON GB', false],
   ['Bluewater Marine paint', false],
+  ['Marine', false],
 ])('whether the card’s line "%s" is of Bluewater Marine Electronics', (narrative, isTheirs) => {
   const payment = { amount: 100, currency: 'EUR' };
   const payee = { ...payment, beneficiaryName: 'Bluewater Marine Electronics LLC' };

@@ -1,10 +1,10 @@
 /** Whether two payments are for one invoice, although no document or bill of theirs says so. */
 import { parseCardNarrative } from '#core/bank/portal/card-narrative';
-import { namesNumber, normInvoiceNo, TELLING_NUMBER } from '#core/documents/invoice-numbers';
-import { type Parties, scoreCounterparty } from '#core/reconcile/candidates';
+import type { Parties } from '#core/reconcile/candidates';
 import { compactIban } from '#shared/iban';
 import { toCents } from '#shared/money';
-import { plainVendor } from '#shared/supplier-names';
+import { namesNumber, normInvoiceNo, TELLING_NUMBER } from '#shared/papers/invoice-numbers';
+import { mayBeOneSupplier, namesSupplier } from '#shared/supplier-names';
 import { joinPresent } from '#shared/text';
 import { text } from '#shared/values';
 
@@ -21,10 +21,6 @@ export interface Paying {
   invoiceNumber?: string | null;
 }
 
-/** What is left of a shorter name may stand in any other. */
-const TELLING_NAME = 5;
-/** One name holds the other, as where a bank has cut it off. */
-const ONE_NAME = 0.7;
 const LETTERS = '\\p{L}\\p{N}';
 
 export function isSameSum(one: Paying, other: Paying): boolean {
@@ -49,12 +45,6 @@ function isSamePayee(one: Paying, other: Paying): boolean {
   return account !== '' && account === payeeAccountOf(other);
 }
 
-/** Banks drop accents, and whoever writes a name drops "Ltd". */
-function plainName(name: string | null | undefined): string | null {
-  const plain = plainVendor(name);
-  return plain.length >= TELLING_NAME ? plain : (name ?? null);
-}
-
 /**
  * Some tills print all in capitals, as their bank does the city. Then the last word at least is the city. A single word before it may
  * be one of the city's, as in "PALMA MALLORCA", or stand in many names, as "MARINA" does.
@@ -65,19 +55,19 @@ function shopInCapitals(narrative: string | null | undefined): string | null {
   return words.length > 1 ? words.join(' ') : null;
 }
 
-/** Accounts change, so it is enough that matching takes the other's name for the payee's. */
+/** Accounts change, so it is enough that a name may be the payee's. */
 export function isLikelyPayee(
   payee: Paying,
   other: Paying,
   { partnerName, merchant, narrative }: Parties = { partnerName: other.beneficiaryName ?? null },
 ): boolean {
-  if (isSamePayee(payee, other)) return true;
-  const party = {
-    partnerName: plainName(partnerName),
-    merchant: plainName(merchant || (partnerName ? null : shopInCapitals(narrative))),
-    narrative: plainName(narrative),
-  };
-  return scoreCounterparty({ vendor: { name: plainName(payee.beneficiaryName) } }, party) >= ONE_NAME;
+  const { beneficiaryName } = payee;
+  const names = [partnerName, merchant || (partnerName ? null : shopInCapitals(narrative))];
+  return (
+    isSamePayee(payee, other) ||
+    names.some((name) => mayBeOneSupplier(beneficiaryName, name)) ||
+    namesSupplier(narrative, beneficiaryName)
+  );
 }
 
 /** One of them names the other's invoice. A short number may stand in any words, so it needs the same sum as well. */

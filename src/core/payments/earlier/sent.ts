@@ -1,8 +1,9 @@
 /** What went to a payee, or is on its way there, with what it says of what it pays. */
-import { tellsInvoice } from '#core/documents/invoice-numbers';
+
 import { NUMBERED_WITHIN } from '#core/documents/likely-copies';
 import { addDays, utcDay } from '#shared/days';
 import { aboutEuros, toCents } from '#shared/money';
+import { tellsInvoice } from '#shared/papers/invoice-numbers';
 import { text } from '#shared/values';
 import type { Copy, Wanted } from './owed';
 import type { EarlierPayment } from './payment';

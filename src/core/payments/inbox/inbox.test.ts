@@ -173,7 +173,7 @@ describe('the inbox', () => {
     const { cautions } = (await companyIn(core)).company?.bills[bill.id] ?? {};
     expect(cautions).toEqual([
       caution,
-      expect.stringContaining(`until now Gozo Market Ltd was paid to ${groupIban(before)}. If they told you`),
+      expect.stringContaining(`until now Gozo Market Ltd had ${groupIban(before)}. If they told you`),
       expect.stringMatching(/^Above its order by €500.00 .* needs approving again$/),
     ]);
 

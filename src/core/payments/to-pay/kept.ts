@@ -19,6 +19,8 @@ export interface BillActs {
   /** From when the bill's new payee can be paid, to the account that it had then. */
   payableAt?: string;
   payableTo?: string | null;
+  /** Of which earlier payments somebody knew who approved it all the same. */
+  approvedKnowing?: { person: string | null; told: readonly string[] };
   /** The account from which a payment was ordered, until the order is here. */
   ordering?: OrderedFrom | null;
 }
@@ -33,7 +35,7 @@ function actsSetting(primary: number, bill: string) {
 }
 
 /** The acts of the signed-in person. */
-export function billActs(primary: number, bill: string): Omit<BillActs, 'ordering'> {
+export function billActs(primary: number, bill: string): Omit<BillActs, 'ordering' | 'approvedKnowing'> {
   const { approved, paid, payableAt, payableTo } = actsSetting(primary, bill).get() ?? {};
   const own = (done?: Act) => (done?.person === currentPersonUid() ? done : undefined);
   return { approved: own(approved), paid: own(paid), payableAt, payableTo };
@@ -52,6 +54,16 @@ export function rememberAct(
   at = nowIso(),
 ): void {
   addToActs(primary, bill, { [kind]: { at, via, person: currentPersonUid() } });
+}
+
+export function rememberTold(primary: number, bill: string, told: readonly string[]): void {
+  if (told.length > 0) addToActs(primary, bill, { approvedKnowing: { person: currentPersonUid(), told } });
+}
+
+/** The earlier payments of which the signed-in person was told when they approved the bill. */
+export function toldAtApproval(primary: number, bill: string): readonly string[] {
+  const known = actsSetting(primary, bill).get()?.approvedKnowing;
+  return known?.person === currentPersonUid() ? known.told : [];
 }
 
 export function rememberPayeeWait(primary: number, { bill, payee }: BillDetail, payableAt: string): void {

@@ -498,9 +498,9 @@ describe('a decision', () => {
   test('asks beside an approved bill for the same, as both would be paid at a bank that can’t be read', async () => {
     const core = await startProvisioning('manager');
     await setUpPaymentKey(core);
-    const add = async (number: string, more: Partial<NewBill> = {}, amount = '2562000') => {
+    const add = async (number: string, more: Partial<NewBill> = {}, amount = '2562000', issue_date = '2026-06-14') => {
       const bill = receive(core, amount, more);
-      Object.assign(bill.body.money, { invoice_number: number });
+      Object.assign(bill.body.money, { invoice_number: number, issue_date });
       const answer = await approve(core, bill);
       await core.sync();
       return answer;
@@ -512,7 +512,7 @@ describe('a decision', () => {
     expect(await add('FPR 31/26', printed)).toMatchObject({ ok: false, error, told });
     const underTradingName = { payee: { ...MARKET, name: 'Xlendi Provisions' } };
     expect(await add('31-2026', underTradingName)).toMatchObject({ ok: false, error });
-    expect(await add('32/2026')).toMatchObject({ ok: true });
+    expect(await add('32/2026', {}, '2562000', '2026-06-13')).toMatchObject({ ok: true });
     const corrected = expect.stringContaining('already approved for this supplier (“32/2026”)');
     expect(await add('32/2026-R', {}, '2400000')).toMatchObject({ ok: false, error: corrected });
     // A pro forma has a number of its own.

@@ -121,7 +121,7 @@ test('a contract is normalised, takes its provider’s pack, and only fills what
 test('a couple that shares an account is two people, each with their own contract and pay', async () => {
   const { bridge, mcId } = await startSignedIn({ companies: ['aurelia'] });
   const { employeeId } = await bridge.payrollContractSave(mcId, MATE);
-  await bridge.payrollContractSave(mcId, { ...MATE, employeeName: 'Ivan Horvat' });
+  await bridge.payrollContractSave(mcId, { ...MATE, employeeName: 'Ivan Horvat', isForNewPerson: true });
   await bridge.payrollContractSave(mcId, { ...MATE, employeeName: 'Babić, Ana' });
   await bridge.payrollEmployeeSave(mcId, { id: employeeId, fullName: 'Ana Horvat', iban: CREW_AGENCY.iban });
   const contracts = await bridge.payrollContractsList(mcId);
@@ -136,9 +136,10 @@ test('a couple that shares an account is two people, each with their own contrac
 
 test('of a couple that shares an account, neither is taken for the other by an initial or the family name', async () => {
   const { bridge, mcId } = await startSignedIn({ companies: ['aurelia'] });
-  const profileOf = async (employeeName: string) =>
-    (await bridge.payrollContractSave(mcId, { ...MATE, employeeName })).employeeId;
-  expect(await profileOf('Juan D. Cruz')).not.toBe(await profileOf('Dina R. Cruz'));
+  const profileOf = async (employeeName: string, isForNewPerson = false) =>
+    (await bridge.payrollContractSave(mcId, { ...MATE, employeeName, isForNewPerson })).employeeId;
+  expect(await profileOf('Juan D. Cruz')).not.toBe(await profileOf('Dina R. Cruz', true));
+  expect(await profileOf('Juan Cruz')).not.toBe(await profileOf('Dina Cruz'));
   const [, ana] = [
     await bridge.payrollEmployeeSave(mcId, { fullName: 'Babić Ivan', iban: MATE.employeeIban }),
     await bridge.payrollEmployeeSave(mcId, { fullName: 'Babić Ana', iban: MATE.employeeIban }),

@@ -167,11 +167,10 @@ export function saveContract(mcId: number, input: ContractInput): Contract {
     const known = stored?.status === 'draft' ? null : stored;
     if (columns.status !== 'draft')
       assertAccount({ iban: columns.employee_iban, opened: { iban: known?.employeeIban } });
-    const chosenId = idOf(input.employeeId);
     const id = saveRow(TABLE, mcId, input.id, {
       ...columns,
       ...documentColumns(mcId, input, stored),
-      employee_id: (stored && chosenId) || ensureEmployeeForContract(mcId, personOf(input), chosenId),
+      employee_id: (stored && idOf(input.employeeId)) || ensureEmployeeForContract(mcId, personOf(input), input),
     });
     const saved = requireContract(mcId, id);
     if (isRunning(saved) && !isRunning(stored)) bringBack(mcId, saved.employeeId ?? 0);

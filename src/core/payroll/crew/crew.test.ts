@@ -305,6 +305,8 @@ test('a captain sees the service’s crew without pay; a refused pull rests for 
     records.put(AURELIA, { record_id: status, kind: 'crew_certificate', body: { ...person, type: 'visa', status } });
   }
   expect(await pullCrew(mcId)).toEqual({ adopted: others.length + 3, error: null });
+  // Their home counts whom this page lists.
+  expect((await bridge.roleHomeFacts('today')).companies[0]?.extra).toMatchObject({ crewTotal: 1, crewOnApp: 0 });
   const hidden = { ibanMasked: null, contracts: null, payslips: null };
   expect(await bridge.crewProfile(mcId, 'rec:p1')).toMatchObject({
     ...hidden,

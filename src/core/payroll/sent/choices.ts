@@ -4,6 +4,7 @@ import type { LedgerPayment } from '#core/payments/earlier/ledger';
 import { dayOf } from '#shared/budget/engine/calendar';
 import { sumBy } from '#shared/collections';
 import { endOfMonth } from '#shared/days';
+import { personKey } from '#shared/person-names';
 import { text } from '#shared/values';
 import { askedOf, hasAccount, isOfSum, lineCents } from './money';
 import type { SentPay } from './pay';
@@ -81,7 +82,7 @@ export function forOne(owed: readonly SentPay[], lines: Lines): Choice[] {
 
 /** One line for two months that follow each other. */
 export function forTwoMonths(owed: readonly SentPay[], lines: Lines): Choice[] {
-  return [...Map.groupBy(owed, ({ name }) => name).values()].flatMap((months) =>
+  return [...Map.groupBy(owed, ({ name }) => personKey(name)).values()].flatMap((months) =>
     months
       .slice(1)
       .flatMap((next, index) =>

@@ -22,6 +22,12 @@ describe('nobody is paid for days that are not owed without a word', { timeout: 
       renewed: { employeeName: 'Bjørn Ågård', employeeIban: 'DE02120300000000202051' },
       net: 4500,
     },
+    {
+      what: 'overlap, and call them otherwise',
+      old: { employeeName: 'Michael Horvat' },
+      renewed: { employeeName: 'Mike Horvat' },
+      net: 4500,
+    },
     { what: 'begin late', old: { startDate: '2026-06-16' }, renewed: { startDate: '2026-06-16' }, net: 2250 },
     { what: 'follow each other', old: { endDate: '2026-06-15' }, renewed: { startDate: '2026-06-16' }, net: 2250 },
   ])('twice, by contracts that $what', async ({ what, old, renewed, net }) => {

@@ -6,9 +6,10 @@ import { primaryOf } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { round2 } from '#shared/money';
 import type { PaymentDraft } from '#shared/payment-draft';
-import { hasSameName, payForSameDays } from '#shared/payroll/people';
+import { payForSameDays } from '#shared/payroll/people';
 import { periodBounds, periodLabel } from '#shared/payroll/periods';
 import type { Payslip, Settlement } from '#shared/payroll/records';
+import { isOnePerson } from '#shared/person-names';
 import { joinWords } from '#shared/text';
 import { shortDayText } from '#shared/written-days';
 import { money2FromUnits } from '#shared/written-money';
@@ -33,13 +34,13 @@ function peopleOf(paper: Paper, payslips: readonly Payslip[]): Person[] {
   if (isPayslip(paper)) return [{ name: paper.employeeName, payslip: paper }];
   const carried = payslips.filter(({ settlementId }) => settlementId === paper.id);
   const named = paper.lines.filter(({ kind }) => kind === 'employee').map(({ label }) => label.split(' — ')[1] ?? '');
-  return named.map((name) => ({ name, payslip: carried.find(({ employeeName }) => hasSameName(employeeName, name)) }));
+  return named.map((name) => ({ name, payslip: carried.find(({ employeeName }) => isOnePerson(employeeName, name)) }));
 }
 
 /** What a settlement pays without their payslip is what that says. */
 function isPaidTwice({ name, payslip }: Person, other: Person): boolean {
   if (payslip && other.payslip) return payForSameDays(payslip, other.payslip);
-  return hasSameName(name, other.name);
+  return isOnePerson(name, other.name);
 }
 
 function isPaidOrUnderWay({ status, transferId, documentId }: Paper): boolean {

@@ -7,9 +7,8 @@ import { addDays, addMonths, endOfMonth, monthOf } from '#shared/days';
 import { fromMinor } from '#shared/money';
 import { isDeductionKind } from '#shared/payroll/pay-items';
 import type { Payslip } from '#shared/payroll/records';
-import { namesIn } from '#shared/person-names';
+import { nameOnePerson, namesIn } from '#shared/person-names';
 import { bareUid } from '#shared/provisioning/ids';
-import { folded, oneSpelling } from '#shared/text';
 import { shortDayText } from '#shared/written-days';
 import { money2FromUnits } from '#shared/written-money';
 import { storedItems } from '../runs/stored-items';
@@ -17,18 +16,12 @@ import { isPartOfPay } from './wages';
 
 const FIRST_DAYS = 10;
 
-/** The first name and the last. A "van" may be hired. */
-function calledIn(fullName: string) {
-  const names = namesIn(fullName);
-  return [names[0], names.at(-1)];
-}
-
 /** What cash boxes gave people of the crew as advances, and what came back of it. */
 const advancesOf = untilWritten((primary: number) => {
   const people = everybodyOf(primary);
   return [...postedMoves(primary)].flatMap((move) => {
     const name = people.get(bareUid(move.person))?.name;
-    return name ? { ...move, called: calledIn(name).join() } : [];
+    return name ? { ...move, name } : [];
   });
 });
 
@@ -40,9 +33,8 @@ function advanceLeft(
   takenOff: number,
 ): string[] {
   const { employeeName, currency, net } = payslip;
-  const called = calledIn(employeeName).join();
   const theirs = advancesOf(mcId).filter(
-    (move) => isNear(move) && move.currency === currency && move.called === called,
+    (move) => isNear(move) && move.currency === currency && nameOnePerson(move.name, employeeName),
   );
   const left = -sumBy(theirs, ({ amountMinor }) => fromMinor(amountMinor, currency)) - takenOff;
   if (!isPartOfPay(left, net)) return [];
@@ -60,14 +52,15 @@ export function wagesInCash(mcId: number, payslip: Payslip): string[] {
   const { contractId, employeeName, period, net } = payslip;
   const until = endOfMonth(addMonths(`${period}-01`, 1));
   const isNear = ({ date }: LoggedMove) => period <= date && date <= until;
-  const called = calledIn(employeeName);
+  const names = namesIn(employeeName);
+  // A "van" may be hired.
+  const called = [names[0], names.at(-1)];
   const items = storedItems(mcId).filter((item) => item.contractId === contractId && isDeductionKind(item.kind));
   const spent = expensesOf(mcId).flatMap((move) => {
     const { amountMinor, currency, date, what, doc, bill, order, category } = move;
     const amount = -fromMinor(amountMinor, currency);
     const isOther = doc || bill || order || (category && category !== 'Payroll & crew');
-    const words: string[] = oneSpelling(folded(what)).match(/\p{L}{3,}/gu) ?? [];
-    const isTheirs = !isOther && words.some((word) => called.includes(word));
+    const isTheirs = !isOther && namesIn(what).some((word) => word.length > 2 && called.includes(word));
     const isWages = isTheirs && isNear(move) && isPartOfPay(amount, net, what);
     // In a month's first days people still get the pay of the one before.
     const since = monthOf(addDays(date, -FIRST_DAYS));

@@ -4,13 +4,14 @@
  * owed, the oldest first, and none of it twice. Pay is certain to be paid only once the app, a person or the paper's own
  * number says so.
  */
-import { namesNumber } from '#core/documents/invoice-numbers';
+
 import { ledgerIdsOf, transferOfRow } from '#core/payments/booked';
 import { type LedgerPayment, matchedTo } from '#core/payments/earlier/ledger';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { sumBy } from '#shared/collections';
 import { roundMoney } from '#shared/money';
+import { namesNumber } from '#shared/papers/invoice-numbers';
 import { joinPresent } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { clamp, text } from '#shared/values';

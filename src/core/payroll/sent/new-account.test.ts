@@ -105,3 +105,16 @@ test('a payslip that is issued before the month is approved has the raise of sec
   await expect(issue()).rejects.toThrow('has changed');
   expect(await issue()).toMatchObject([{ gross: 9000, status: 'issued' }, undefined]);
 });
+
+test('a month is approved while what was typed here is still being sent', async () => {
+  const { bridge, clock, mcId, sandbox } = await startSignedIn({ companies: ['aurelia'], jobs: true });
+  await clock.advance(15 * MINUTE_MS);
+  const sending = sandbox.hold('PUT /vault/blobs');
+  await bridge.payrollContractSave(mcId, MATE);
+  await clock.run(sending.arrived);
+  const { id } = await bridge.payrollRunCompute(mcId, '2026-06');
+  await clock.advance(2 * SECOND_MS);
+  // The clock stands still, so this can wait for no more than an answer.
+  expect(await bridge.payrollRunApprove(mcId, id)).toMatchObject({ status: 'approved' });
+  sending.release();
+});

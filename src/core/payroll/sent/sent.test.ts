@@ -2,7 +2,6 @@ import { describe, expect, test } from 'vitest';
 import { combineRows } from '#core/bank/portal/combine';
 import { backgroundIdle } from '#core/base/background';
 import { payrollRunsOf } from '#core/budget/inputs/payroll';
-import { keep as keepRates } from '#core/budget/network/rates';
 import { linksOf } from '#core/documents/links';
 import { setCategory, upsertTransactions } from '#core/ledger/transactions';
 import { paidBefore } from '#core/payments/earlier';
@@ -10,6 +9,7 @@ import { getPayslip } from '#core/payroll/payslips/store';
 import { sentPay } from '#core/payroll/sent';
 import { autoReconcile } from '#core/reconcile/auto';
 import { sql } from '#core/store/db';
+import { keep as keepRates } from '#core/store/exchange-rates';
 import type { BankTransaction } from '#shared/bank-records';
 import type { CategorySource } from '#shared/categories';
 import { sumBy } from '#shared/collections';
@@ -202,6 +202,16 @@ describe('what the banks show as paid', { timeout: 120_000 }, () => {
       ) / 100;
     expect(owedFor('2026-07')).toBe(16_600);
     expect(owedFor('2026-08')).toBeLessThan(5000);
+  });
+
+  test('one transfer may pay two months, as where somebody had no account yet in the first', async () => {
+    const core = await startSignedIn({ companies: ['aurelia'] });
+    const { bridge, mcId } = core;
+    const runs = [await hire(core, {}), await bridge.payrollRunCompute(mcId, '2026-07')];
+    for (const { id } of runs) await bridge.payrollRunApprove(mcId, id);
+    upsertTransactions(mcId, [bankTransaction({ date: '2026-07-28', partnerName: 'Ana Horvat', amount: -9000 })]);
+    sql("UPDATE bank_transactions SET category = 'Payroll & crew'").run();
+    expect(sentPay(mcId).map(({ owed }) => owed)).toEqual([0, 0]);
   });
 
   test('a part of somebody’s pay may go home each month, with their expenses, and a guide’s fee is nobody’s pay', async () => {

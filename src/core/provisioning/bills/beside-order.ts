@@ -1,5 +1,5 @@
 /** How a bill stands beside its order, with what else was billed or paid of that. */
-import { exchange } from '#core/budget/network/rates';
+import { exchange } from '#core/store/exchange-rates';
 import { LANDED_KINDS } from '#shared/bills/vocabulary';
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import { type StoredRules, tolerance } from '#shared/budget/rules/approvals';

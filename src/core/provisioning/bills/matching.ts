@@ -10,7 +10,7 @@ import { currencyOf, receivedWorth } from '#shared/provisioning/order/rules';
 import { APPROVED_STATES, UNBILLED } from '#shared/provisioning/order/states';
 import type { OrderRow } from '#shared/provisioning/records';
 import { localDay } from '#shared/provisioning/zoned-time';
-import { namesMatch, supplierKey } from '#shared/supplier-names';
+import { mayBeOneSupplier } from '#shared/supplier-names';
 import { isOneOf, isPositiveInteger } from '#shared/values';
 import { type RecordData, recordDataOf } from '../data-set';
 import { billsOfGoods, leftOpen, leftToBill } from '../orders/lists';
@@ -43,8 +43,13 @@ export interface BillToMatch {
  * How many days after an order's last delivery a bill was issued, or below zero, before its approval. Null for the order of another
  * supplier.
  */
-function daysOutside(data: RecordData, { qzid, body }: OrderRow, payee: string, day: string): number | null {
-  if (!namesMatch(supplierKey(supplierOf(data, body)?.name), payee)) return null;
+function daysOutside(
+  data: RecordData,
+  { qzid, body }: OrderRow,
+  payee: BillToMatch['payee'],
+  day: string,
+): number | null {
+  if (!mayBeOneSupplier(supplierOf(data, body)?.name, payee)) return null;
   const first = orderDayOnBoard(data, body);
   if (day < first) return -daysBetween(day, first);
   const deliveries = [body.deliver?.from, ...data.receiptsOf(qzid).map((receipt) => receipt.body.at)];
@@ -139,7 +144,7 @@ function nearestGap(sum: number, likely: readonly number[]): number | null {
 }
 
 interface Asked {
-  payee: string;
+  payee: BillToMatch['payee'];
   currency: string | undefined;
   day: string;
   sum: number;
@@ -170,11 +175,10 @@ function matchesOf(data: RecordData, { payee, currency, day, sum, isNet }: Asked
 
 /** The likeliest first. */
 function billOrderMatch(data: RecordData, bill: BillToMatch): OrderRow[] {
-  const { amountMinor: amount, taxMinor } = bill;
-  const payee = supplierKey(bill.payee);
+  const { amountMinor: amount, payee, taxMinor } = bill;
   const currency = bill.currency?.trim().toUpperCase();
   const day = (bill.date ?? data.today).slice(0, 10);
-  if (isOneOf(bill.landed, LANDED_KINDS) || !payee || !isPositiveInteger(amount) || !isDay(day)) return [];
+  if (isOneOf(bill.landed, LANDED_KINDS) || !isPositiveInteger(amount) || !isDay(day)) return [];
   const asked = { payee, currency, day };
   const matches = matchesOf(data, { ...asked, sum: amount, isNet: false });
   if (taxMinor) matches.push(...matchesOf(data, { ...asked, sum: amount - taxMinor, isNet: true }));
@@ -189,11 +193,11 @@ export function orderOfBill(data: RecordData, bill: BillToMatch): OrderRow | nul
 
 /** Whether an order of its payee may wait for a bill. A deposit, or what asks too much, is near no order: only a person can tell. */
 export function mayBeFromOrder(data: RecordData, { payee, amountMinor, date, landed }: BillToMatch): boolean {
-  const [name, day] = [supplierKey(payee), (date ?? data.today).slice(0, 10)];
-  if (isOneOf(landed, LANDED_KINDS) || !name || !isPositiveInteger(amountMinor) || !isDay(day)) return false;
+  const day = (date ?? data.today).slice(0, 10);
+  if (isOneOf(landed, LANDED_KINDS) || !isPositiveInteger(amountMinor) || !isDay(day)) return false;
   const { awaitingBill, billedAgain } = ordersIn(data);
   return [...awaitingBill.map(({ order }) => order), ...billedAgain].some((order) => {
-    const outside = daysOutside(data, order, name, day);
+    const outside = daysOutside(data, order, payee, day);
     // A deposit is often asked for weeks before its order is approved.
     return outside !== null && Math.abs(outside) <= BILL_DAYS_AFTER;
   });

@@ -1,12 +1,13 @@
 /** The lists of orders: provisioning's own, and those that To Pay, the cash book and the budget show. */
 import { mapInSteps, promptly } from '#core/base/steps';
 import { windowOf } from '#core/budget/inputs';
-import { exchange } from '#core/budget/network/rates';
 import { linesOf, planWithLine } from '#core/budget/store';
+import { exchange } from '#core/store/exchange-rates';
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import { sortLines } from '#shared/budget/plan/bodies';
 import { uniqueBy } from '#shared/collections';
 import { bareBill } from '#shared/provisioning/ids';
+import { authorsTurn } from '#shared/provisioning/order/access';
 import { type Billed, billedInPart } from '#shared/provisioning/order/billed';
 import {
   isPaidDirectly,
@@ -124,12 +125,29 @@ export async function routed(data: OrderData, dept?: string | null): Promise<(Or
   return promptly(mapInSteps(submitted, ORDERS_PER_STEP, route));
 }
 
-/** How many orders the viewer may decide. Null while provisioning is off. */
-export async function waiting(mcId: number): Promise<{ decide: number } | null> {
+/** The orders that wait for the viewer: to be decided, or as their own to be sent, or changed after they came back. */
+export type OrdersWaiting = Record<'decide' | 'send' | 'change', string[]>;
+
+/** What was done here already, and waits for a connection, waits for nobody. One that is paid was sent somehow. */
+export function ownWaiting(
+  data: RecordData,
+  queued: ReadonlySet<string>,
+  dept: string | null = null,
+): Omit<OrdersWaiting, 'decide'> {
+  const own = Map.groupBy(
+    data.orders.filter(({ qzid, body }) => !queued.has(qzid) && (!dept || body.dept === dept)),
+    ({ body }) => authorsTurn(body, data.viewer),
+  );
+  const toSend = own.get('send')?.filter((order) => leftOpen(data, order) !== null) ?? [];
+  return { send: toSend.map(({ qzid }) => qzid), change: own.get('change')?.map(({ qzid }) => qzid) ?? [] };
+}
+
+/** Null while provisioning is off. */
+export async function waiting(mcId: number): Promise<OrdersWaiting | null> {
   if (!onFor(mcId)) return null;
   const data = await orderDataOf(mcId);
   const theirs = (await routed(data)).filter(({ body, routing }) => decides(data, data.viewer, routing, body));
-  return { decide: theirs.length };
+  return { decide: theirs.map(({ qzid }) => qzid), ...ownWaiting(data, pendingProv(mcId).orders) };
 }
 
 /** The bills of its goods, whichever of the two names the other. */

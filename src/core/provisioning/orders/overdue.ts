@@ -31,7 +31,8 @@ export function overdue(data: RecordData, dept: string | null) {
       order: qzid,
       number: body.number ?? null,
       supplier: supplierOf(data, body)?.name ?? null,
-      /** One that was never sent has to be sent or cancelled first. */
+      is_sent: body.state !== 'approved',
+      /** What was never sent, or asks more than was approved, has to be put right first. */
       may_receive: allowsStep(body, 'receive'),
     }));
 }

@@ -2,7 +2,6 @@
 import { mapInSteps, promptly } from '#core/base/steps';
 import type { Row } from '#shared/budget/plan/records';
 import { stockSuggest } from '#shared/budget/rules/advance-and-stock';
-import { nameKey } from '#shared/budget/rules/default-placement';
 import { dec } from '#shared/budget/words/formats';
 import { getOrCreate, sumBy } from '#shared/collections';
 import { currencyOf } from '#shared/provisioning/order/rules';
@@ -11,7 +10,7 @@ import type { ItemBody } from '#shared/provisioning/records';
 import { pw } from '#shared/provisioning/words/fill';
 import { type AttentionCode, type AttentionFacts, attentionWords } from '#shared/provisioning/words/sentences';
 import { localDay } from '#shared/provisioning/zoned-time';
-import { compareText } from '#shared/text';
+import { compareText, folded } from '#shared/text';
 import { isKeyOf, isOneOf, isPresent } from '#shared/values';
 import type { RecordData, StockData } from '../data-set';
 import { lastPrices, onHandOf, type Price, type StockQuery, type StockRow, stockOf } from './levels';
@@ -172,10 +171,10 @@ export async function items(data: StockData, { dept, cat, q, filter }: ItemQuery
   const rows = stockOf(data, prices);
   const rowsOf = Map.groupBy(rows, ({ item }) => item);
   const coming = onOrderOf(data);
-  const search = nameKey(q ?? '');
+  const search = folded(q ?? '').trim();
   const asked = data.items.filter(
     ({ body }) =>
-      (!dept || body.dept === dept) && (!cat || body.cat === cat) && (!search || nameKey(body.name).includes(search)),
+      (!dept || body.dept === dept) && (!cat || body.cat === cat) && (!search || folded(body.name).includes(search)),
   );
   const views = await promptly(
     mapInSteps(asked, ITEMS_PER_STEP, (item) =>

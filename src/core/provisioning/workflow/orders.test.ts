@@ -2,6 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { overLines } from '#core/budget/bill-check';
+import { orderFingerprint } from '#core/provisioning/orders/approval';
 import { requeueRefused } from '#core/sharing/outbox/refused';
 import { sql } from '#core/store/db';
 import { DEMO_PEOPLE, type DemoPersonName } from '#sandbox/demo/people';
@@ -61,7 +62,7 @@ test('the chef’s €4,000 is approved at once and numbered on another device; 
     { order: large, number: 'AUR-GAL-0002', state: 'submitted', waiting_for: 'captain' },
     { order: small, number: 'AUR-GAL-0001', state: 'sent' },
   ]);
-  expect(await captain.bridge.provWaiting(captain.mcId)).toEqual({ decide: 1 });
+  expect(await captain.bridge.provWaiting(captain.mcId)).toEqual({ decide: [large], send: [], change: [] });
   expect(JSON.stringify((await captain.bridge.badges(true)).rows)).toContain('"provisioning":1');
 });
 
@@ -204,6 +205,7 @@ test('an order that was sent back is changed by its author, and waits only once 
   expect(await change()).toMatchObject({ code: 2891, error: 'An order to approve cannot be changed' });
   aboard('captain').step(qzid, 'send-back', { comment: 'Less of it' });
   await sync();
+  expect(await bridge.provWaiting(mcId)).toEqual({ decide: [], send: [], change: [qzid] });
   // While the service refuses the change, nobody submits what the order was before.
   const { guards } = sandbox.network.log;
   guards.push(() => ({ code: 2095, message: 'Not now' }));
@@ -216,6 +218,20 @@ test('an order that was sent back is changed by its author, and waits only once 
   expect(aboard('captain').order(qzid).body).toMatchObject({ ...changed, review: { state: 'returned' } });
   succeeded(await clock.run(bridge.provSubmit(mcId, qzid)));
   expect(aboard('captain').order(qzid).body).toMatchObject({ ...changed, review: null });
+});
+
+test('an approved order whose supplier has no e-mail waits for its author, until it is marked as sent', async () => {
+  const { bridge, mcId, clock, aboard, order, sync } = await startProvisioning('chef');
+  const supplier = aboard('captain').add('prov.supplier', { name: 'The fish market', terms: 'on_account' }).qzid;
+  await sync();
+  const qzid = await order(800_000, { supplier });
+  expect(await bridge.provWaiting(mcId)).toEqual({ decide: [], send: [], change: [] });
+  const { body } = aboard('captain').order(qzid);
+  aboard('captain').step(qzid, 'approve', { fingerprint: orderFingerprint(body) });
+  await sync();
+  expect(await bridge.provWaiting(mcId)).toEqual({ decide: [], send: [qzid], change: [] });
+  succeeded(await clock.run(bridge.provMarkSent(mcId, qzid, { how: 'phone' })));
+  expect(await bridge.provWaiting(mcId)).toEqual({ decide: [], send: [], change: [] });
 });
 
 test('what was done offline and is refused stops counting here, and counts again if it is taken later', async () => {
@@ -421,7 +437,8 @@ test('what one person missed of a delivery counts, though a colleague has receiv
   await yacht.sync();
   // The sheet was open while the captain finished his.
   expect(await clock.run(bridge.provReceive(mcId, meanwhile, []))).toMatchObject({ code: 2891 });
-  const noted = succeeded(await clock.run(bridge.provReceive(mcId, meanwhile, SEVEN_OF_TEN)));
+  expect(await clock.run(bridge.provReceive(mcId, meanwhile, SEVEN_OF_TEN))).toMatchObject({ code: 2891 });
+  const noted = succeeded(await clock.run(bridge.provReceive(mcId, meanwhile, SEVEN_OF_TEN, { known: 0 })));
   expect(noted).toMatchObject({ credit_minor: 600, queued: false });
 
   expect(await clock.run(bridge.syncLogNow(null))).toMatchObject({ pending: 0, refused: 0 });
@@ -561,18 +578,6 @@ test('a bill of what came short is proposed its own order, not another of much t
     row: { order: short },
     why: 'Gozo Market Ltd · €247.50 received · within 10% of this bill',
   });
-});
-
-test('goods are received also where the service takes their order for done because of its bill', async () => {
-  const yacht = await startProvisioning('manager');
-  const { bridge, mcId, clock, sandbox, order, detail, sync } = yacht;
-  const qzid = await order(2000);
-  const books = sandbox.network.provisioning.of(AURELIA);
-  books.put('prov.order', qzid, { ...books.order(qzid).body, state: 'billed' });
-  await sync();
-  succeeded(await clock.run(bridge.provReceive(mcId, qzid, [])));
-  expect((await detail(qzid)).answer).toMatchObject({ receipts: [{ rest: 'as_ordered' }], received: { done: true } });
-  expect(await clock.run(bridge.provReceive(mcId, qzid, []))).toMatchObject({ code: 2891 });
 });
 
 test('no order is sent for a delivery day that has passed, though one may be written down afterwards', async () => {
@@ -777,7 +782,7 @@ test('an order that its supplier made dearer is received only once its new amoun
   const manager = await yacht.secondDevice('manager');
   const { companies } = await clock.run(manager.bridge.inbox(true));
   expect(companies[0]?.answer?.items).toMatchObject([{ order: qzid, amount_minor: 1_400_000, can_decide: true }]);
-  expect(await manager.bridge.provWaiting(manager.mcId)).toEqual({ decide: 1 });
+  expect(await manager.bridge.provWaiting(manager.mcId)).toMatchObject({ decide: [qzid] });
   const seen = (await clock.run(manager.bridge.provOrder(manager.mcId, qzid)))?.answer.fingerprint ?? '';
   succeeded(await clock.run(manager.bridge.provApprove(manager.mcId, qzid, { seen })));
   await yacht.sync();
@@ -801,7 +806,7 @@ test('above the manager’s limit an order waits until a second person has appro
   expect(await approve()).toMatchObject({ code: 2875 });
 
   const owner = await yacht.secondDevice('owner');
-  expect(await owner.bridge.provWaiting(owner.mcId)).toEqual({ decide: 1 });
+  expect(await owner.bridge.provWaiting(owner.mcId)).toMatchObject({ decide: [qzid] });
   const seen = (await clock.run(owner.bridge.provOrder(owner.mcId, qzid)))?.answer.fingerprint ?? '';
   const second = await clock.run(owner.bridge.provApprove(owner.mcId, qzid, { seen, reason: 'Agreed' }));
   expect(second).not.toHaveProperty('waits');

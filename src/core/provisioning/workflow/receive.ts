@@ -60,12 +60,14 @@ function orderToReceive(
   const hasChanged = seen && seen !== orderFingerprint(order.body);
   demand(!hasChanged, 'The order has been changed meanwhile — close this and look again', CODES.changedSince);
   const receipts = receiptsOf(mcId, qzid);
+  const isBehind = isPresent(known) && receipts.length > known;
   // A colleague received it while this person was still counting. What was only taken to be as ordered is open to them.
-  // Or its bill came before the goods.
-  const isOpen = differences.length > 0 || receipts.length === 0;
-  const isSecond = isOpen && isOneOf(order.body.state, RECEIVED);
-  const isBehind = !isSecond && isPresent(known) && receipts.length > known;
-  demand(!isBehind, 'A colleague has noted a delivery of it meanwhile — close this and look again', CODES.wrongState);
+  const isSecond = isBehind && differences.length > 0 && isOneOf(order.body.state, RECEIVED);
+  demand(
+    !isBehind || isSecond,
+    'A colleague has noted a delivery of it meanwhile — close this and look again',
+    CODES.wrongState,
+  );
   if (!isSecond) assertStep(order.body, 'receive');
   return { order, receipts, isSecond };
 }

@@ -2,10 +2,10 @@
 import { unlinkedPayments } from '#core/documents/links/decisions';
 import { creditsLeft, takenTogether } from '#core/payments/earlier/sources/credits';
 import { partyName } from '#shared/bank-records';
-import { getOrCreate, sumBy, unique } from '#shared/collections';
+import { sumBy, unique } from '#shared/collections';
 import { daysBetween } from '#shared/days';
 import { toCents } from '#shared/money';
-import { normVendor } from '#shared/supplier-names';
+import { supplierKey } from '#shared/supplier-names';
 import { txnKey } from '#shared/txn-key';
 import { scoreCurrency, scoreDirection } from '../candidates';
 import type { DocumentToMatch } from '../documents';
@@ -45,22 +45,15 @@ export function paymentTests(mcId: number, { mayBePaidBy, wasPaid }: Bounds): Pa
   };
 }
 
-/** A name in letters that nobody spells out, such as Thai ones, stands for itself. */
-const partyNamed = (name: string | null | undefined) => normVendor(name) || (name ?? '').trim();
-
 /** By supplier. The payment of a marked invoice may bear another name. */
 export function* dealingsIn(
   documents: readonly DocumentToMatch[],
   transactions: readonly Payment[],
   { isFree, wasPaid }: Pick<Bounds, 'wasPaid'> & { isFree(txn: Payment): boolean },
 ): Generator<Dealings> {
-  const byParty = Map.groupBy(documents, ({ vendor }) => partyNamed(vendor.name));
+  const byParty = Map.groupBy(documents, ({ vendor }) => supplierKey(vendor.name));
   byParty.delete('');
-  const names = new Map<string, string>();
-  const partyOf = (txn: Payment) => {
-    const name = partyName(txn);
-    return getOrCreate(names, name, () => partyNamed(name));
-  };
+  const partyOf = (txn: Payment) => supplierKey(partyName(txn));
   const payments = Map.groupBy(transactions, partyOf);
   const isOfOthers = (txn: Payment) => isFree(txn) && !byParty.has(partyOf(txn));
   const others = documents.some(wasPaid) ? transactions.filter(isOfOthers) : [];

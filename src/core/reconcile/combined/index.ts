@@ -14,7 +14,7 @@ import { type DocumentToMatch, isStillOpen } from '../documents';
 import { centsOf } from '../near-sums';
 import { creditedReadings, exactReadings } from './exact';
 import { dealingsIn, paymentTests } from './gather';
-import { exchangedReadings, nearReadings, partReadings } from './near';
+import { nearReadings, partReadings } from './near';
 import { type Bounds, type Party, type Payment, type Reading, undisputed } from './party';
 
 const NOT_COMBINED = ['credit_note', 'payslip', ...NEVER_PAID] as const;
@@ -25,7 +25,7 @@ function readingsOf(party: Party): Reading[] {
   const proformas = { ...party, documents: party.documents.filter(isProforma) };
   const invoices = { ...party, documents: party.documents.filter((document) => !isProforma(document)) };
   const readings = [...exactReadings(invoices), ...nearReadings(invoices)];
-  const lessSure = [exchangedReadings, partReadings, creditedReadings].map((read) => read(invoices));
+  const lessSure = [partReadings, creditedReadings].map((read) => read(invoices));
   lessSure.push(nearReadings(proformas));
   for (const others of lessSure) readings.push(...undisputed(others, readings));
   return readings;

@@ -1,9 +1,6 @@
 /** Payments that come to another sum than their documents, for a reason: a tip, a fee, an exchange, or a part that was paid before. */
 import { totalAsPaid } from '#core/documents/as-paid';
-import { comeTo } from '#core/payments/earlier/rest';
-import { sumBy, unique } from '#shared/collections';
-import { isAbroad } from '../candidates';
-import type { DocumentToMatch } from '../documents';
+import { sumBy } from '#shared/collections';
 import {
   centsOf,
   daysAfter,
@@ -14,7 +11,7 @@ import {
   mayBeExchangedFor,
   SHOWN_WITHIN,
 } from '../near-sums';
-import { areAllSince, MARKED_WITHIN, type Party, type Payment, type Reading, undisputed } from './party';
+import { type Party, type Reading, undisputed } from './party';
 
 /**
  * Once somebody has said that an invoice was paid, a late payment is its own, too, if nothing else is possible for either. It may be
@@ -61,40 +58,4 @@ export function partReadings({ documents, payments, mayBelong, wasPaid }: Party)
     const isPossible = paid > 0 && asked !== null && paid <= Math.abs(asked);
     return isPossible ? { documents: [document], payments: own, isCertain: true, isPart: true } : [];
   });
-}
-
-/** Whether payments come to a sum in another currency, but for what the bank takes. */
-function comeToAbroad(total: number, currency: string | null, payments: readonly Payment[]): boolean {
-  const paid = payments.map(({ amount, currency, date }) => ({ amount: Math.abs(amount), currency, day: date }));
-  return currency !== null && comeTo(total, currency, paid);
-}
-
-/**
- * Of payments from another currency: those that make up a marked invoice, as a deposit with the rest or all that its supplier got since,
- * and one for several invoices, which it names or which are all that somebody has marked.
- */
-export function exchangedReadings(party: Party): Reading[] {
-  const { documents, payments, mayBelong, mayBeDeposit, wasPaid } = party;
-  const isTimely = (document: DocumentToMatch, txn: Payment) =>
-    daysAfter(document, txn) <= MARKED_WITHIN && mayBelong(document, txn);
-  const inParts = documents.filter(wasPaid).flatMap((document) => {
-    const parts = payments.filter((txn) => isTimely(document, txn));
-    const deposits = payments.filter((txn) => mayBeDeposit(document, txn));
-    const choices = deposits.flatMap((deposit) => [[deposit], ...parts.map((rest) => [deposit, rest])]);
-    if (parts.length > 1 && areAllSince(document, parts, party)) choices.push(parts);
-    return choices
-      .filter((chosen) => chosen.some((txn) => isAbroad(document, txn)))
-      .filter((chosen) => comeToAbroad(centsOf(document.total) / 100, document.currency, chosen))
-      .map((chosen) => ({ documents: [document], payments: chosen, isCertain: true }));
-  });
-  const atOnce = payments.flatMap((txn) => {
-    const possible = documents.filter((document) => isAbroad(document, txn) && isTimely(document, txn));
-    const named = possible.filter((document) => isNamed(document, txn));
-    const chosen = named.length > 1 ? named : possible.filter(wasPaid);
-    const [currency = null, ...others] = unique(chosen.map((document) => document.currency));
-    const total = sumBy(chosen, (document) => centsOf(document.total)) / 100;
-    const isSum = chosen.length > 1 && others.length === 0 && comeToAbroad(total, currency, [txn]);
-    return isSum ? { documents: chosen, payments: [txn], isCertain: true } : [];
-  });
-  return [...inParts, ...atOnce];
 }

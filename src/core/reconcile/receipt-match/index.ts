@@ -1,10 +1,10 @@
 /** Which transaction a receipt belongs to, or why a person has to say. */
 import type { BankTransaction } from '#shared/bank-records';
-import { sumBy } from '#shared/collections';
 import { DAY_MS, dayStart, daysBetween } from '#shared/days';
 import { round6 } from '#shared/money';
-import { folded, oneSpelling, plural } from '#shared/text';
+import { plural } from '#shared/text';
 import { isOneOf, isPresent, oneOf, text } from '#shared/values';
+import { nameScore } from '../candidates';
 import { isoDate, last4, type PhoneReceipt } from './payload';
 
 export const AMOUNT_EPS = 0.01;
@@ -15,11 +15,9 @@ const SLIP_EARLY_DAYS = 1;
 export const NAME_GOOD = 0.45;
 const NAME_MARGIN = 0.2;
 const DAY_MARGIN = 5;
-const PREFIX_SCORE = 0.6;
 /** The days between two dates of which one is missing. */
 export const UNKNOWN_GAP = 999;
 
-const STOP = new Set('ltd limited llc srl doo d.o.o sl sa gmbh bv nv oy ab as spa inc the and of'.split(' '));
 const CASH_WORDS = ['cash', 'gotovina', 'barzahlung', 'especes', 'espèces', 'contanti'];
 
 const DOCUMENTED = 'the matching transaction already has an invoice or receipt';
@@ -34,12 +32,13 @@ export interface ReceiptMatchSpec {
   cardLast4: string | null;
 }
 
-type NamedTransaction = Pick<BankTransaction, 'partnerName' | 'merchant' | 'narrative' | 'typeLabel'>;
 type CardFacts = Pick<BankTransaction, 'walletKind' | 'walletLabel' | 'accountType' | 'accountName' | 'cardLast4'>;
 
 /** What the match reads of a transaction. The card's facts matter only to a receipt that names its card. */
-type MatchedTransaction = NamedTransaction &
-  Pick<BankTransaction, 'id' | 'amount' | 'currency' | 'direction' | 'date'> &
+type MatchedTransaction = Pick<
+  BankTransaction,
+  'id' | 'amount' | 'currency' | 'direction' | 'date' | 'partnerName' | 'merchant' | 'narrative'
+> &
   Partial<CardFacts>;
 
 export interface ReceiptCandidate<Txn = MatchedTransaction> {
@@ -79,22 +78,6 @@ export interface ReceiptLinkPlan {
   code: ReceiptMatch['status'] | 'credit-note' | 'paid-with-cash' | 'not-linkable';
   confidence: ReceiptMatch['confidence'];
   reason: string;
-}
-
-export function nameTokens(name: string | null | undefined): string[] {
-  const words = folded(name ?? '').split(/[^a-z0-9]+/);
-  return words.filter((word) => word.length > 2 && !STOP.has(word)).map(oneSpelling);
-}
-
-/** How much of the supplier's name the transaction carries. */
-export function nameScore(supplier: string | null | undefined, txn: NamedTransaction): number {
-  const wanted = nameTokens(supplier);
-  const present = nameTokens([txn.partnerName, txn.merchant, txn.narrative, txn.typeLabel].join(' '));
-  const scoreOf = (token: string) => {
-    if (present.includes(token)) return 1;
-    return present.some((other) => other.startsWith(token) || token.startsWith(other)) ? PREFIX_SCORE : 0;
-  };
-  return wanted.length > 0 ? sumBy(wanted, scoreOf) / wanted.length : 0;
 }
 
 export function dayGap(first: string | null | undefined, second: string | null | undefined): number {

@@ -30,12 +30,12 @@ import { errorText } from '#shared/errors';
 import { txnKey } from '#shared/txn-key';
 import { isOneOf } from '#shared/values';
 import { autoReconcile } from '../auto';
-import { isAbroad } from '../candidates';
+import { isAbroad, nameScore } from '../candidates';
 import { CONFIDENCE_MIN, NO_API_KEY } from '../check-gate';
 import { type DocumentToMatch, documentsToMatch } from '../documents';
 import { hasKnownLink, makeWay, NEAR_LINKS } from '../near-links';
 import { LEAST_PAID_SHARE, tellsPayee } from '../near-sums';
-import { NAME_GOOD, nameScore } from '../receipt-match';
+import { NAME_GOOD } from '../receipt-match';
 import { isPossibleDay } from '../timing';
 import { type Choice, choosePayment } from './merchant';
 import { Payments } from './payments';
@@ -73,6 +73,8 @@ export type StrictResult = ({ ok: true; remaining: number } & Counts & BankCount
 
 interface Run {
   mcId: number;
+  /** When it read the ledger. What the bank has shown since is new to its documents, and the model takes minutes. */
+  readAt: string;
   payments: Payments;
   counts: Counts;
 }
@@ -173,8 +175,8 @@ function standingOf(documentId: number): string {
   return [documentRow(documentId)?.linked_by, ...links.map((link) => link.id)].join();
 }
 
-function markChecked({ counts }: Run, documentId: number): void {
-  updateDocument(documentId, { strict_checked_at: databaseNow() });
+function markChecked({ counts, readAt }: Run, documentId: number): void {
+  updateDocument(documentId, { strict_checked_at: readAt });
   counts.checked++;
 }
 
@@ -277,8 +279,9 @@ function applyAnswer(run: Run, { document, candidates, standing, txn: chosen, co
 async function reconcile(mcId: number, options: StrictOptions): Promise<StrictResult> {
   const bank = options.only === undefined ? await bringBankDocuments(mcId) : BANK_SKIPPED;
   const counts = { checked: 0, linked: 0, unlinked: 0 };
+  const readAt = databaseNow();
   const transactions = await promptly(fromSnapshot(listInSteps(eachStoredCompany(mcId), TRANSACTIONS_AT_ONCE)));
-  const run = { mcId, payments: new Payments(mcId, transactions), counts };
+  const run = { mcId, readAt, payments: new Payments(mcId, transactions), counts };
   const questions = await promptly(triage(run, options.only));
   report(mcId, 20, `Reading ${questions.length} receipt(s) with AI…`);
   for (const answer of await askModel(run, questions, options)) applyAnswer(run, answer);

@@ -97,7 +97,10 @@ export async function choosePayment(
   if (!sha) return choiceIn(await withCompany(gate.mcId, ask));
   const subject = docSubject(sha);
   const earlier = storedOf(gate.mcId, 'check.strict', subject).row;
-  const isOutdated = earlier && !choiceIn(record(parseJson(earlier.out))).txn && hasNewer(candidates, earlier.at);
+  const isOutdated =
+    earlier &&
+    !choiceIn(record(parseJson(earlier.out))).txn &&
+    hasNewer(candidates, row.strict_checked_at ?? earlier.at);
   const force = gate.force || Boolean(isOutdated);
   // A document counts as checked, too, when there was no payment to ask about. So without an answer it was never asked.
   const has = () => false;

@@ -12,7 +12,7 @@ import { isOneOf, type JsonRecord, parseJson, recordOrNull } from '#shared/value
 import { tellLost } from '../lost-changes';
 import { loggedObject, wasRead } from '../objects';
 import { newestRow, nextRev, type OutboxRow, queuedRows, requeue, tellQueued } from './rows';
-import { currentPersonSpid, isOwnWords } from './signing';
+import { currentPersonSpid, isColleaguesWords } from './signing';
 
 export const SYNC_LIMITS = {
   /** The largest body that an entry may carry, in UTF-8 bytes. */
@@ -111,10 +111,6 @@ export function unseenObjects(companyUid: string, objects: readonly string[]): S
   );
   const fingerprints = fingerprintKey(companyUid, '');
   return new Set(unseen.pluck().all({ companyUid, fingerprints, objects: JSON.stringify(objects) }));
-}
-
-function isColleaguesWords(row: OutboxRow): boolean {
-  return isOwnWords(row) && row.actor !== null && row.actor !== currentPersonSpid();
 }
 
 /** A person who signed out has left a change here, and the next person was never shown it. Sync tells its author of it. */

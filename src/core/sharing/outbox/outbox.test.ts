@@ -166,7 +166,7 @@ describe('with nobody signed in', () => {
     expect(answerBatch(unrecognised, first).resign).toBe(1);
     expect(answerBatch({ status: 'applied' }, first).applied).toBe(0);
     expect(range(3).map(() => answerBatch(unrecognised).resign)).toEqual([1, 1, 0]);
-    expect(listRefused()).toMatchObject([{ code: 2171 }]);
+    expect(outboxRows()).toMatchObject([{ status: 'refused', code: 2171 }]);
   });
 
   test('a change sent again after a conflict lands above the newer revision', () => {
@@ -184,7 +184,7 @@ describe('with nobody signed in', () => {
     noteSentObject({ ...newer, rev: 7 });
     noteSentObject({ ...newer, rev: 2, evt: 'older' });
     expect(loggedObject(COMPANY_UID, 'qz:rec:one')).toMatchObject({ rev: 7, evt: 'e' });
-    expect(requeueRefused(Number(listRefused(COMPANY_UID)[0]?.id))).toBe(1);
+    expect(requeueRefused(Number(listRefused()[0]?.id))).toBe(1);
     expect(outboxRows()).toMatchObject([{ status: 'queued', rev: 8, evt: null, attempts: 0 }]);
     dropOutboxRow(1);
     expect(pendingCount(COMPANY_UID)).toBe(1);

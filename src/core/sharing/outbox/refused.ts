@@ -3,24 +3,17 @@ import { hasRole } from '#core/identity/access';
 import { primaryIdForUid } from '#core/store/companies';
 import { sql, transaction } from '#core/store/db';
 import { nowIso } from '#shared/clock';
+import { sumBy } from '#shared/collections';
 import { mayWriteType } from '../records/kinds';
 import { syncState } from '../state';
 import { CHANGED_ELSEWHERE, tellSent } from './receipts';
 import { companiesWithQueued, nextRev, type OutboxRow, REQUEUE_SQL, requeue, tellQueued } from './rows';
-import { currentPersonSpid } from './signing';
+import { currentPersonSpid, isColleaguesWords } from './signing';
 
-export const REFUSED_LISTED = 50;
+const REFUSED_LISTED = 50;
 
 const AI_READ_NOT_TAKEN_YET = 2288;
 const REQUEUE_2288_MARK = 'sync:requeue-ai-read-2288:v1';
-
-/** Of one company or of all, the newest first. */
-export function listRefused(companyUid: string | null = null, limit = REFUSED_LISTED): OutboxRow[] {
-  return sql<OutboxRow>(
-    `SELECT * FROM entries_outbox WHERE status = 'refused' AND company_uid = coalesce(?, company_uid)
-     ORDER BY id DESC LIMIT ?`,
-  ).all(companyUid, limit);
-}
 
 function requeueRow(row: OutboxRow): void {
   if (row.code !== CHANGED_ELSEWHERE) {
@@ -32,15 +25,45 @@ function requeueRow(row: OutboxRow): void {
   requeue({ ...row, made_on: null });
 }
 
-/** On a Mac that colleagues share, a refused change is for its writer to settle, or for who may write the same. */
-function isForPerson({ actor, company_uid, type }: OutboxRow): boolean {
-  const mcId = primaryIdForUid(company_uid);
-  if (mcId === null || (actor !== null && actor === currentPersonSpid())) return true;
-  return hasRole(mcId, 'member') && mayWriteType(mcId, type);
+type Kind = Pick<OutboxRow, 'actor' | 'company_uid' | 'type'>;
+
+/**
+ * On a Mac that colleagues share, a refused change is for its writer to settle or, unless they speak for themselves in it, for who
+ * may write the same. Nobody else is told of it.
+ */
+function isForPerson(row: Kind): boolean {
+  const mcId = primaryIdForUid(row.company_uid);
+  if (mcId === null || (row.actor !== null && row.actor === currentPersonSpid())) return true;
+  return !isColleaguesWords(row) && hasRole(mcId, 'member') && mayWriteType(mcId, row.type);
 }
 
-export function refusedForPerson(companyUid: string): number {
-  return listRefused(companyUid, -1).filter(isForPerson).length;
+function countOf(companyUid: string | null, isCounted: (kind: Kind) => boolean): number {
+  const kinds = sql<Kind & { count: number }>(
+    `SELECT company_uid, type, actor, count(*) AS count FROM entries_outbox
+     WHERE status = 'refused' AND company_uid = coalesce(?, company_uid) GROUP BY 1, 2, 3`,
+  ).all(companyUid);
+  return sumBy(kinds.filter(isCounted), ({ count }) => count);
+}
+
+/** How many the person has to settle, of one company or of all. */
+export function refusedCount(companyUid: string | null = null): number {
+  return countOf(companyUid, isForPerson);
+}
+
+/** How many only a colleague can settle. */
+export function refusedToOthers(companyUid: string | null = null): number {
+  return countOf(companyUid, (kind) => !isForPerson(kind));
+}
+
+/** The newest that the person has to settle, the last first. */
+export function listRefused(): OutboxRow[] {
+  const listed: OutboxRow[] = [];
+  const rows = sql<OutboxRow>("SELECT * FROM entries_outbox WHERE status = 'refused' ORDER BY id DESC");
+  for (const row of rows.iterate()) {
+    if (isForPerson(row)) listed.push(row);
+    if (listed.length === REFUSED_LISTED) break;
+  }
+  return listed;
 }
 
 function rowsToSettle(which: number | 'all'): OutboxRow[] {

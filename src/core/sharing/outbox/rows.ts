@@ -121,21 +121,13 @@ export function withdrawUnsigned(row: OutboxRow): void {
   sql("DELETE FROM entries_outbox WHERE id = ? AND status = 'queued' AND evt IS NULL").run(row.id);
 }
 
-function countOf(status: OutboxStatus, companyUid?: string | null): number {
-  const query = 'SELECT count(*) FROM entries_outbox WHERE status = ?';
-  const count = companyUid
-    ? sql<number>(`${query} AND company_uid = ?`).pluck().get(status, companyUid)
-    : sql<number>(query).pluck().get(status);
-  return count ?? 0;
-}
-
 /** The queued rows of one company, or of all. */
 export function pendingCount(companyUid?: string | null): number {
-  return countOf('queued', companyUid);
-}
-
-export function refusedCount(companyUid?: string | null): number {
-  return countOf('refused', companyUid);
+  const query = "SELECT count(*) FROM entries_outbox WHERE status = 'queued'";
+  const count = companyUid
+    ? sql<number>(`${query} AND company_uid = ?`).pluck().get(companyUid)
+    : sql<number>(query).pluck().get();
+  return count ?? 0;
 }
 
 export function companiesWithQueued(): string[] {

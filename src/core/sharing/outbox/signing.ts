@@ -29,6 +29,11 @@ export function isOwnWords({ type }: Pick<OutboxRow, 'type'>): boolean {
   return isOneOf(type, ['rec.note', 'prov.order', 'prov.receipt']);
 }
 
+/** Whoever is signed in now can neither send it in their own name nor answer for it. */
+export function isColleaguesWords(row: Pick<OutboxRow, 'type' | 'actor'>): boolean {
+  return isOwnWords(row) && row.actor !== null && row.actor !== currentPersonSpid();
+}
+
 /** The person is about to sign out. Their unsent changes keep their name, for whoever is next may not write them. */
 export function nameUnsentRows(): void {
   const actor = currentPersonSpid();

@@ -1,5 +1,6 @@
 /** The table `record_sync_state`: which local row is which record, and which of its revisions was last shared. */
 import { sql } from '#core/store/db';
+import { companyUidOf } from '#core/store/managed-clients';
 import type { JsonRecord } from '#shared/values';
 
 export interface RecordStateRow {
@@ -65,6 +66,17 @@ export function pendingStates(mcId: number, kinds: readonly string[], limit = -1
      WHERE managed_client_id = ? AND synced_rev < rev AND kind IN (SELECT value FROM json_each(?))
      ORDER BY client_updated_at, rowid LIMIT ?`,
   ).all(mcId, JSON.stringify(kinds), limit);
+}
+
+/** The kind of each record that waits. One whose log entry is queued or refused counts as that entry. */
+export function waitingKinds(table: 'records' | 'record_sync_state', mcId: number): string[] {
+  const waiting = sql<string>(
+    `SELECT kind FROM ${table} WHERE managed_client_id = ? AND synced_rev < rev AND NOT EXISTS (
+       SELECT 1 FROM entries_outbox INDEXED BY idx_entries_outbox_object
+       WHERE company_uid = ? AND object = 'qz:rec:' || lower(record_id) AND status IN ('queued', 'refused')
+     )`,
+  );
+  return waiting.pluck().all(mcId, companyUidOf(mcId));
 }
 
 /** The state of a record that has had no revision yet. */

@@ -9,7 +9,7 @@ import { integerOrNull, type JsonRecord, record, textOrNull } from '#shared/valu
 import { queueRecordRows, queueStagedEntries, sharedFields, stageRecords } from './index';
 import { SOURCES } from './kinds';
 import { isAccepted, MAX_PER_CALL, postRecords, routePaused, writableKinds } from './route';
-import { holderOf, pendingRecords, pendingStates, type RecordStateRow, saveRecordState } from './state';
+import { holderOf, pendingRecords, pendingStates, type RecordStateRow, saveRecordState, waitingKinds } from './state';
 
 const MAX_CALLS_PER_PASS = 50;
 
@@ -47,7 +47,8 @@ function routeKinds(): string[] {
 
 /** Those that the person may send. What a colleague typed here and left is counted with its tables. */
 export function recordsWaiting(mcId: number): number {
-  const waiting = pendingStates(mcId, routeKinds()).map(({ kind }) => kind);
+  const kinds = routeKinds();
+  const waiting = waitingKinds('record_sync_state', mcId).filter((kind) => kinds.includes(kind));
   // This is asked often, and mostly nothing waits: to look up what the person may send takes longer than the rest.
   const writable = writableKinds(mcId, unique(waiting));
   return waiting.filter((kind) => writable.includes(kind)).length;

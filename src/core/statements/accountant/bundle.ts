@@ -166,10 +166,10 @@ async function vatRunOf(mcId: number, { from, to }: BundleArguments, folder: str
     const paths = exportVatRun(runId, folder);
     removeEarlierRuns(folder, runId, paths);
     const path = paths.find((each) => each.endsWith('.json')) ?? paths[0] ?? folder;
-    const open = plural(gaps.length, 'thing was', 'things were');
+    const open = plural(gaps.length, 'thing was not ready and is', 'things were not ready and are');
     const notes = [
       !kept && maybeFiled && `it takes the place of ${maybeFiled.runId}: if that was filed, correct the return`,
-      gaps.length > 0 && `${open} not ready, as listed in the run (${gaps[0]})`,
+      gaps.length > 0 && `${open} listed in the run (${gaps[0]})`,
     ];
     const note = joinPresent(notes, '; ') || undefined;
     return {

@@ -3,14 +3,18 @@ import { noteUnreadHistory } from '#core/ledger/history-state';
 import { allStoredCompany } from '#core/ledger/transaction-lists';
 import { saveWalletAccounts } from '#core/ledger/wallets';
 import { markDisconnected } from '#core/store/companies/disconnected';
+import { MINUTE_MS } from '#shared/days';
 import { startOfflineCore } from '#testing/core';
 import { walletAccount } from '#testing/fixtures/bank-records';
 import { addPayment } from '#testing/fixtures/documents';
-import { statementRequest } from '#testing/fixtures/statements';
+import { startPaying } from '#testing/fixtures/paying';
+import { pay } from '#testing/fixtures/payments';
+import { statementRequest, wordsOf } from '#testing/fixtures/statements';
 import { addBank } from '#testing/fixtures/store';
 import { fillMay, MAY } from '#testing/fixtures/tax-period';
 import { balancesAsAt } from '../print/vocabulary';
 import type { StatementRequest } from '../records';
+import { renderStatementHtml } from '.';
 import { asBooked, gatherExportData } from './gather';
 import { buildDocument } from './steps';
 
@@ -76,7 +80,7 @@ test('a certificate tells how old its balances are, also of a bank that broke of
   saveWalletAccounts(mcId, [walletAccount({ readAt: '2026-06-10T10:00:00.000Z' })]);
   noteUnreadHistory(mcId, { page: 2, lacks: { from: '', until: '2026-06-09' } });
   const request = statementRequest({ managedClientId: mcId, docType: 'account_certificate', ...MAY });
-  expect(asBooked(request).dataUntil).toBe('2026-06-10');
+  expect(asBooked(request).dataUntil).toBe('2026-06-10T10:00:00.000Z');
 });
 
 test('in Singapore a month’s statement isn’t whole before eight in the morning of the first', async () => {
@@ -98,7 +102,7 @@ test('a bank that was left before a company statement’s period dates its own b
   saveWalletAccounts(closed, [walletAccount({ readAt: '2026-04-20T10:00:00.000Z' })]);
   const balancesOf = (from: string, to: string) => {
     const asked = statementRequest({ managedClientId: current, docType: 'company_statement', from, to });
-    return balancesAsAt(asBooked(asked), 'the issue date');
+    return balancesAsAt(asBooked(asked));
   };
   expect(balancesOf(MAY.from, MAY.to)).toBe('as at the end of 31 May 2026, from bank data up to 20 Apr 2026');
   markDisconnected(closed);
@@ -154,4 +158,32 @@ test.each([
   expect(balancesOf('2026-05-09'), 'opened later').toEqual([main]);
   move('closed', '2026-07-09', 3980, 0);
   expect(balancesOf('2026-06-30'), 'the card drew on it').toEqual([main, [...named, null]]);
+});
+
+test('a paper names the hour of its bank data where money was paid since', async () => {
+  const { core, id } = await startPaying();
+  const asked = { managedClientId: id, from: '2026-06-01', to: '2026-06-15' };
+  const papers = [
+    ['bank', 'Balances are as at the issue date.'],
+    ['account_certificate', 'Balances are as at the issue date.'],
+    ['payment_confirmation', 'with the status shown as at the issue time.'],
+  ] as const;
+  const expectPapers = async (areNew: boolean) => {
+    for (const [docType, present] of papers) {
+      const words = wordsOf(await renderStatementHtml(statementRequest({ ...asked, docType })));
+      expect([words.includes(present), /from bank data up to 15 Jun 2026, 10:\d\d\./.test(words)]).toEqual([
+        areNew,
+        !areNew,
+      ]);
+    }
+  };
+  await expectPapers(true);
+  await core.clock.advance(10 * MINUTE_MS);
+  expect(await pay(core, core, id)).toMatchObject({ status: 'executed' });
+  await expectPapers(false);
+  await core.clock.run(core.bridge.bankSyncHistory(id));
+  // The movements have the payment, and the balances don't.
+  await expectPapers(false);
+  await core.clock.run(core.bridge.bankAccounts(id));
+  await expectPapers(true);
 });

@@ -1,5 +1,5 @@
 /** Everything that a document needs beyond the rows of its request. What cannot be read is left out. */
-import { bankAnsweredAt, endedBanks, oldestBankAnswered } from '#core/bank/entity/answered';
+import { bankAnsweredAt, endedBanks, oldestBankAnswered, readBeforePayment } from '#core/bank/entity/answered';
 import { attempt } from '#core/base/background';
 import { log } from '#core/base/log';
 import { promptly } from '#core/base/steps';
@@ -175,14 +175,19 @@ function splitsOfBank(mcId: number): Map<string, CategoryAmount[]> {
   );
 }
 
-/** The last day that the banks' data reach, where the document would seem to say more; "" when no bank has answered. */
+/** How far the banks' data reach, where the document would seem to say more: a past period's until a day, else until a time. */
 function dataUntil(asked: StatementRequest, banks: readonly number[], isPastStatement: boolean): string | undefined {
   const answered = oldestBankAnswered(banks);
-  const lastDay = (isPastStatement ? bankDay(answered) : answered && localDay(Date.parse(answered))) ?? '';
+  if (!answered) return undefined;
+  if (isPastStatement) {
+    const lastDay = bankDay(answered) ?? '';
+    // Later on its last day, the period may have had more.
+    return lastDay <= text(asked.to) ? lastDay : undefined;
+  }
+  const paidSince = banks.flatMap((mcId) => readBeforePayment(mcId) ?? []);
   const isRunning = printsVat(asked) && isDay(asked.to) && asked.to > localDay();
-  // Later on its last day, a past period may have had more, and one that isn't over still may.
-  const isBehind = isPastStatement || isRunning ? lastDay <= text(asked.to) : lastDay < localDay();
-  return isBehind ? lastDay : undefined;
+  const isBehind = paidSince.length > 0 || isRunning || localDay(Date.parse(answered)) < localDay();
+  return isBehind ? [answered, ...paidSince].sort()[0] : undefined;
 }
 
 function leftBank(mcId: number): NonNullable<StatementRequest['leftBanks']> {

@@ -35,13 +35,14 @@ function renderCertVerificationPage(
   const issuer = issuerName(meta.issuer);
   const holder = request.accountHolder?.name || 'the account holder';
   const accounts = plural(request.accounts?.length ?? 0, 'account');
+  const hasIbans = request.accounts?.some(({ iban }) => iban);
   return renderClosingPage(meta, data, verify, {
     title: 'Account certification',
     lead: `Official account certificate issued by ${issuer}`,
     paragraphs: [
-      `This certificate was issued on ${meta.issuedAt} from ${issuer}’s system of record. ${issuer} confirms that ${holder} holds the ${accounts} listed above, and that the internal numbers, IBANs and BICs shown are the correct details for those accounts as at the issue date.`,
+      `This certificate was issued on ${meta.issuedAt} from ${issuer}’s system of record. ${issuer} confirms that ${holder} holds the ${accounts} listed above, and that the internal numbers${hasIbans ? ', IBANs and BICs' : ''} shown are the correct details for those accounts as at the issue date.`,
       verify.signed
-        ? `This certificate is digitally signed with ${issuer}’s Ed25519 key (id ${verify.keyId}). Scanning the code verifies the signature against ${issuer}’s published public key and shows the sealed details — issuer, account holder, address and registered identifiers, and each account’s internal number, IBAN and BIC — for you to confirm against this certificate. The fingerprint below is a digest of those attested details that ${issuer} can confirm on request, quoting the reference.`
+        ? `This certificate is digitally signed with ${issuer}’s Ed25519 key (id ${verify.keyId}). Scanning the code verifies the signature against ${issuer}’s published public key and shows the sealed details — issuer, account holder, address and registered identifiers, and each account’s internal number${hasIbans ? ', IBAN and BIC' : ''} — for you to confirm against this certificate. The fingerprint below is a digest of those attested details that ${issuer} can confirm on request, quoting the reference.`
         : `A digital signature could not be generated for this certificate, so verification is limited to the fingerprint below — a digest of the attested account details that ${issuer} can confirm on request, quoting the reference. This is not a cryptographic signature.`,
     ],
     refLabel: 'Certificate no.',

@@ -5,7 +5,7 @@ import { numberOr, text } from '#shared/values';
 import { MINUS } from '#shared/written-money';
 import { issueDate } from '../fingerprint';
 import type { StatementData, StatementMeta, StatementRequest, StatementTransaction, VerifyLink } from '../records';
-import { DASH, issuerName } from '../vocabulary';
+import { DASH, issuerName, upTo } from '../vocabulary';
 import { renderClosingPage } from './closing-page';
 import { block, type Content, type Html, html } from './html';
 import { footerTemplate, renderCover, renderHolder, renderMasthead, renderPage } from './page';
@@ -60,7 +60,7 @@ function fact(label: string, value: Content): Html {
   return html`<dt>${label}</dt><dd>${value}</dd>`;
 }
 
-function paymentSection(payment: Payment): Html {
+function paymentSection(payment: Payment, { dataUntil }: StatementRequest): Html {
   const { label, party } = directionOf(payment);
   const { words, tone } = statusOf(payment);
   const { fee } = payment;
@@ -81,12 +81,18 @@ function paymentSection(payment: Payment): Html {
     <dl class="kv pay-facts">${facts}</dl>`,
     block(
       'note',
-      "This document confirms the payment above as recorded on the account. The status shown reflects the payment's state at the time of issue and may change until the transfer is fully settled.",
+      `This document confirms the payment above as recorded on the account. The status shown ${dataUntil ? `is from bank data ${upTo(dataUntil)}` : "reflects the payment's state at the time of issue"} and may change until the transfer is fully settled.`,
     ),
   ]);
 }
 
-function closingPage(payment: Payment, meta: StatementMeta, data: StatementData, verify: VerifyLink): Promise<Html> {
+function closingPage(
+  payment: Payment,
+  { dataUntil }: StatementRequest,
+  meta: StatementMeta,
+  data: StatementData,
+  verify: VerifyLink,
+): Promise<Html> {
   const issuer = issuerName(meta.issuer);
   const named = partyName(payment);
   const party = named && `${directionOf(payment).preposition} ${named}`;
@@ -95,7 +101,7 @@ function closingPage(payment: Payment, meta: StatementMeta, data: StatementData,
     title: 'Payment confirmation',
     lead: `Official payment confirmation issued by ${issuer}`,
     paragraphs: [
-      `This confirmation was issued on ${meta.issuedAt} from ${issuer}’s system of record. ${issuer} confirms the payment set out above — ${summary} — as recorded on the account, with the status shown as at the issue time.`,
+      `This confirmation was issued on ${meta.issuedAt} from ${issuer}’s system of record. ${issuer} confirms the payment set out above — ${summary} — as recorded on the account, with the status shown ${dataUntil ? `from bank data ${upTo(dataUntil)}` : 'as at the issue time'}.`,
       verify.signed
         ? `This confirmation is digitally signed with ${issuer}’s Ed25519 key (id ${verify.keyId}). Scanning the code verifies the signature against ${issuer}’s published public key and shows the sealed payment details — amount, currency, date, counterparty, reference and status — for you to confirm against this document. The fingerprint below is a digest of those attested details, which ${issuer} can confirm on request, quoting the reference.`
         : `A digital signature could not be generated for this confirmation, so verification is limited to the fingerprint below — a digest of the attested payment details that ${issuer} can confirm on request, quoting the reference. This is not a cryptographic signature.`,
@@ -126,8 +132,8 @@ export async function buildPaymentConfirmationPdfHtml(
   return renderPage('Tolvik payment confirmation', CONFIRMATION_CSS, [
     renderMasthead(meta, data.logoB64, 'Payment confirmation'),
     cover,
-    paymentSection(payment),
-    await closingPage(payment, meta, data, verify),
+    paymentSection(payment, request),
+    await closingPage(payment, request, meta, data, verify),
   ]);
 }
 

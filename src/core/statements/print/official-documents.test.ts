@@ -64,6 +64,16 @@ test('a card tells of paying by the UID only when there is one', async () => {
   expect(await cardOf(null)).not.toContain('UID');
 });
 
+test('a certificate confirms no IBANs where it shows none', async () => {
+  const confirmed = async (iban?: string) => {
+    const accounts = [{ number: '40012345', name: 'Business', currency: 'EUR', balance: 0, iban }];
+    const { words } = await pageOf(statementRequest({ docType: 'account_certificate', accounts }));
+    return /and that the (.*?) shown/.exec(words)?.[1];
+  };
+  expect(await confirmed()).toBe('internal numbers');
+  expect(await confirmed('MT84MALT011000012345')).toBe('internal numbers, IBANs and BICs');
+});
+
 test('a certificate counts distinct currencies, and a card groups the numbers in fours', async () => {
   const accounts = ['EUR', 'EUR', 'USD', ''].map((currency, place) => ({
     number: `4001234${place}`,

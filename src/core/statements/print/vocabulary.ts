@@ -5,7 +5,7 @@ import { joinPresent } from '#shared/text';
 import { isKeyOf, text } from '#shared/values';
 import { shortDayText } from '#shared/written-days';
 import type { StatementMeta, StatementRequest } from '../records';
-import { DASH, fmtNum, withoutSpaces } from '../vocabulary';
+import { DASH, fmtNum, upTo, withoutSpaces } from '../vocabulary';
 import { block, type Content, Html, html } from './html';
 
 /** The period key of rows without a date. */
@@ -69,12 +69,13 @@ export function quarterLabel(key: string): string {
   return `${key.slice(5)} ${key.slice(0, 4)}`;
 }
 
-/** When the balances of a statement were so. `otherwise` stands for those that the bank reports now. */
-export function balancesAsAt({ balancesAt, dataUntil, leftBanks = [] }: StatementRequest, otherwise: string): string {
-  const asAt = balancesAt ? `as at the end of ${shortDayText(balancesAt)}` : `as at ${otherwise}`;
-  const dataUpTo = (day: string) => `from bank data up to ${shortDayText(day)}`;
+/** When the balances of a statement were so. `latest` stands for those that the bank reports now. */
+export function balancesAsAt({ balancesAt, dataUntil, leftBanks = [] }: StatementRequest, latest?: string): string {
+  const present = latest ?? (!dataUntil && 'the issue date');
+  const when = balancesAt ? `the end of ${shortDayText(balancesAt)}` : present;
+  const dataUpTo = (until: string) => `from bank data ${upTo(until)}`;
   const left = leftBanks.map((bank) => `${bank.name}’s ${dataUpTo(bank.dataUntil)}`);
-  return joinPresent([asAt, dataUntil && dataUpTo(dataUntil), ...left], ', ');
+  return joinPresent([when && `as at ${when}`, dataUntil && dataUpTo(dataUntil), ...left], ', ');
 }
 
 /** "1 Mar 2025 – 31 Mar 2025", or "1 Mar 2025" for a single day. */

@@ -12,6 +12,7 @@ import { canAct, denyReason, isFrozen, mayStillRead, signedInAccount } from '#co
 import { legacyKeysAllowed, personOnThisMac } from '#core/identity/one-sign-in';
 import { sessionActive } from '#core/identity/session-store';
 import { leftCount } from '#core/sharing/outbox/batch';
+import { refusedToOthers } from '#core/sharing/outbox/refused';
 import { pendingLocalRecords } from '#core/sharing/records/local';
 import { recordsWaiting } from '#core/sharing/records/sync';
 import { isPrimary, primaryOf, scopeIds } from '#core/store/companies';
@@ -70,9 +71,9 @@ function waitingChanges(mcId: number): number {
 }
 
 /** Those of the log count on the company's first bank, like all its entries. */
-function entriesLeft(mcId: number): number {
+function entriesLeft(mcId: number, count: typeof leftCount): number {
   const uid = isPrimary(mcId) ? companyUidOf(managed.get(mcId)) : null;
-  return uid ? leftCount(uid) : 0;
+  return uid ? count(uid) : 0;
 }
 
 /** Companies that a colleague's sign-in brought here stay on this Mac, as do those whose access was removed. */
@@ -96,7 +97,7 @@ export async function syncAccountStatus(mcId: number, label: string): Promise<Sy
   const publication = ownerViewPublication(mcId);
   const personOnMac = personOnThisMac();
   const hasAccess = personOnMac ? signedInAccount(mcId) : legacyKeysAllowed() && network.configured;
-  const left = entriesLeft(mcId);
+  const left = entriesLeft(mcId, leftCount);
   const lastOkAt = maxIso(push.lastOkAt, network.lastFlushAt, logInStepAt(companyUidOf(client)));
 
   const facts: TruthFacts = {
@@ -143,7 +144,7 @@ export async function syncAccountStatus(mcId: number, label: string): Promise<Sy
       lastOkAt,
       nextAt: push.nextAt,
       waiting: facts.waiting,
-      left: left + leftBeside(mcId),
+      left: left + leftBeside(mcId) + entriesLeft(mcId, refusedToOthers),
       lastError: push.lastError ?? network.lastError,
     },
     lanternwick: publication,

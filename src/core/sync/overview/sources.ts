@@ -4,7 +4,7 @@ import { syncLogEnabled } from '#core/network/registry';
 import { vaultStatus } from '#core/network/vault/state';
 import { cursorOf, isBroken, isSound } from '#core/sharing/cursors';
 import { memory } from '#core/sharing/memory';
-import { refusedForPerson } from '#core/sharing/outbox/refused';
+import { refusedCount } from '#core/sharing/outbox/refused';
 import { orElse } from '#core/store/guarded';
 import { isOfDisk } from '#shared/errors';
 import { plural } from '#shared/text';
@@ -36,7 +36,7 @@ export function shareWords({ needsUpdate, problem, lastError }: PushStatus, uid:
 
 /** They wait for the person, so nothing is sharing them. */
 function refused(uid: string): string | null {
-  const count = refusedForPerson(uid);
+  const count = refusedCount(uid);
   return count > 0 ? `${plural(count, 'change')} not accepted, and kept here` : null;
 }
 

@@ -1,7 +1,9 @@
 /** What the tables say of one managed client. A figure that cannot be read counts as none. */
 
+import { refusedCount } from '#core/sharing/outbox/refused';
+import { pendingCount } from '#core/sharing/outbox/rows';
 import { recordSyncSummary } from '#core/sharing/records/state';
-import { isPrimary, primaryOf, scopeSql } from '#core/store/companies';
+import { isPrimary, primaryOf } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { orElse } from '#core/store/guarded';
 import { companyUidOf } from '#core/store/managed-clients';
@@ -69,23 +71,10 @@ export function classes(mcId: number, pushOkAt: string | null): DataClass[] {
   ];
 }
 
-/**
- * The company's log entries that are queued or refused. They are counted once: on the primary managed client,
- * and without those of records that already count as unsent.
- */
+/** The company's log entries that are queued, or refused and the person's to settle. They count on its first bank. */
 export function unsharedEntries(mcId: number): number {
   const uid = isPrimary(mcId) ? companyUidOf(mcId) : null;
-  if (!uid) return 0;
-  const scope = scopeSql(mcId);
-  const unsent = (table: string) => `SELECT record_id FROM ${table} WHERE ${scope.sql} AND synced_rev < rev`;
-  // Each part has its index, as what was ever sent is still there.
-  const count = sql<number>(
-    `SELECT (SELECT count(*) FROM entries_outbox WHERE status IN ('queued', 'refused') AND company_uid = ?) - (
-       SELECT count(*) FROM (${unsent('record_sync_state')} UNION ${unsent('records')}) CROSS JOIN entries_outbox
-       WHERE company_uid = ? AND object = 'qz:rec:' || record_id AND status IN ('queued', 'refused')
-     )`,
-  );
-  return count.pluck().get(uid, ...scope.args, ...scope.args, uid) ?? 0;
+  return uid ? pendingCount(uid) + refusedCount(uid) : 0;
 }
 
 export function hostedDocuments(mcId: number): HostedDocuments {

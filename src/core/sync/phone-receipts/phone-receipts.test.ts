@@ -35,7 +35,7 @@ test('a receipt that comes before its payment is stored once and links itself la
   const passes = await Promise.all([processExternalReceipts(mcId), processExternalReceipts(mcId)]);
   expect(passes.map((pass) => pass.imported)).toEqual([1, 0]);
   expect(queued()).toMatchObject([{ status: 'imported', match_code: 'no-match' }]);
-  await core.clock.jump(35 * DAY_MS);
+  await core.clock.jump(20 * DAY_MS);
   expect(companiesWithReceiptWork()).toEqual([mcId]);
 
   addPayment(mcId, 'fuel', 1204.5);

@@ -16,8 +16,7 @@ import { parseJson, record } from '#shared/values';
 import { filedOnServer } from '../consumers/filed-receipts';
 
 const MAX_PER_PASS = 20;
-/** Some read their bank once a month. */
-const REMATCH_DAYS = 62;
+const REMATCH_DAYS = 21;
 const MAX_REMATCHES_PER_PASS = 50;
 const FIRST_RETRY_MINUTES = 5;
 const LONGEST_RETRY_MINUTES = 24 * 60;

@@ -2,7 +2,6 @@
 import { emit } from '#bridge/events';
 import { perRun } from '#core/base/lifecycle';
 import { isInactive } from '#core/identity/access';
-import { sessionActive } from '#core/identity/session-store';
 import { primaryOf, scopeIds } from '#core/store/companies';
 import { orElse } from '#core/store/guarded';
 import { nowIso } from '#shared/clock';
@@ -35,8 +34,6 @@ export interface CompanyRefreshState {
   ok: boolean | null;
   failedFiles: number;
   error: string | null;
-  /** It failed because the person's sign-in has ended. */
-  needsSignIn?: true;
   bank: BankOutcome | null;
 }
 
@@ -76,7 +73,6 @@ function statusOf(target: number): CompanyRefreshState {
     ok: last?.ok ?? null,
     failedFiles: last?.failedFiles ?? 0,
     error: last?.error ?? null,
-    ...(last?.ok === false && !sessionActive() ? { needsSignIn: true } : {}),
     bank: last?.bank ?? null,
   };
 }

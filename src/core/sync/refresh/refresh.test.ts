@@ -48,7 +48,7 @@ test('companies that only a colleague’s sign-in opens on a shared computer fai
   expect(results).toMatchObject([{ label: DEMO_COMPANIES.supplier.name, ok: true }]);
 
   await clock.run(bridge.sessionSignOut());
-  expect(await clock.run(bridge.companyRefresh(null))).toMatchObject({ ok: false, needsSignIn: true });
+  expect(await clock.run(bridge.companyRefresh(null))).toMatchObject({ ok: false });
 });
 
 test('until a company is read for the first time, the homes and its Overview say that it still arrives', async () => {

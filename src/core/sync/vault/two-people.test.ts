@@ -246,6 +246,35 @@ test('whoever is deleted takes their certificates along on the other Macs too', 
   expect(stored()).toEqual([]);
 });
 
+test('a company’s first VAT profile stands, with what a colleague meanwhile said of a supplier', async () => {
+  const { core, mcId, on, push, pull } = await startVaultDevices();
+  const { bridge } = core;
+  await push();
+  on('B');
+  await pull();
+  on('A');
+  await bridge.vatSupplierRuleSet(mcId, { name: 'Marina Bar' }, 'restaurant');
+  await push();
+  on('B');
+  await bridge.vatProfileSave(mcId, { establishment: 'HR', activity: 'mixed', deduction: 'pro_rata', proRataPct: 40 });
+  await push();
+  const joined = {
+    confirmed: true,
+    profile: { establishment: 'HR', proRataPct: 40, supplierRules: [{ name: 'Marina Bar', nature: 'restaurant' }] },
+  };
+  expect(await bridge.vatProfileGet(mcId)).toMatchObject(joined);
+  on('A');
+  await pull();
+  expect(await bridge.vatProfileGet(mcId)).toMatchObject(joined);
+  expect((await bridge.syncLogStatus()).lostEntries).toEqual([]);
+  // Earlier releases read none of a profile that has the mark, and leave it on those that they join.
+  expect(column("SELECT body ->> '$.rulesOnly' FROM vat_profiles")).toEqual([null]);
+  edit('vat_profiles', {
+    body: sql<string>("SELECT json_set(body, '$.rulesOnly', json('true')) FROM vat_profiles").pluck().get() ?? '',
+  });
+  expect(await bridge.vatProfileGet(mcId)).toMatchObject(joined);
+});
+
 test('what people said of a document’s VAT holds though it is deleted on one Mac, and there too once it is back', async () => {
   const { core, mcId, on, push, pull } = await startVaultDevices();
   const add = (vault_uid: string | null = 'dinner') => addDocument(mcId, { bytes: 'a private dinner', vault_uid });
@@ -400,7 +429,7 @@ test('a bank that leaves a Mac leaves all its rows in the vault, though some had
   const { core, mcId, on, push, pull, listBank } = await startVaultDevices();
   const other = addBankConnection(mcId, 'wise');
   await listBank(other);
-  const documents = ['a dinner', 'a gift'].map((bytes) => addDocument(other.id, { bytes }));
+  const documents = ['a dinner', 'a gift'].map((bytes) => addDocument(other.id, { bytes, total: bytes.length }));
   for (const id of documents) await core.bridge.vatDocOverrideSet(id, { deductiblePct: 0 });
   await push();
   await core.bridge.invoiceDelete(documents[0] ?? 0);

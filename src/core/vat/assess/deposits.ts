@@ -3,10 +3,10 @@ import { type DocumentRow, type FIGURE_COLUMNS, readingOfRow } from '#core/docum
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { sumBy, unique } from '#shared/collections';
+import { mayBeOneSupplier } from '#shared/supplier-names';
 import { joinWords } from '#shared/text';
 import { cents } from '../amounts';
 import type { ownSaleFinder } from '../company-identity';
-import { nameTokens } from '../company-names';
 import { PREPAYMENT } from '../law/markers';
 import { vatFactsOf } from '../stored-reading';
 
@@ -74,12 +74,6 @@ function paidAhead(row: DepositRow): number[] {
   return unique([...inLines.map((item) => -item.total), ...(lacking.includes(0) ? [] : lacking.filter(isPart))]);
 }
 
-/** A customer may be written in two ways. */
-function areOfOneCustomer(one: string | null | undefined, other: string | null): boolean {
-  const [names, others] = [nameTokens(one), nameTokens(other)];
-  return names.length === 0 || others.length === 0 || names.some((name) => others.includes(name));
-}
-
 /**
  * The numbers of the invoices that had asked for what this one lists as paid, one by one or in a single sum. The halves of two
  * charters often come to the same, but other customers paid them, and an invoice that asks for less than its whole was a last one.
@@ -94,7 +88,7 @@ export function depositInvoiceOf(row: DepositRow, isOwnSale: ReturnType<typeof o
     FROM parsed_invoices INDEXED BY idx_parsed_invoices_facts
     WHERE ${scope.sql} AND issue_date >= date(?, '-3 years') AND id <> ?
       AND (document_type = 'credit_note' OR (document_type = 'invoice' AND issue_date <= ?))
-      AND currency IS ? AND abs(total) BETWEEN 0.01 AND ? AND (lower(vendor_name) = lower(?)
+      AND currency IS ? AND abs(total) BETWEEN 0.01 AND ? AND (supplier_key(vendor_name) = supplier_key(?)
         OR supplier_vat_id = (SELECT supplier_vat_id FROM parsed_invoices WHERE id = ?))
       AND coalesce(abs(subtotal + vat_amount) - abs(total), 0) < 0.01
       AND iif(json_valid(parsed_json), parsed_json ->> 'vatAmount' <> 0, 0)
@@ -105,7 +99,8 @@ export function depositInvoiceOf(row: DepositRow, isOwnSale: ReturnType<typeof o
   );
   const isSale = papers.length > 0 && isOwnSale({ ...row, direction: row.bank_direction });
   const buyer = vatFactsOf(readingOfRow(row)).buyer?.name;
-  const invoices = standing(papers.filter(({ customer }) => !isSale || areOfOneCustomer(buyer, customer)));
+  const isOfBuyer = ({ customer }: EarlierInvoice) => !buyer || !customer || mayBeOneSupplier(buyer, customer);
+  const invoices = standing(papers.filter((paper) => !isSale || isOfBuyer(paper)));
   const found = paid.flatMap((sum) => {
     // What is done each year often costs the same.
     const one = invoices.findLast(({ asked }) => asked === sum);

@@ -42,6 +42,7 @@ const crewPay = (partnerName: string) => ({ category: 'Payroll & crew', txn: { p
 test.each<[string, Partial<TxnVatInput>, string]>([
   ['', { direction: 'neutral' }, 'own_transfer outside certain structural'],
   ['', { direction: 'neutral', override: { type: 'sale', reason: null, by: null } }, 'sale supply certain override'],
+  ['', { override: { type: 'intra_group', reason: null, by: null } }, 'intra_group outside certain override'],
   ['Debit interest', { txn: { feeName: 'Monthly' } }, 'interest exempt certain structural'],
   ['', { ...IN, documents: [{ ...INVOICE, type: 'credit_note' }] }, 'refund_received supply strong document'],
   ['', { documents: [{ ...INVOICE, issuedByCompany: true }] }, 'refund_paid review probable document'],

@@ -56,6 +56,8 @@ const CATEGORY_TYPES = {
 } satisfies Record<string, ByDirection>;
 
 const LOAN_TYPES = ['shareholder_loan', 'intercompany_loan', 'director_loan', 'loan'] as const;
+/** Whoever means a recharge says that it is a purchase or a sale. */
+const GROUP_FUNDING = 'Money between group companies that pays for no supply.';
 const SPENDING_CATEGORY_SIGNAL = 'Money received under a spending category.';
 const LONGEST_NARRATIVE = 300;
 
@@ -78,7 +80,8 @@ function isPerson(counterparty: string | null): boolean {
 function byPerson({ override }: Row): Verdict | null {
   if (!override) return null;
   const signal = joinPresent([`Set by ${override.by || 'a person'}`, override.reason], ': ');
-  return verdict(override.type, 'certain', 'override', signal);
+  const said = verdict(override.type, 'certain', 'override', signal);
+  return override.type === 'intra_group' ? { ...said, scope: 'outside', reason: GROUP_FUNDING } : said;
 }
 
 function byStructure({

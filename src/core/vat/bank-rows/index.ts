@@ -13,7 +13,8 @@ import { crossBankOwnTransfers } from '#core/store/own-transfers';
 import { indexBy } from '#shared/collections';
 import { namespacedId } from '#shared/connection-uid';
 import { compactIban } from '#shared/iban';
-import { clip, folded, oneSpelling } from '#shared/text';
+import { personKey } from '#shared/person-names';
+import { clip } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { isKeyOf, isOneOf, list, oneOf, parseJson, record, textOrNull } from '#shared/values';
 import { groupLabelOf, isIssuedByCompany, knownParties } from '../company-identity';
@@ -112,18 +113,14 @@ function pairedRows(mcId: number, from: string, to: string): Map<string, TxnVatI
   return pairs;
 }
 
-function nameKey(name: string | null | undefined): string {
-  return oneSpelling(folded(name ?? '')).replace(/[^a-z0-9]/g, '');
-}
-
 function employeeTest(mcId: number): (txn: TxnFacts) => boolean {
   const scope = scopeSql(mcId);
   const employees = sql<{ name: string; iban: string | null }>(
     `SELECT employee_name AS name, employee_iban AS iban FROM payroll_contracts WHERE ${scope.sql}`,
   ).all(...scope.args);
   const ibans = new Set(employees.map(({ iban }) => compactIban(iban)).filter((iban) => iban.length >= SHORTEST_IBAN));
-  const names = new Set(employees.map(({ name }) => nameKey(name)).filter((name) => name.length >= SHORTEST_NAME));
-  return (txn) => ibans.has(compactIban(txn.partnerAccount)) || names.has(nameKey(txn.partnerName));
+  const names = new Set(employees.map(({ name }) => personKey(name)).filter((name) => name.length >= SHORTEST_NAME));
+  return (txn) => ibans.has(compactIban(txn.partnerAccount)) || names.has(personKey(txn.partnerName));
 }
 
 function complianceOf(row: TypedRow): TxnVatInput['compliance'] {

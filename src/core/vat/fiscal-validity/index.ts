@@ -1,5 +1,7 @@
 /** Whether a document is a valid VAT invoice, without which its VAT can be neither deducted nor reclaimed. */
+
 import { addDays, hasDayShape, isDay, localDay } from '#shared/days';
+import { compactTaxNumber } from '#shared/papers/tax-numbers';
 import { type JsonRecord, text, trimmedOrNull } from '#shared/values';
 import { isFigure } from '../amounts';
 import { type CompanyIdentity, type CompanyMatch, isCompany, nameTokens } from '../company-names';
@@ -9,13 +11,7 @@ import { FULL_TYPES, SIMPLIFIED_TYPES, statedExemption } from '../fiscal-rules';
 import { isRecognizedVatRate, normalizeCountryCode } from '../law/countries';
 import { isRateValidOn, ratesOn } from '../law/rates';
 import { isEuVatArea, vatCountryOf } from '../law/territories';
-import {
-  checkTaxId,
-  compactTaxNumber,
-  type SupplierTaxNumber,
-  supplierTaxNumber,
-  type TaxIdCheck,
-} from '../tax-numbers';
+import { checkTaxId, type SupplierTaxNumber, supplierTaxNumber, type TaxIdCheck } from '../tax-numbers';
 import { FISCAL_RULES_VERSION } from '../versions';
 import {
   check,

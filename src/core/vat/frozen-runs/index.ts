@@ -112,7 +112,7 @@ export async function freezeVatRun(mcId: number, preview: VatRunPreview, by: str
   });
   markDirtyLazy(primary, 'vat-run');
   // A colleague may be about to keep the same.
-  defer('[vat] sharing the run', () => signals().rowsWanted(primary));
+  defer('[vat] sharing the run', () => signals().rowsTyped(primary));
   await bringToDisk();
   handOffFrozenRun(primary, filedWith(preview), runId, run.from, run.to);
   return run;

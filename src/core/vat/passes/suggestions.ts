@@ -1,5 +1,6 @@
 /** Proposes what a document's unclear lines pay for, with the answer that the engine would then give. */
 import { sql } from '#core/store/db';
+import { isOneSupplier, supplierKey } from '#shared/supplier-names';
 import { joinPresent } from '#shared/text';
 import { parseJson, record, textOrNull } from '#shared/values';
 import { NATURE_WORDS } from '#shared/vat-words';
@@ -44,14 +45,13 @@ const CITES_SHOWN = 5;
 
 /** The default category in the profile of the counterparty that bears this name. */
 export function counterpartyCategory(vendorName: string | null | undefined): string | null {
-  const wanted = vendorName?.toLowerCase();
-  if (!wanted) return null;
+  if (!supplierKey(vendorName)) return null;
   const counterparties = sql<{ name: string | null; enrichment: string | null }>(
     'SELECT name, enrichment FROM counterparties',
   ).all();
   for (const { name, enrichment } of counterparties) {
     const { legalName, tradingName, defaultCategory } = record(parseJson(enrichment));
-    const bearsName = [name, legalName, tradingName].some((known) => textOrNull(known)?.toLowerCase() === wanted);
+    const bearsName = [name, legalName, tradingName].some((known) => isOneSupplier(textOrNull(known), vendorName));
     if (bearsName) return textOrNull(defaultCategory);
   }
   return null;

@@ -1,12 +1,13 @@
 /** Brings what a person entered, or another device stored, into form. Cleaning never fails. */
+
 import { nowIso } from '#shared/clock';
 import { hasDayShape } from '#shared/days';
+import { compactTaxNumber } from '#shared/papers/tax-numbers';
 import { clamp, type JsonRecord, list, oneOf, record, records, text, textOrNull } from '#shared/values';
 import { isFigure } from '../amounts';
 import { ACTIVITIES } from '../law/activities';
 import { vatCountryOf } from '../law/territories';
 import { NATURES } from '../natures';
-import { compactTaxNumber } from '../tax-numbers';
 import {
   DEDUCTION_RIGHTS,
   FILINGS,

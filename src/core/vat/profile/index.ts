@@ -5,21 +5,30 @@ import { WHOLE_COMPANY } from '#core/sharing/typed-tables';
 import { primaryOf } from '#core/store/companies';
 import { databaseNow, sql, transaction } from '#core/store/db';
 import { companyUidOf } from '#core/store/managed-clients';
-import { type JsonRecord, parseJson, record, recordOrNull, text } from '#shared/values';
+import { isPresent, type JsonRecord, parseJson, record, recordOrNull, text } from '#shared/values';
 import { profileConfirmed } from '../law/activities';
 import { clean, cleanRules } from './clean';
 import { deriveVatProfile } from './derive';
 import type { SupplierRule, VatProfile, VatProfileInput } from './record';
 
-export function getVatProfile(mcId: number): VatProfile {
-  const primary = primaryOf(mcId);
+function storedFor(primary: number) {
   const row = sql<{ body: string; updated_at: string; updated_by: string | null }>(
     'SELECT body, updated_at, updated_by FROM vat_profiles WHERE managed_client_id = ?',
   ).get(primary);
   const body = recordOrNull(parseJson(row?.body));
-  if (!row || !body) return deriveVatProfile(primary);
+  if (!row || !body) return null;
+  // Earlier releases leave the mark on a profile that was joined with a colleague's rules.
+  const { rulesOnly, ...profile } = body;
+  return { ...row, body: isPresent(profile.taxable) ? profile : body };
+}
+
+export function getVatProfile(mcId: number): VatProfile {
+  const primary = primaryOf(mcId);
+  const row = storedFor(primary);
+  if (!row) return deriveVatProfile(primary);
+  const { body, updated_at, updated_by } = row;
   if (body.rulesOnly) return { ...deriveVatProfile(primary), supplierRules: cleanRules(body.supplierRules) };
-  return { ...clean(body, primary), updatedAt: row.updated_at, updatedBy: row.updated_by };
+  return { ...clean(body, primary), updatedAt: updated_at, updatedBy: updated_by };
 }
 
 function store(mcId: number, body: object, by: string | null, at = databaseNow()): VatProfile {
@@ -63,12 +72,10 @@ export function saveVatProfile(
   });
 }
 
-/** Changes the stored profile, if there is one. It stays saved by whom it was, and when. `revise` answers null to leave it. */
-export function reviseVatProfile(mcId: number, revise: (body: JsonRecord | null) => JsonRecord | null): void {
-  const row = sql<{ body: string; updated_at: string; updated_by: string | null }>(
-    'SELECT body, updated_at, updated_by FROM vat_profiles WHERE managed_client_id = ?',
-  ).get(primaryOf(mcId));
-  const body = row && revise(recordOrNull(parseJson(row.body)));
+/** Changes the profile that somebody has saved. It stays saved by whom it was, and when. `revise` answers null to leave it. */
+export function reviseVatProfile(mcId: number, revise: (body: JsonRecord) => JsonRecord | null): void {
+  const row = storedFor(primaryOf(mcId));
+  const body = row && !row.body.rulesOnly && revise(row.body);
   if (body) store(mcId, body, row.updated_by, row.updated_at);
 }
 

@@ -3,11 +3,11 @@
 import { attempt, backgroundAfter } from '#core/base/background';
 import { promptly, type Steps } from '#core/base/steps';
 import { consolidateNow } from '#core/documents/consolidate';
-import { normInvoiceNo } from '#core/documents/invoice-numbers';
 import { countBillsToFile } from '#core/payments/bills/filing/papers';
 import { primaryOf, scopeIds } from '#core/store/companies';
 import { fromSnapshot, sql } from '#core/store/db';
 import { hasDayShape, SECOND_MS } from '#shared/days';
+import { normInvoiceNo } from '#shared/papers/invoice-numbers';
 import { assessCompany } from '../assess';
 import { classifyCompanyTxns } from '../bank-rows';
 import { profileConfirmed } from '../law/activities';

@@ -1,13 +1,13 @@
 /** Which of today's documents the kept returns hold. */
 import { perRun } from '#core/base/lifecycle';
-import { firstInvoiceNo } from '#core/documents/invoice-numbers';
 import { CORRECTED_WITHIN } from '#core/documents/repeated-papers/of-one-number';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { getOrCreate, sumBy } from '#shared/collections';
 import { daysBetween, localDay } from '#shared/days';
 import { round2 } from '#shared/money';
-import { normVendor } from '#shared/supplier-names';
+import { firstInvoiceNo } from '#shared/papers/invoice-numbers';
+import { supplierKey } from '#shared/supplier-names';
 import { isOneOf } from '#shared/values';
 import { type FrozenRunSummary, getVatRun, listVatRuns, wasLook } from '../frozen-runs';
 import { type PaperNames, type RunDocument, UNDECIDED, type VatRunPreview, type VatRunSummary } from './record';
@@ -41,7 +41,7 @@ type Traits = (string | null)[];
 
 function traitsOf({ vendor, number, date, sign, totals, lines }: RunDocument): Traits {
   const facts: Facts = {
-    seller: normVendor(vendor),
+    seller: supplierKey(vendor),
     invoiceNo: firstInvoiceNo(number),
     date,
     amounts: `${totals.vat} ${round2(sumBy(lines, ({ net }) => net))}`,

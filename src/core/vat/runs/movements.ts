@@ -1,6 +1,7 @@
 /** A period's bank rows, summed by what they are for VAT. */
 import { groupsOf } from '#shared/collections';
 import { HALF_CENT, round2 } from '#shared/money';
+import { supplierKey } from '#shared/supplier-names';
 import { compareText } from '#shared/text';
 import type { VatType } from '#shared/vat-words';
 import type { TxnVatClassification } from '../bank-rows/record';
@@ -46,7 +47,7 @@ function lacksDocument({ scope, documented, type, direction, amount }: Row): boo
 
 function outsideFlows(rows: Row[]): OutsideFlow[] {
   const traced = rows.filter(({ type }) => FLOW_TYPES.has(type));
-  return groupsOf(traced, (row) => [row.type, counterpartyOf(row).toLowerCase(), currencyOf(row)])
+  return groupsOf(traced, (row) => [row.type, supplierKey(row.counterparty), currencyOf(row)])
     .map((flow) => ({
       type: flow[0].type,
       counterparty: counterpartyOf(flow[0]),

@@ -3,7 +3,6 @@ import { countImprovable } from '#core/ai-jobs/reread/documents';
 import { brokenOffBank, oldestBankAnswered } from '#core/bank/entity/answered';
 import { atOnce } from '#core/base/steps';
 import { apaOf, periodsOf } from '#core/budget/store';
-import { namesNumber } from '#core/documents/invoice-numbers';
 import { FISCAL_TYPES } from '#core/documents/rows';
 import { companyOf } from '#core/invoicing/kept';
 import { lastRead } from '#core/invoicing/read';
@@ -11,8 +10,9 @@ import { proformasWithoutInvoice } from '#core/payments/bills/filing/proformas';
 import { scopeIds } from '#core/store/companies';
 import { unique } from '#shared/collections';
 import { addDays, addMonths, localDay } from '#shared/days';
+import { namesNumber } from '#shared/papers/invoice-numbers';
 import { bankDay } from '#shared/stamps';
-import { normVendor } from '#shared/supplier-names';
+import { supplierKey } from '#shared/supplier-names';
 import { joinPresent, joinWords } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { isOneOf, text } from '#shared/values';
@@ -63,13 +63,13 @@ function passedOnGap(documents: RunDocument[], { mcId }: RunInput): string[] {
   const atCost = invoices
     .filter(({ sent, state, source }) => sent && state !== 'canceled' && source?.type === 'bills')
     .flatMap(({ lines = [] }) => lines.flatMap(({ name, tax_minor }) => (tax_minor === 0 ? name : [])));
-  const byPayee = Map.groupBy(atCost, (name) => normVendor(name.split(' · ')[0]));
+  const byPayee = Map.groupBy(atCost, (name) => supplierKey(name.split(' · ')[0]));
   const passedOn = documents.filter(
     ({ vendor, number, status, isSettled, totals }) =>
       isOneOf(status, ['claimable', 'refund']) &&
       !isSettled &&
       totals.vat > 0 &&
-      byPayee.get(normVendor(vendor))?.some((name) => namesNumber(name, number)),
+      byPayee.get(supplierKey(vendor))?.some((name) => namesNumber(name, number)),
   );
   return counted(
     passedOn.length,

@@ -183,7 +183,8 @@ test('a final invoice may take off in one sum what several had asked for, but ph
       ...Object.entries(others).map(([description, total]) => ({ description, total })),
     ];
     const vendor = { name, countryCode: 'MT', vatId: 'MT15121333' };
-    const id = addReadInvoice(mcId, { vendor, invoiceNumber, net, rate: 18, lineItems });
+    const issueDate = `2026-05-0${invoiceNumber}`;
+    const id = addReadInvoice(mcId, { vendor, invoiceNumber, issueDate, net, rate: 18, lineItems });
     sql("UPDATE parsed_invoices SET total = parsed_json ->> 'total', currency = 'EUR' WHERE id = ?").run(id);
     return id;
   };

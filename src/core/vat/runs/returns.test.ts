@@ -721,7 +721,8 @@ test('a purchase that came late counts as it was corrected, at once', async () =
 
 test('the next run says at once that a filed paper was deleted, and that the one that was put aside counts', async () => {
   const second = ['2026-04-01', '2026-06-30'] as const;
-  const [, counted = 0, copy = 0] = ['1', '2026-114', '26-114'].map((invoiceNumber) =>
+  addReadInvoice(mcId, { invoiceNumber: '1', issueDate: '2026-05-02' });
+  const [counted = 0, copy = 0] = ['2026-114', '26-114'].map((invoiceNumber) =>
     addReadInvoice(mcId, { invoiceNumber }),
   );
   sql("UPDATE parsed_invoices SET total = 1250, currency = 'EUR'").run();

@@ -1,4 +1,5 @@
 /** Asks VIES whether VAT numbers are registered. Naming the company as requester earns a number that proves the check. */
+
 import { log } from '#core/base/log';
 import { cleanViesText, viesLookup } from '#core/ledger/lookups';
 import { scopeIds, scopeSql } from '#core/store/companies';
@@ -8,10 +9,11 @@ import { withAbortAfter } from '#shared/async';
 import { nowIso } from '#shared/clock';
 import { SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
+import { compactTaxNumber } from '#shared/papers/tax-numbers';
 import { type JsonRecord, list, record } from '#shared/values';
 import { cardFactsOf } from '../company-identity';
 import { EU, normalizeCountryCode } from '../law/countries';
-import { checkTaxId, compactTaxNumber, type TaxIdCheck } from '../tax-numbers';
+import { checkTaxId, type TaxIdCheck } from '../tax-numbers';
 import {
   freshlyCheckedNumbers,
   PER_RUN,

@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import { seedMaintenance } from '#sandbox/demo/maintenance';
 import { DEMO_COMPANIES, type DemoPersonName } from '#sandbox/demo/people';
 import { onHand } from '#sandbox/network/provisioning/stock';
+import { range } from '#shared/collections';
 import { succeeded } from '#testing/fixtures/provisioning';
 import { startSignedIn } from '#testing/sign-in';
 
@@ -65,6 +66,14 @@ test('a photo that is kept as a document already stays linked to its payment', a
   succeeded(await bridge.p3MarkDone(mcId, jobId, { ...DONE, photos }));
   await clock.run(bridge.syncLogNow(null));
   expect(log.states(AURELIA, 'doc').get(object)).toMatchObject({ links });
+});
+
+test('all photos that are picked at once are taken', async () => {
+  const { bridge, host, userData } = await startWithPlan('captain');
+  const paths = range(15).map((index) => join(userData, `pump-${index}.jpg`));
+  for (const path of paths) writeFileSync(path, path);
+  host.answers.openFiles.push(paths);
+  expect(await bridge.p3PickPhotos()).toHaveLength(15);
 });
 
 test('a supplier who has not answered is asked again, but never twice for a lost answer', async () => {

@@ -18,8 +18,6 @@ import type { PageWindow } from '#host/host';
 import { MINUTE_MS } from '#shared/days';
 import { docQzid } from '#shared/doc-qzid';
 
-const MAX_PHOTOS = 12;
-
 const MIME = new Map([
   ['jpg', 'image/jpeg'],
   ['jpeg', 'image/jpeg'],
@@ -39,7 +37,7 @@ export async function pickPhotos(parent: PageWindow): Promise<{ doc: string; nam
   const filters = [{ name: 'Photos', extensions: [...MIME.keys()] }];
   const paths = await host().dialogs.openFiles({ parent, filters, multiple: true });
   const photos = [];
-  for (const path of paths.slice(0, MAX_PHOTOS)) {
+  for (const path of paths) {
     const bytes = await bytesAt(path);
     if (!bytes) continue;
     const doc = docQzid(sha256Hex(bytes));

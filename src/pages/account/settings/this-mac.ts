@@ -14,7 +14,6 @@ import { muted, toned } from '#pages/kit/text';
 import { getTheme, onThemeChange, setTheme } from '#pages/kit/theme';
 import { toast } from '#pages/kit/toast';
 import { openSyncCenter } from '#pages/sync/centre';
-import { currentSyncLog } from '#pages/sync/feed';
 import { SERVICE_NAME } from '#shared/addresses';
 import { openSignOut } from '../chip/sign-out';
 import { getStatus } from '../identity';
@@ -37,13 +36,6 @@ const LOOKS = [
   { value: 'system', label: 'Like my Mac' },
 ] as const;
 
-function sharingWords(isSignedIn: boolean): string {
-  if (!isSignedIn) return 'Sharing with your team waits for your sign-in';
-  const log = currentSyncLog();
-  const isWaiting = log !== null && log.pending + log.waiting + log.refused > 0;
-  return isWaiting ? 'Some changes are still to be shared with your team' : 'Everything is shared with your team';
-}
-
 export async function drawMac(ctx: RoomContext): Promise<void> {
   until(ctx.signal, onThemeChange(ctx.repaint));
   const isSignedIn = signedInPerson(getStatus()) !== null;
@@ -57,7 +49,7 @@ export async function drawMac(ctx: RoomContext): Promise<void> {
     lineCard('Appearance', 'Night, Day, or the same as your Mac.', looks),
     card({ title: 'Where you are signed in', flush: true }, devices),
     lineCard(
-      sharingWords(isSignedIn),
+      'Everything is shared with your team',
       'Tolvik keeps itself in step. The bank refreshes only when you ask.',
       leaveButton(ctx, 'Open Sync', () => openSyncCenter(null)),
     ),

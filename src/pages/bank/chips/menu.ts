@@ -101,7 +101,7 @@ function forgetLogin(target: Target): Promise<void> {
   const { mcId, bankName } = target.bank;
   return part(target, {
     title: `Forget your bank login on ${SERVICE_NAME}?`,
-    message: `Tolvik deletes the saved login for ${bankName}; neither you nor your colleagues can use it any more, and ${bankName} will ask for your username and password again. You can save it again the next time you sign in.`,
+    message: `Tolvik deletes the login you saved for ${bankName}; no device can use it any more, and ${bankName} will ask for your username and password again. You can save it again the next time you sign in.`,
     confirmLabel: 'Forget it',
     run: () => bridge.bankLoginRemove(mcId),
     done: `Your bank login is no longer kept on ${SERVICE_NAME}`,

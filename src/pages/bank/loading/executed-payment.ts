@@ -1,12 +1,14 @@
 /** Showing a payment in the ledger just after it was sent. */
-import { bridge } from '#pages/kit/bridge';
+import { isShown } from '#pages/kit/el';
 import type { PageEvents } from '#pages/kit/page-events';
+import { isModalOpen } from '#pages/kit/sheets';
 import { toast } from '#pages/kit/toast';
 import { focusTransactionRow } from '#pages/ledger/focus';
-import { endActivity, setActivity } from '#pages/sync/activity';
+import { region } from '#pages/navigation/frame';
+import { setActivity } from '#pages/sync/activity';
 import type { StoredTransaction } from '#shared/bank-records';
-import { sleep } from '#shared/clock';
-import { localDay } from '#shared/days';
+import { isRecent, now, sleep } from '#shared/clock';
+import { localDay, MINUTE_MS, SECOND_MS } from '#shared/days';
 import { HALF_CENT } from '#shared/money';
 import { bankState, inScopeId, rowMc } from '../state';
 import { refreshBank } from './refresh';
@@ -16,20 +18,27 @@ type Payment = PageEvents['quendrill:payment-executed'];
 /** The bank needs a moment before it lists a payment. */
 const POSTING_MS = 2500;
 
+/** Whoever pays again so soon pays in a row, and goes on to the next. */
+const IN_A_ROW_MS = 5 * MINUTE_MS;
+const THROUGH_AFTER_MS = 20 * SECOND_MS;
+
+let latest: { payment: Payment; at: number } | null = null;
+
+/**
+ * Only for whoever sees the tab, as it takes the requests of another payment. The core reads the bank in any case, once nobody pays
+ * any more.
+ */
 export async function followPayment(payment: Payment): Promise<void> {
   const id = payment.managedClientId;
+  const wait = latest && isRecent(latest.at, IN_A_ROW_MS) ? THROUGH_AFTER_MS : POSTING_MS;
+  latest = { payment, at: now() };
+  const isLatest = () => latest?.payment === payment;
+  do await sleep(wait);
+  while (isLatest() && isModalOpen());
+  if (!isLatest() || !inScopeId(id) || !isShown(region('bank-body'))) return;
   setActivity('bank', { label: 'Payment sent — refreshing…' });
-  await sleep(POSTING_MS);
-  if (!inScopeId(id)) return readUnseen(id);
   await refreshBank(id, { forceFresh: true, awaitHistory: true, afterPayment: true });
   if (inScopeId(id)) highlightExecutedPayment(payment);
-}
-
-/** Sent from a home, or with another company in the Bank tab: whatever opens next has the payment and the new balance. */
-async function readUnseen(id: number): Promise<void> {
-  await bridge.bankAccounts(id).catch(() => null);
-  await bridge.bankSyncHistory(id, { latest: true }).catch(() => null);
-  endActivity('bank');
 }
 
 function highlightExecutedPayment({ managedClientId, amount, currency, bankTransferId }: Payment): void {

@@ -4,35 +4,13 @@ import { bridge } from '#pages/kit/bridge';
 import { isUndocumented } from '#pages/ledger/list/filters';
 import { storedLedger } from '#pages/navigation/stored';
 import { sumBy } from '#shared/collections';
-import { fundingOf } from '../wallets/funding';
 import type { Period } from './periods';
-
-const FUNDING_FIELDS = [
-  'iban',
-  'bic',
-  'bankName',
-  'intermediaryBic',
-  'bankAddress',
-  'bankCountry',
-  'beneficiaryName',
-] as const;
 
 export type EnrichAccounts = (accounts: readonly StatementAccount[]) => Promise<readonly StatementAccount[]>;
 
 /** One bank's stored movements, newest first. */
 export function storedBankLedger(bank: number, part: { period?: Period; signal?: AbortSignal } = {}) {
   return storedLedger(bank, { ...part, scope: 'bank' });
-}
-
-export async function storedAccounts(bank: number): Promise<StatementAccount[]> {
-  const accounts = await bridge.bankStoredAccounts(bank);
-  return accounts.map(({ number, name, currency, amount, master }) => ({
-    number,
-    name,
-    currency,
-    balance: amount,
-    master,
-  }));
 }
 
 /** How many payments of these banks still want a document; null when that could not be read for one of them. */
@@ -48,12 +26,12 @@ export function isSignedInTo(bank: number): Promise<boolean> {
   return bridge.bankIsLoggedIn(bank).catch(() => false);
 }
 
-/** Adds the bank's receiving details to accounts, while the person is signed in to it. */
+/** Asks the bank how to pay into the accounts of which it has not told that yet, while the person is signed in to it. */
 export function enrichFor(bank: number): EnrichAccounts {
-  const enrich = async (account: StatementAccount): Promise<StatementAccount> => {
-    const funding = await fundingOf(bank, account).catch(() => null);
-    const given = FUNDING_FIELDS.filter((field) => funding?.[field]).map((field) => [field, funding?.[field]]);
-    return { ...account, ...Object.fromEntries(given) };
+  return async (accounts) => {
+    const unknown = accounts.filter(({ iban }) => !iban);
+    if (unknown.length === 0 || !(await isSignedInTo(bank))) return accounts;
+    await Promise.all(unknown.map(({ number }) => bridge.bankFundingInstructions(bank, number).catch(() => [])));
+    return bridge.statementsAccounts(bank);
   };
-  return async (accounts) => ((await isSignedInTo(bank)) ? Promise.all(accounts.map(enrich)) : accounts);
 }

@@ -16,6 +16,8 @@ export interface StatementBank {
   accounts: readonly StatementAccount[];
   /** When the bank last answered. */
   bankAt: string | null;
+  /** Whether it was paid from since. */
+  paidSince: boolean;
 }
 
 /** What was read when the module opened. */

@@ -1,18 +1,22 @@
 import { expect, test } from 'vitest';
 import type { IssuedDocument } from '#core/archive/statements';
 import type { BankTransaction } from '#shared/bank-records';
+import { nowIso } from '#shared/clock';
 import { range } from '#shared/collections';
+import { localDay } from '#shared/days';
 import { statementTxn } from '#testing/fixtures/statements';
+import type { DocumentKind } from './documents';
 import { firstChoices, presets, refusalOf, resolveRange } from './export-window/model';
 import { askDetails, type RunStep } from './issue/details';
 import { statementRequest } from './issue/request';
 import type { StatementBank, StatementFacts } from './records';
 import { issuedByline, issuedTitle, readyNow } from './screen/model';
 import { answerOf, newDraft, pickMonth, signing } from './steps/draft';
-import { bankFindings, documentsFinding, emptyFinding, packFindings } from './steps/findings';
+import { bankFindings, documentsFinding, emptyFinding, identityFindings, packFindings } from './steps/findings';
 import { rangeWords } from './words';
 
 const TODAY = '2026-06-15';
+const ACCOUNT = { number: '40012345', name: 'Main', currency: 'EUR', balance: 900 };
 const FIRST_QUARTER = { from: '2026-01-01', to: '2026-03-31' };
 
 function bank(id: number, name: string, days: string[], bankAt: string | null = null): StatementBank {
@@ -22,6 +26,7 @@ function bank(id: number, name: string, days: string[], bankAt: string | null = 
     days: days.map((date) => ({ date, count: 1 })),
     accounts: [],
     bankAt,
+    paidSince: false,
   };
 }
 
@@ -119,6 +124,29 @@ test('"Up to" is offered only for a day inside the period, and a failed check is
   expect(pack('2026-03-30')[0]).toMatchObject({ state: 'warn', title: expect.stringContaining('last answered on') });
 });
 
+test('whoever signs reads first that a payment is not in the bank data yet', () => {
+  const today = localDay();
+  const paid = { ...bank(1, 'Tolvik', ['2026-01-05'], nowIso()), paidSince: true };
+  const told = (kind: DocumentKind, to: string) => {
+    const draft = newDraft(company({ ...paid, accounts: [ACCOUNT] }), kind, 1, today, {
+      ...FIRST_QUARTER,
+      label: '',
+      to,
+    });
+    const findings = {
+      bank: bankFindings,
+      pack: packFindings,
+      cert: identityFindings,
+      card: identityFindings,
+      vat: () => [],
+    };
+    return findings[kind](draft, today).some(({ title }) => title === 'Tolvik was read before its last payment');
+  };
+  const pastEnd = FIRST_QUARTER.to;
+  expect([told('bank', today), told('pack', pastEnd), told('cert', today)]).toEqual([true, true, true]);
+  expect([told('bank', pastEnd), told('card', today)]).toEqual([false, false]);
+});
+
 test('a period without movements is said to have none, with the balances that its statement has', () => {
   const draft = newDraft(company(bank(1, 'Tolvik', [])), 'bank', 1, TODAY, { ...FIRST_QUARTER, label: 'Q1 2026' });
   expect(emptyFinding(draft, TODAY)).toMatchObject({ title: 'No movements in Q1 2026' });
@@ -130,21 +158,27 @@ test.each([
   [{ stopDuring: 3 }, 3, 'Stopped after 3 of 6 transfer details'],
   [{ failAt: 5, error: 'HTTP 401' }, 4, 'Stopped after 4 of 6 transfer details — the bank signed you out'],
   [{ failAt: 2, error: 'code 14012' }, 5, 'Added the details of 5 of 6 transfers'],
+  [{ left: 4 }, 4, 'Stopped after 4 of 6 transfer details'],
   [{}, 6, 'Added the details of 6 transfers'],
-])('asking for details: %o', async (script: { stopDuring?: number; failAt?: number; error?: string }, kept, title) => {
-  const steps: RunStep[] = [];
-  let asks = 0;
-  const ask = async (): Promise<BankTransaction> => {
-    asks += 1;
-    if (asks === script.failAt) throw new Error(script.error);
-    return statementTxn('told', 999, { bankSwift: 'NRTHGB2L', partnerName: null });
-  };
-  const rows = range(6).map((id) => statementTxn(String(id), -5, { partnerName: 'Marina' }));
-  const isStopped = () => asks === script.stopDuring;
-  const merged = await askDetails(rows, { bankName: 'Tolvik', ask, isStopped, report: (step) => steps.push(step) });
-  expect([merged.size, steps.at(-1)?.title]).toEqual([kept, title]);
-  expect([...merged.values()][0]).toMatchObject({ amount: -5, bankSwift: 'NRTHGB2L', partnerName: 'Marina' });
-});
+])(
+  'asking for details: %o',
+  async (script: { stopDuring?: number; failAt?: number; error?: string; left?: number }, kept, title) => {
+    const steps: RunStep[] = [];
+    let asks = 0;
+    const ask = async (): Promise<BankTransaction> => {
+      asks += 1;
+      if (asks === script.failAt) throw new Error(script.error);
+      return statementTxn('told', 999, { bankSwift: 'NRTHGB2L', partnerName: null });
+    };
+    const rows = range(6).map((id) => statementTxn(String(id), -5, { partnerName: 'Marina' }));
+    const isStopped = () => asks === script.stopDuring;
+    const asksLeft = async () => (script.left ?? 60) - asks;
+    const report = (step: RunStep) => steps.push(step);
+    const merged = await askDetails(rows, { bankName: 'Tolvik', ask, isStopped, asksLeft, report });
+    expect([merged.size, steps.at(-1)?.title]).toEqual([kept, title]);
+    expect([...merged.values()][0]).toMatchObject({ amount: -5, bankSwift: 'NRTHGB2L', partnerName: 'Marina' });
+  },
+);
 
 test.each([
   ['last-q', '2025-10-01', '2025-12-31'],

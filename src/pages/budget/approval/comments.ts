@@ -122,6 +122,7 @@ export function commentFlow(ctx: YearContext, panel: SidePanel, openOn: string |
     const error = errorLine();
     let about = choice.value;
     words.value = begunWords(placeOf(about));
+    words.dataset.letGo = '';
     function keep(): void {
       keepBegun(placeOf(about), words.value);
       keepBegun(lastLine, words.value && about);

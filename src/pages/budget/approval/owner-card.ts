@@ -21,12 +21,12 @@ import { dayIn } from '#shared/written-days';
 import { hasBegun, isViewOnly, type YearContext } from '../frame/context';
 import { perView } from '../frame/kept-reads';
 import { wholeYear } from '../frame/plan-lines';
-import { openAside } from '../frame/side-panel';
+import { closeAside, openAside } from '../frame/side-panel';
 import { labelled, note } from '../parts/text';
 import { shownVersion } from '../words/approvals';
 import { budgetMakeUp } from '../words/lines';
 import { screenMoney0, screenSigned0 } from '../words/money';
-import { noteTitle, proposerOf } from '../words/people';
+import { noteTitle, proposerRole } from '../words/people';
 import { granted } from './asking';
 import { changeList, changeRow } from './story';
 
@@ -59,10 +59,11 @@ function ownerCard(ctx: YearContext): HTMLElement {
     row(
       { justify: 'space-between', wrap: true },
       eyebrow(`Budget ${plan.fiscal_year} · version ${version} proposed`),
-      proposed && chip(`Proposed by ${proposerOf(ctx)} · ${dayIn(proposed.at, plan.time_zone)}`, 'warn'),
+      proposed && chip(`Proposed by the ${proposerRole(ctx)} · ${dayIn(proposed.at, plan.time_zone)}`, 'warn'),
     ),
     stack({ gap: 1 }, headlineAmount(screenMoney0(totals.budget_minor, currency), { large: true }), note(makeUp)),
-    proposed?.note && el('blockquote', { class: 'b2-quote' }, `“${proposed.note}”`, muted(` · ${proposerOf(ctx)}`)),
+    proposed?.note &&
+      el('blockquote', { class: 'b2-quote' }, `“${proposed.note}”`, muted(` · the ${proposerRole(ctx)}`)),
     changes && changesBox(changes, currency),
     decision(ctx, version),
     note(
@@ -90,7 +91,7 @@ function decision(ctx: YearContext, version: number): Content {
     const answer = await granted({ show }, bridge.budget2Approve(mcId, fy, version, linesFingerprint(detail.lines)));
     if (!answer) return;
     // Whatever is open beside the card speaks of a proposal that still waits.
-    openAside(ctx, null);
+    closeAside(ctx);
     toast(`Approved — version ${answer.version ?? version} is the baseline from now on`);
     await ctx.reload();
   }

@@ -15,7 +15,7 @@ import { numberOr } from '#shared/values';
 import { dayTime, longMonthText, monthName } from '#shared/written-days';
 import { lifeOf } from '../approval/story';
 import { lead } from '../draft/parts';
-import { draftLines, shapeTime } from '../draft/words';
+import { draftLines, lastShaped, planTime } from '../draft/words';
 import type { Head, ViewMemory, YearContext } from '../frame/context';
 import { bodyOf, wholeYear } from '../frame/plan-lines';
 import { lineName } from '../parts/line-table';
@@ -104,9 +104,11 @@ function stateWords(ctx: YearContext, { from }: Chosen, period: PeriodBody | und
     draft: lifeOf(ctx).asked ? 'a draft with changes asked' : 'a draft',
     proposed: 'proposed',
   };
-  const time = shapeTime(ctx);
+  const shapedAt = lastShaped(ctx);
   const whose = (period?.name || 'period').toLowerCase();
-  const shape = time ? `; the calendar shape (${time}) put the ${whose}’s use into ${monthName(from)}` : '';
+  const shape = shapedAt
+    ? `; the calendar shape (${planTime(ctx, shapedAt)}) put the ${whose}’s use into ${monthName(from)}`
+    : '';
   return `Plan ${ctx.fy} is ${states[ctx.report.plan.status] ?? 'approved, not started'}${shape}.`;
 }
 
@@ -139,10 +141,10 @@ function monthsCard(ctx: YearContext, { from, to }: Chosen): HTMLElement {
   };
   const nameCell = (line: ReportLine) =>
     [lineName(line.name, line.head), follows(line) && [' ', chip('follows the calendar')]].flat();
-  const time = shapeTime(ctx);
+  const shapedAt = lastShaped(ctx);
   const title = joinPresent([
     `${names} in the ${plan.status === 'draft' ? 'draft' : 'plan'}`,
-    time && `the calendar shape from ${time}`,
+    shapedAt && `the calendar shape from ${planTime(ctx, shapedAt)}`,
   ]);
   const total = `${names} · ${plural(lines.length, 'line')}`;
   const columns = [{ title: 'Line', cell: nameCell, wrap: true, total }, ...months.map(monthColumn)];

@@ -21,7 +21,7 @@ import { captainStep, mayDraft } from '../frame/captain-step';
 import type { BudgetContext, YearContext } from '../frame/context';
 import { keptRead, whenRead } from '../frame/kept-reads';
 import { bodyOf } from '../frame/plan-lines';
-import { moneyEditor, removeButton } from '../lines/drawer/money-editor';
+import { moneyEditor } from '../lines/drawer/money-editor';
 import { editable } from '../lines/edit-rules';
 import { editorPlace, saved } from '../lines/saving';
 import { bigMoney } from '../parts/figures';
@@ -109,11 +109,8 @@ function tripsNote(ctx: YearContext, line: ReportLine): Content {
 }
 
 function actions(ctx: YearContext, line: ReportLine): Content {
-  const removeIt = removeButton(ctx, line);
-  const removal = removeIt && captainStep(ctx, removeIt);
-  if (line.method === 'driver') return row({ wrap: true, gap: 3 }, driverButton(ctx, line), removal);
-  if (line.method === 'pct_of_lines')
-    return [note(`It follows ${baseName(ctx, line)}: ${line.how}.`), row({}, removal)];
+  if (line.method === 'driver') return row({}, driverButton(ctx, line));
+  if (line.method === 'pct_of_lines') return note(`It follows ${baseName(ctx, line)}: ${line.how}.`);
   const { form, open } = pinPlace(ctx, line);
   const pin = button('Pin a month…', { onClick: open });
   const controls = [pin, ...unpinLinks(ctx, line), suggestionButton(ctx, line), lockLink(ctx, line)];
@@ -121,7 +118,7 @@ function actions(ctx: YearContext, line: ReportLine): Content {
   const body = bodyOf(ctx, line.qzid);
   return [
     editable(ctx) && mayDraft(ctx) && body && moneyEditor(ctx, line, body),
-    row({ wrap: true, gap: 3, class: 'b2-draft-actions' }, steps, removal),
+    row({ wrap: true, gap: 3, class: 'b2-draft-actions' }, steps),
     form,
   ];
 }

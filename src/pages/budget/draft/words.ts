@@ -79,13 +79,12 @@ export function sheetTitle({ fy }: BudgetContext, what: string): string {
   return `Budget ${fy} · draft · ${what}`;
 }
 
-/** The time at which lines were last shaped from the calendar. */
-export function shapeTime(ctx: YearContext): string | null {
-  const latest = ctx.report.lines
+/** When lines were last shaped from the calendar. */
+export function lastShaped(ctx: YearContext): string | undefined {
+  return ctx.report.lines
     .flatMap(({ qzid }) => bodyOf(ctx, qzid)?.shape?.at ?? [])
     .sort()
     .at(-1);
-  return latest ? planTime(ctx, latest) : null;
 }
 
 export function suggestionOf({ facts }: BudgetContext, line: ReportLine): Suggestion {

@@ -1,6 +1,6 @@
 import { turnedOff } from '#pages/kit/button';
 import { nobodyIs } from '#shared/company/people';
-import { captainName, isMe } from '../words/people';
+import { captainName } from '../words/people';
 import { type BudgetContext, isViewOnly } from './context';
 
 /** Who drafts the plan, as the owner is told. */
@@ -13,15 +13,9 @@ export function isCaptainsPart(ctx: Pick<BudgetContext, 'st' | 'people'>): boole
   return ctx.st.role === 'captain' || nobodyIs(ctx, 'captain');
 }
 
-/** Whoever proposed a plan answers what the owner asks of it. */
-function isOwnProposal(ctx: BudgetContext): boolean {
-  const plan = ctx.report?.plan;
-  return plan !== undefined && plan.status !== 'approved' && isMe(ctx, plan.proposed?.by);
-}
-
 /** Drafting and moving money are the captain's work. A company ashore has no captain to wait for. */
 export function mayDraft(ctx: BudgetContext): boolean {
-  return isCaptainsPart(ctx) || isOwnProposal(ctx) || ctx.st.kind !== 'vessel' || isViewOnly(ctx);
+  return isCaptainsPart(ctx) || ctx.st.kind !== 'vessel' || isViewOnly(ctx);
 }
 
 /** Others see the captain's button, disabled, with whose step it is beside it. */

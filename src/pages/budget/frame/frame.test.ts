@@ -29,15 +29,6 @@ test.each([
   expect(captainStep(ctx, button)).toBe(button);
 });
 
-test('the manager who proposed a plan changes it when the owner has sent it back', () => {
-  const people = { cal: { role: 'captain' } };
-  const report = { plan: { status: 'draft', proposed: { by: 'ana' } } };
-  const st = { kind: 'vessel', role: 'manager', me: 'ana' };
-  const button = { dataset: {} } as HTMLButtonElement;
-  const ctx = { flavor: 'thistlecomb', people, st, report } as unknown as BudgetContext;
-  expect(captainStep(ctx, button)).toBe(button);
-});
-
 test.each([
   ['Set to €480. The refit waits.', 'Set to €480.', 'Set to €470.', 'Set to €470. The refit waits.'],
   ['Set to €480. The refit waits.', 'Set to €480.', '', 'The refit waits.'],

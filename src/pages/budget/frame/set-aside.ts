@@ -2,7 +2,7 @@
 import { button } from '#pages/kit/button';
 import { el, fill } from '#pages/kit/el';
 import type { BudgetContext, BudgetView, Destination, YearContext } from './context';
-import { openAside } from './side-panel';
+import { closeAside } from './side-panel';
 
 type Set = Pick<BudgetContext, 's' | 'page'>;
 
@@ -12,7 +12,7 @@ export function isSetAside({ s, page }: Set): boolean {
 
 /** Answers the element to draw into. Until the person goes back, the budget paints nothing. */
 export function setAside(ctx: YearContext, open: NonNullable<BudgetContext['aside']>): HTMLElement {
-  openAside(ctx, null);
+  closeAside(ctx);
   ctx.aside = open;
   const host = el('div', { class: 'b2-set-aside' });
   fill(ctx.s.root, host);

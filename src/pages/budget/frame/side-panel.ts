@@ -5,6 +5,7 @@ import { choicePill } from '#pages/kit/chip';
 import { type Content, el, fill, isShown } from '#pages/kit/el';
 import { stack } from '#pages/kit/layout';
 import { toast } from '#pages/kit/toast';
+import { leaving } from '#pages/kit/unsaved';
 import { region } from '#pages/navigation/frame';
 import type { BudgetContext, SeedStart } from './context';
 
@@ -44,7 +45,10 @@ export type Flows = { [Kind in FlowKind]?: (ctx: BudgetContext, panel: SidePanel
 
 const FIRST_FOCUS = 'input:enabled, textarea:enabled, select:enabled, .k-pill[aria-pressed="true"]';
 
-const openPanels = new WeakMap<BudgetContext, { life: AbortController; painters: (() => void)[] }>();
+const openPanels = new WeakMap<
+  BudgetContext,
+  { life: AbortController; aside: HTMLElement; painters: (() => void)[] }
+>();
 
 export function isAsideOpen(ctx: BudgetContext): boolean {
   return openPanels.has(ctx);
@@ -54,15 +58,27 @@ export function paintAside(ctx: BudgetContext): void {
   for (const draw of openPanels.get(ctx)?.painters ?? []) draw();
 }
 
-/** Opens the panel in place of any open one, or closes it. */
-export function openAside(ctx: BudgetContext, spec: FlowSpec | SheetSpec | null): void {
-  openPanels.get(ctx)?.life.abort();
-  if (ctx.preview && spec?.kind !== 'seed') {
-    ctx.preview = null;
-    ctx.paint();
-  }
-  if (!spec || ctx.s.signal.aborted) return;
+/** Takes a step that closes the panel, unless the person wants to stay with what they have typed there. */
+export function leavingAside(ctx: BudgetContext, step: () => void): void {
+  leaving(openPanels.get(ctx)?.aside, step);
+}
 
+export function closeAside(ctx: BudgetContext, next?: FlowSpec | SheetSpec): void {
+  openPanels.get(ctx)?.life.abort();
+  if (!ctx.preview || next?.kind === 'seed') return;
+  ctx.preview = null;
+  ctx.paint();
+}
+
+/** Opens the panel in place of any open one. */
+export function openAside(ctx: BudgetContext, spec: FlowSpec | SheetSpec): void {
+  leavingAside(ctx, () => {
+    closeAside(ctx, spec);
+    if (!ctx.s.signal.aborted) showAside(ctx, spec);
+  });
+}
+
+function showAside(ctx: BudgetContext, spec: FlowSpec | SheetSpec): void {
   const panel = mountPanel(ctx);
   if (spec.kind === 'sheet') {
     const body = el('div', { class: 'b2-form' });
@@ -96,6 +112,7 @@ function keepWords({ aside, signal }: SidePanel, flow: string): void {
   const keep = () => {
     const written = aside.querySelector('textarea');
     if (!written) return;
+    written.dataset.letGo = '';
     keepBegun(flow, written.value);
     keepBegun(openedWith, written.defaultValue);
   };
@@ -133,17 +150,23 @@ function mountPanel(ctx: BudgetContext): SidePanel {
     mark(false);
     if (hadFocus) successorOf(ctx, opener)?.focus({ preventScroll: true });
   });
-  openPanels.set(ctx, { life, painters });
+  openPanels.set(ctx, { life, aside, painters });
   mark(true);
   host.append(aside);
 
   const close = () => {
-    if (!life.signal.aborted) openAside(ctx, null);
+    if (!life.signal.aborted) closeAside(ctx);
   };
   return {
     aside,
     signal: life.signal,
-    head: (title) => el('div', { class: 'b2-aside-h' }, el('h2', {}, title), linkButton('Close', close)),
+    head: (title) =>
+      el(
+        'div',
+        { class: 'b2-aside-h' },
+        el('h2', {}, title),
+        linkButton('Close', () => leaving(aside, close)),
+      ),
     live(draw) {
       const part = stack({ gap: 4 });
       const paint = () => {

@@ -4,7 +4,7 @@ import { type TimeWindow, windowOf, zoomIn } from '#pages/charts/windows';
 import type { ReportPlan } from '#shared/budget/report/records';
 import { makeDay } from '#shared/days';
 import type { BudgetContext, BudgetView, SeriesView, YearContext } from './context';
-import { openAside } from './side-panel';
+import { closeAside, leavingAside } from './side-panel';
 
 export function yearWindow(plan: Pick<ReportPlan, 'fiscal_year' | 'start_month'>): TimeWindow {
   return windowOf('year', makeDay(plan.fiscal_year, plan.start_month, 1), plan);
@@ -25,11 +25,17 @@ export function seasonOnScreen({ view, season }: Pick<BudgetContext, 'view' | 's
   return WHOLE_YEAR_VIEWS.includes(view) ? 'all' : season;
 }
 
+/** Takes a step to a year. What the side panel asks belongs to the one that is being left. */
+export function leavingYear(ctx: BudgetContext, fy: number, step: () => void): void {
+  if (fy === ctx.fy) step();
+  else leavingAside(ctx, step);
+}
+
 /** Paints the year that is on screen; any other is read first. */
 export function showYear(ctx: BudgetContext, fy: number): void {
   const isRead = fy === ctx.fy;
   // What the side panel asks, and the draft that it previews, belong to the year that is being left.
-  if (!isRead) openAside(ctx, null);
+  if (!isRead) closeAside(ctx);
   ctx.fy = fy;
   if (isRead) ctx.paint();
   else void ctx.reload();

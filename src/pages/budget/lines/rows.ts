@@ -9,6 +9,7 @@ import type { BudgetContext } from '../frame/context';
 import { badWhen } from '../parts/figures';
 import { screenMoney0, screenSigned0 } from '../words/money';
 import { editable } from './edit-rules';
+import { toggleLine } from './saving';
 
 export type LinesBucket = 'planned' | 'operational' | 'single';
 
@@ -67,11 +68,6 @@ export function deltaColumn(lines: readonly ReportLine[], ccy: string, { praises
   const cell = ({ delta_minor: delta }: ReportLine) =>
     praises && delta < 0 ? toned('ok', write(delta)) : write(delta);
   return { ...moneyColumn('Δ', lines, (line) => line.delta_minor, write), cell };
-}
-
-function toggleLine(ctx: BudgetContext, qzid: string): void {
-  ctx.openLine = ctx.openLine === qzid ? null : qzid;
-  ctx.paint();
 }
 
 export function linesGrid<Row extends { qzid: string }>(

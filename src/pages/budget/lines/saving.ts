@@ -1,6 +1,7 @@
 /** How the editors of lines open, and what follows their saves. */
 import { type Content, el, fill } from '#pages/kit/el';
 import { toast } from '#pages/kit/toast';
+import { leaving, settle } from '#pages/kit/unsaved';
 import type { BudgetContext } from '../frame/context';
 import { perView } from '../frame/kept-reads';
 
@@ -11,6 +12,19 @@ export const NOT_SET = 'data-not-set';
 export function unsetRefusal({ s }: Pick<BudgetContext, 's'>): string | null {
   if (!s.root.querySelector(`[${NOT_SET}]`)) return null;
   return 'A figure that you typed on a line is not set yet. Set it or close the line, then propose.';
+}
+
+/** Takes a step that closes the open line, unless the person wants to stay with a figure that they have typed there. */
+export function leavingLine({ s }: Pick<BudgetContext, 's'>, step: () => void): void {
+  leaving(s.root.querySelector(`[${NOT_SET}]`)?.closest('.b2-drawer-box'), step);
+}
+
+/** Opens a line, or closes the one that is open. */
+export function toggleLine(ctx: BudgetContext, qzid: string, show = ctx.paint): void {
+  leavingLine(ctx, () => {
+    ctx.openLine = ctx.openLine === qzid ? null : qzid;
+    show();
+  });
 }
 
 type Outcome = { ok: true } | { ok: false; error: string };
@@ -29,6 +43,7 @@ function isGranted<Answer extends Outcome>(answer: Answer): answer is Extract<An
 
 export function sayAndReload(ctx: BudgetContext, sentence: string): Promise<void> {
   toast(sentence);
+  settle(ctx.page);
   return ctx.reload();
 }
 

@@ -134,9 +134,11 @@ test('an advance in dollars is told in dollars, and what was settled lately unde
     ...{ recent: true, state: 'closed', opened_on: null, words: null },
     settlement: { kind: 'refund', minor: 4_000_00, state: 'matched', on },
   });
-  const rows = [row('Lee', '2026-09-19', 'EUR'), row('Ames', '2026-10-02', 'USD')];
+  const unsettled = { ...row('Moss', '', 'EUR'), settlement: null, state: 'statement_sent' };
+  const rows = [row('Lee', '2026-09-19', 'EUR'), row('Ames', '2026-10-02', 'USD'), unsettled];
   const card = JSON.stringify(apaCard({ rows, refunds_minor: 4_000_00, topups_minor: 0 }, 'EUR', false));
   expect(card).toContain('Refund $4,000.00');
+  expect(card).toContain('Statement sent');
   expect(card).toContain('Refunds this year €4,000 and $4,000 · top-ups €0');
   expect(card).toContain(
     'In September and October: Lee €4,000.00 matched Sat 19 Sep · Ames $4,000.00 matched Fri 2 Oct.',

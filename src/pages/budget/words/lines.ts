@@ -3,7 +3,7 @@ import type { LineState } from '#shared/budget/engine/figures';
 import { paidByOwner } from '#shared/budget/plan/bodies';
 import type { Bucket, LineMatch } from '#shared/budget/plan/records';
 import type { BudgetReport, ReportBucket, ReportLine } from '#shared/budget/report/records';
-import { stateWord } from '#shared/budget/words/states';
+import { isOnPlan, stateWord } from '#shared/budget/words/states';
 import { sumBy } from '#shared/collections';
 import { joinPresent, joinWords, plural } from '#shared/text';
 import { screenMoney0, screenSigned0 } from './money';
@@ -35,11 +35,8 @@ export const STATE_TITLE: Record<LineState, string> = {
   under: 'Well below the plan to date',
 };
 
-const TROUBLED: readonly LineState[] = ['over', 'over_once_paid', 'will_be_over', 'unbudgeted'];
-
-/** A line that is over is never called "On plan", though the rest of its year is projected at the plan. */
 export function lineStateWord(line: { state: LineState; projection?: { rule: string } | null }): string {
-  return stateWord(TROUBLED.includes(line.state) ? { state: line.state } : line);
+  return stateWord(isOnPlan(line) ? line : { state: line.state });
 }
 
 /** The lines that the owner pays for. */

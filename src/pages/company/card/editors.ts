@@ -2,7 +2,7 @@
 import { button } from '#pages/kit/button';
 import { checkbox } from '#pages/kit/choice';
 import { type Content, el, fill } from '#pages/kit/el';
-import { type Choice, field, fieldGrid, select, textArea, textInput } from '#pages/kit/field';
+import { type Choice, field, fieldGrid, onEscapeKey, select, textArea, textInput } from '#pages/kit/field';
 import { row, stack } from '#pages/kit/layout';
 import { errorLine } from '#pages/kit/sheets/card';
 import { strong } from '#pages/kit/text';
@@ -61,11 +61,7 @@ export function editable(
     };
     const drawn = drawEditor(editor);
     drawn.dataset.key = key;
-    drawn.addEventListener('keydown', (event) => {
-      if (event.key !== 'Escape') return;
-      event.stopPropagation();
-      editor.cancel();
-    });
+    onEscapeKey(drawn, editor.cancel);
     fill(slot, drawn);
     const input = focusInput();
     if (input instanceof HTMLInputElement) input.select();

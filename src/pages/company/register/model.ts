@@ -10,7 +10,9 @@ import type {
   VerificationList,
 } from '#shared/company/verification';
 import { SECOND_MS } from '#shared/days';
+import { isOnePerson } from '#shared/person-names';
 import { joinPresent } from '#shared/text';
+import { text } from '#shared/values';
 import { dollars } from '#shared/written-money';
 import { shareWords, shortDate } from '../checks/words';
 
@@ -82,7 +84,7 @@ export function unreadWords(error: string): string {
 
 export function screeningOf({ name }: Officer, list: VerificationList | null): Verification | undefined {
   if (!name) return undefined;
-  return list?.screenings?.find(({ summary }) => summary?.person?.name?.toLowerCase() === name.toLowerCase());
+  return list?.screenings?.find(({ summary }) => isOnePerson(text(summary?.person?.name), name));
 }
 
 export function officerDetails(officer: Officer): string {

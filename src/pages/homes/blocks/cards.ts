@@ -13,6 +13,8 @@ export interface DocumentCounts {
   toCheck: number;
   total: number;
   readThisWeek: number;
+  /** The company whose documents the link opens, where several have some to check. */
+  first?: { label: string; toCheck: number };
 }
 
 export interface KpiCardInput {
@@ -83,6 +85,7 @@ function documentLines(counts: DocumentCounts | null): HTMLElement[] {
 
 function documentsLink(counts: DocumentCounts | null, onOpen: () => unknown, onAdd: () => unknown): HTMLElement {
   if (!counts) return goLink('Drop the first documents', onAdd);
-  const toCheck = counts.total - counts.filed;
-  return goLink(toCheck > 0 ? `Open the ${toCheck} to check` : 'Open the documents', onOpen);
+  const { total, filed, first } = counts;
+  const words = first ? `Open the ${first.toCheck} to check of ${first.label}` : `Open the ${total - filed} to check`;
+  return goLink(total > filed ? words : 'Open the documents', onOpen);
 }

@@ -67,9 +67,9 @@ test('the operators are asked for exactly what is open', () => {
   expect(askOperatorsText(open.closed, 'June')).toBe(
     `To close June for Aurelia: the bank is not read yet; documents 1 of 4; ${questions}.`,
   );
-  expect(askOperatorsText(row({ vat: vat({ toCheck: 1 }) }).closed, 'June')).toBe(
-    'To close June for Aurelia: please check the month.',
-  );
+  const checked = row({ vat: vat({ toCheck: 1 }), askedAt: new Date(NOW).toISOString() });
+  expect(askOperatorsText(checked.closed, 'June')).toBe('To close June for Aurelia: VAT 1 to check.');
+  expect(checked.words[3]).toMatch(/^asked today/);
 });
 
 test('nothing is said of a company that still arrives on this Mac', () => {

@@ -1,6 +1,5 @@
 /** How far each company is from closing a month, and what its operators are asked for. */
 import type { CloseCompanyFacts, CloseMonth, VatGlance } from '#core/homes/records';
-import { unique } from '#shared/collections';
 import { bankDay } from '#shared/stamps';
 import { joinPresent, joinWords, plural, pluralWord } from '#shared/text';
 import { dayAndMonth } from '#shared/written-days';
@@ -19,6 +18,8 @@ export interface CloseRow {
   documents: CloseCell;
   vat: CloseCell;
   questions: CloseCell;
+  /** What the questions ask for, without when somebody was asked. */
+  missing: string;
   complete: boolean;
   isArriving: boolean;
 }
@@ -29,32 +30,36 @@ interface Done {
   documents: boolean;
 }
 
-const ASKED = ' · asked ';
 const UNKNOWN: CloseCell = { text: 'not known yet', tone: 'muted' };
 
 export function closeRow(company: CloseCompanyFacts, month: CloseMonth, now: number): CloseRow {
-  const { mcId, label, bankAt, documents, vat, openQuestions } = company;
+  const { mcId, label, bankAt, documents, vat, openQuestions, askedAt } = company;
   if (company.isArriving) return arrivingRow(company);
   const readOn = bankDay(bankAt);
   const done = {
     bank: readOn !== null && readOn > month.to,
     documents: documents.done >= documents.total,
   };
+  const complete = done.bank && done.documents && openQuestions === 0 && isVatInOrder(vat, done, month);
+  const missing = missingWords(company, done);
+  const asked = !complete && askedAt && `asked ${shortWhen(askedAt, now)}`;
   return {
     mcId,
     company: label,
     bank: bankCell(readOn, done, month, company.endedBanks),
     documents: documentsCell(company, done),
     vat: vatCell(vat, done, month),
-    questions: questionsCell(company, done, now),
-    complete: done.bank && done.documents && openQuestions === 0 && isVatInOrder(vat, done, month),
+    questions:
+      missing || asked ? { text: joinPresent([missing, asked]), tone: 'none' } : { text: 'none', tone: 'muted' },
+    missing,
+    complete,
     isArriving: false,
   };
 }
 
 function arrivingRow({ mcId, label }: CloseCompanyFacts): CloseRow {
   const cells = { bank: { ...UNKNOWN, text: 'still arriving' }, documents: UNKNOWN, vat: UNKNOWN, questions: UNKNOWN };
-  return { mcId, company: label, ...cells, complete: false, isArriving: true };
+  return { mcId, company: label, ...cells, missing: '', complete: false, isArriving: true };
 }
 
 function bankCell(readOn: string | null, done: Done, month: CloseMonth, without: string[] = []): CloseCell {
@@ -91,20 +96,14 @@ function isVatInOrder(vat: VatGlance | null, done: Done, month: CloseMonth): boo
   return !vat || vat.to !== month.to || vat.kept || (done.bank && !vat.isBeingJudged && vat.toCheck === 0);
 }
 
-function questionsCell(
-  { bankAt, documents, openQuestions, askedAt }: CloseCompanyFacts,
-  done: Done,
-  now: number,
-): CloseCell {
+function missingWords({ bankAt, documents, openQuestions }: CloseCompanyFacts, done: Done): string {
   const bank = bankAt ? 'bank needs reading again' : 'bank not read yet';
   const kind = documents.cards * 2 > documents.missing ? 'card receipt' : 'document';
-  const text = joinPresent([
+  return joinPresent([
     !done.bank && bank,
     !done.documents && `${plural(documents.missing, kind)} missing`,
     openQuestions > 0 && `${plural(openQuestions, 'question')} waiting`,
   ]);
-  if (!text) return { text: 'none', tone: 'muted' };
-  return { text: askedAt ? `${text}${ASKED}${shortWhen(askedAt, now)}` : text, tone: 'none' };
 }
 
 export function closeLead(rows: readonly Pick<CloseRow, 'complete' | 'isArriving'>[]): string {
@@ -123,13 +122,12 @@ export function closeLead(rows: readonly Pick<CloseRow, 'complete' | 'isArriving
 }
 
 /** The note that asks a company's operators to finish the month. */
-export function askOperatorsText({ company, bank, documents, questions }: CloseRow, month: string): string {
-  const [open = ''] = questions.text.split(ASKED);
+export function askOperatorsText({ company, bank, documents, vat, missing }: CloseRow, month: string): string {
   const parts = [
     bank.tone === 'warn' && `the bank is ${bank.text}`,
     documents.tone === 'warn' && `documents ${documents.text}`,
-    open !== 'none' && open,
+    vat.tone === 'warn' && `VAT ${vat.text}`,
+    missing,
   ];
-  const asked = unique(parts.filter((part) => typeof part === 'string' && part !== ''));
-  return `To close ${month} for ${company}: ${asked.join('; ') || 'please check the month'}.`;
+  return `To close ${month} for ${company}: ${joinPresent(parts, '; ') || 'please check the month'}.`;
 }

@@ -53,7 +53,7 @@ test('widgets that would stay empty for the person are neither usual, nor offere
   expect(idsOf(editor.layout)).toEqual(['docs']);
   expect(WIDGETS.filter(editor.offers).map(({ id }) => id)).not.toContain('payroll');
   expect(editor.finish().body.known).not.toContain('payroll');
-  expect(idsOf(usualFor('vessel', ['crew.read', 'prov.request']))).toEqual(['coming']);
+  expect(idsOf(usualFor('vessel', ['crew.read', 'prov.request']))).toEqual(['needs', 'coming']);
   expect(usualFor('vessel', null)).toEqual(defaultsFor('vessel'));
   expect(idsOf(usualFor('personal', null))).not.toContain('budget');
 });
@@ -107,6 +107,7 @@ test('what needs the person leads only to screens that the company has', () => {
     paymentsWaiting: 2,
     paymentsAmount: { EUR: 1500, USD: 20 },
     documentsToCheck: 3,
+    toCheckWithin: { from: '2026-05-04', to: '2026-10-02' },
     documentsNotRead: 1,
     vatRun: {
       ...{ period: 'Q3 2026', from: '2026-07-01', to: '2026-09-30' },
@@ -115,7 +116,12 @@ test('what needs the person leads only to screens that the company has', () => {
   };
   const opened: string[] = [];
   const rowsWith = (...modules: string[]) => {
-    const rows = needRows({ d: { needs }, orders: 1, has: (id) => modules.includes(id), go: (id) => opened.push(id) });
+    const rows = needRows({
+      d: { needs },
+      orders: { decide: ['A'], send: ['B'], change: ['C', 'D'] },
+      has: (id) => modules.includes(id),
+      go: (id, _mcId, params) => opened.push([id, params?.from ?? params?.order].filter(Boolean).join(' ')),
+    });
     for (const { go } of rows) go();
     return rows.map(({ text }) => text);
   };
@@ -125,10 +131,22 @@ test('what needs the person leads only to screens that the company has', () => {
     'The Q3 VAT run has 2 documents to check first',
   ]);
   expect(rowsWith('documents')).toHaveLength(1);
-  expect(rowsWith('provisioning')).toEqual(['1 order to approve']);
+  expect(rowsWith('provisioning')).toEqual([
+    '1 order to approve',
+    '1 approved order to send',
+    '2 orders sent back to you',
+  ]);
   expect(rowsWith()).toEqual([]);
   expect(paymentsElsewhere(needs)).toEqual(['2 payments to approve or send — under “Payments…” in Banking']);
-  expect(opened).toEqual(['payments', 'tax', 'tax', 'documents', 'provisioning']);
+  expect(opened).toEqual([
+    'payments',
+    'tax 2026-05-04',
+    'tax',
+    'documents',
+    'provisioning A',
+    'provisioning B',
+    'provisioning C',
+  ]);
 });
 
 test('while the company arrives, only what has come is told', () => {

@@ -24,7 +24,7 @@ export function unreadable(): HTMLElement {
 export function viewOf(
   mcId: number,
   d: DashboardSummary,
-  { events = [], owed = null, orders = 0 }: Partial<Pick<DashboardView, 'events' | 'owed' | 'orders'>> = {},
+  { events = [], owed = null, orders = null }: Partial<Pick<DashboardView, 'events' | 'owed' | 'orders'>> = {},
 ): DashboardView {
   const type = d.profile.entityType;
   const offered = ['bank', 'dashboard', ...modulesFor(type, null, mcId).map(({ id }) => id)];

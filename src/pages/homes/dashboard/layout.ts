@@ -80,7 +80,7 @@ const DEFAULTS: Record<KindKey, Record<string, WidgetSize>> = {
 const SHOWN_TO: Partial<Record<string, readonly Ability[]>> = {
   cash: ['bank.read'],
   consolidated: ['bank.read'],
-  needs: ['txn.read'],
+  needs: ['txn.read', 'prov.request'],
   where: ['txn.read'],
   flow: ['txn.read'],
   spend: ['txn.read'],

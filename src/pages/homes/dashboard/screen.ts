@@ -38,7 +38,7 @@ const RELOAD_AFTER_MS = 250;
 
 export async function mountOverview(surface: Surface, { mcId, label, signal }: MountContext): Promise<void> {
   let summary: DashboardSummary | null = null;
-  const more: Pick<DashboardView, 'events' | 'owed' | 'orders'> = { events: [], owed: null, orders: 0 };
+  const more: Pick<DashboardView, 'events' | 'owed' | 'orders'> = { events: [], owed: null, orders: null };
   let isPaintDue = false;
   /** Changes when an edit ends and when it is stored. What was read before tells of the earlier layout. */
   let edition = 0;
@@ -77,8 +77,8 @@ export async function mountOverview(surface: Surface, { mcId, label, signal }: M
   }
 
   async function readOrders(): Promise<void> {
-    const orders = (await bridge.provWaiting(mcId).catch(() => null))?.decide ?? 0;
-    if (orders === more.orders) return;
+    const orders = await bridge.provWaiting(mcId).catch(() => null);
+    if (JSON.stringify(orders) === JSON.stringify(more.orders)) return;
     more.orders = orders;
     paintWidget('needs');
   }

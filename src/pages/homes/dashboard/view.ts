@@ -1,5 +1,6 @@
 /** What the dashboard's widgets are, and what each of them draws from. */
 import type { DashboardSummary } from '#core/homes/dashboard/records';
+import type { OrdersWaiting } from '#core/provisioning/orders/lists';
 import type { NetworkEvent } from '#core/reconcile/events/record';
 import type { SyncAccountStatus } from '#core/sync/overview/record';
 import type { Content } from '#pages/kit/el';
@@ -31,8 +32,8 @@ export interface DashboardView {
   sync: SyncAccountStatus | null;
   /** What the person's companies owe them, and the sentence to show when that was not read. Null while it is read. */
   owed: { model: OwedModel | null; words: string | null } | null;
-  /** The orders that wait for this person's approval. */
-  orders: number;
+  /** The orders that wait for this person. */
+  orders: OrdersWaiting | null;
   /** Opens a module, of this company unless another is named. */
   go(module: string, mcId?: number, params?: RouteParams): void;
   /** Whether the company offers the module. */

@@ -6,7 +6,7 @@ import { card, cardHead } from '../blocks/pieces';
 import { NOT_KNOWN_YET } from '../frame/arrivals';
 import { homeButton } from '../frame/header';
 import { type BudgetBar, budgetBars } from '../models/budget-bars';
-import { isEarly, percentOver } from '../rules/budget';
+import { isEarly } from '../rules/budget';
 import { categoryWords } from '../rules/words';
 import type { FleetCompany } from './company';
 
@@ -51,12 +51,12 @@ function legend(): HTMLElement {
   );
 }
 
-function verdictOf({ actual, expected, annual, over, isUnread }: BudgetBar): Child {
+function verdictOf({ expected, annual, over, ahead, isUnread }: BudgetBar): Child {
   if (over !== null) return el('span', { class: 'rh-warn' }, `+${over}% over plan`);
   if (isUnread) return 'no bank connected yet';
   if (isEarly(expected, annual)) return 'too early to tell';
-  const difference = Math.abs(percentOver(actual, expected));
-  return difference <= ON_PLAN ? 'on plan' : `${difference}% under plan`;
+  if (Math.abs(ahead) <= ON_PLAN) return 'on plan';
+  return ahead > 0 ? 'ahead of plan' : `${-ahead}% under plan`;
 }
 
 function budgetRow(bar: BudgetBar): HTMLElement {

@@ -12,6 +12,7 @@ import { placeDot } from '../company-cards/card';
 import { positionWords } from '../company-cards/position';
 import { foldButton, shownOf } from '../company-cards/view';
 import { NOT_KNOWN_YET } from '../frame/arrivals';
+import { openMissing, openToCheck } from '../frame/documents';
 import { kindWords } from '../kind-words';
 import { CARD_ACTION_WORDS, type CardActionKind, type CardSignals, cardAction, orderFleet } from '../models/cards';
 import { hasBank } from '../models/day';
@@ -71,15 +72,16 @@ function tableRow(row: Glanced, now: number): MatrixTableRow {
     kind: kindWords(company.extra?.entityType) ?? '',
     cells: matrixRow(company, now),
     onOpen: () => navigate({ mcId, module: 'dashboard' }),
-    action: { label: CARD_ACTION_WORDS[action], run: () => openFor(action, mcId) },
+    action: { label: CARD_ACTION_WORDS[action], run: () => openFor(action, mcId, now) },
   };
 }
 
-function openFor(action: CardActionKind, mcId: number): void {
+function openFor(action: CardActionKind, mcId: number, now: number): void {
   if (action === 'bank') openBanking(mcId);
   else if (action === 'mmsi') navigate({ mcId, module: 'company' });
   else if (action === 'open') navigate({ mcId, module: 'dashboard' });
-  else navigate({ mcId, module: 'documents', params: { tab: 'reconcile' } });
+  else if (action === 'check') openToCheck(mcId, now);
+  else openMissing(mcId);
 }
 
 export function whereCard(companies: readonly FleetCompany[], now: number, areOthersArriving: boolean): HTMLElement {

@@ -3,15 +3,14 @@ import './fleet.css';
 import type { FleetCompanyFacts } from '#core/homes/records';
 import { getStatus } from '#pages/account/identity';
 import { signedInPerson } from '#pages/account/identity/words';
-import { accessFor, allAccess, effectiveAbilities, lazyCompanies } from '#pages/companies/access';
+import { allAccess, lazyCompanies } from '#pages/companies/access';
 import { bridge } from '#pages/kit/bridge';
 import { el } from '#pages/kit/el';
 import { coalesced } from '#pages/kit/lifetime';
 import { repaint } from '#pages/kit/redraw/repaint';
 import type { Surface } from '#pages/kit/surfaces';
 import { openBanking } from '#pages/navigation/ledger-link';
-import { navigate, type RouteParams } from '#pages/navigation/routes';
-import { assignableRoles } from '#pages/people/roles';
+import { navigate } from '#pages/navigation/routes';
 import { localDay } from '#shared/days';
 import { joinPresent, plural, pluralWord } from '#shared/text';
 import { longWeekdayText } from '#shared/written-days';
@@ -20,7 +19,7 @@ import { timeline } from '../blocks/timeline';
 import { ownRoleWord } from '../choice';
 import { arrivalsNotice, arrived, followArrivals, isArriving } from '../frame/arrivals';
 import { homeButton, homeHeader, overviewLink, unreadable } from '../frame/header';
-import { type HomeReading, putSetupAway, readHome } from '../frame/reading';
+import { type HomeReading, readHome } from '../frame/reading';
 import { refreshEverything } from '../frame/refresh';
 import { sinceSlot } from '../frame/since';
 import { stepUpSlot } from '../frame/step-up';
@@ -78,7 +77,7 @@ function rowsOf(companies: readonly FleetCompanyFacts[], at: number): FleetRow[]
 
 function fleetPage(all: Fleet): HTMLElement {
   const fleet = { ...all, companies: arrived(all.companies) };
-  const { at, context, person, since, companies, rows, money, setup, redraw } = fleet;
+  const { at, context, person, since, companies, rows, money, setup } = fleet;
   const notice = arrivalsNotice(all.companies);
   if (notice && companies.length === 0) {
     return el('div', { class: 'rh-page' }, header(all), notice, overviewLink(context.showOverview));
@@ -93,7 +92,6 @@ function fleetPage(all: Fleet): HTMLElement {
     cashFleetSlot(mcIds, signal),
   );
   void toPayFleetCard(mcIds, areOthersArriving, signal).then((card) => card && figures.append(card));
-  const putAway = () => putSetupAway(redraw);
   const ownUid = signedInPerson(getStatus())?.uid.toLowerCase() ?? null;
   return el(
     'div',
@@ -108,7 +106,7 @@ function fleetPage(all: Fleet): HTMLElement {
       moneyCard(fleet),
       figures,
       setup.isOn && companies.every(({ waitingOwner }) => waitingOwner.length === 0)
-        ? setupWaitingCard(setup.rows, companies.some(mayInviteOwner))
+        ? setupWaitingCard(setup.rows)
         : waitingCard(companies, at, areOthersArriving),
     ),
     el(
@@ -120,27 +118,21 @@ function fleetPage(all: Fleet): HTMLElement {
       budgetsCard(companies, areOthersArriving, () => openFirst(fleet, 'budget')),
       whereCard(companies, at, areOthersArriving),
     ),
-    setup.isLeft && setupNeedsCard(setup.rows, { companies, person }, putAway),
+    setup.isBeside && setupNeedsCard(setup.rows, { companies, person }),
     glanceCard(companies, at),
     calendar(fleet),
     overviewLink(context.showOverview),
   );
 }
 
-function mayInviteOwner({ mcId }: FleetCompanyFacts): boolean {
-  const access = accessFor(mcId);
-  return access !== null && assignableRoles(effectiveAbilities(access)).includes('owner');
-}
-
-function openFirst({ companies: [first] }: Fleet, module: string, params?: RouteParams): void {
-  if (first) navigate({ mcId: first.mcId, module, params });
+function openFirst({ companies: [first] }: Fleet, module: string): void {
+  if (first) navigate({ mcId: first.mcId, module });
 }
 
 function header(fleet: Fleet): HTMLElement {
   const { at, context, person, companies, rows, setup, redraw } = fleet;
   const role = ownRoleWord('fleet', allAccess(), getStatus()?.godmode === true);
   const count = plural(companies.length, 'company', 'companies');
-  const invite = () => openFirst(fleet, 'people', { view: 'list', act: 'invite' });
   const send = homeButton('Send the team a summary', { kind: 'pri', onClick: () => sendSummary(rows, at) });
   send.disabled = rows.length === 0;
   return homeHeader({
@@ -150,7 +142,7 @@ function header(fleet: Fleet): HTMLElement {
     side: [
       ...refreshEverything(context.signal, redraw),
       homeButton('Ask Tolvik', { onClick: () => openFirst(fleet, 'ask') }),
-      setup.isOn ? homeButton('Invite the team', { kind: 'pri', onClick: invite }) : send,
+      setup.isOn ? homeButton('Invite the team', { kind: 'pri', onClick: () => openFirst(fleet, 'people') }) : send,
     ],
   });
 }

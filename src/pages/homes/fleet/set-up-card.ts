@@ -1,6 +1,6 @@
 /** What is still to be set up for the fleet, and who does each step. */
 import { el } from '#pages/kit/el';
-import { actLink, card, cardHead, mark } from '../blocks/pieces';
+import { card, cardHead, mark } from '../blocks/pieces';
 import { goSetup } from '../company-cards/set-up';
 import { homeButton } from '../frame/header';
 import type { SetupRow } from '../rules/set-up';
@@ -18,17 +18,15 @@ const STEP_WHO: Record<SetupRow['who'], { label: string; role: string }> = {
 export function setupNeedsCard(
   steps: readonly SetupRow[],
   { companies, person }: { companies: readonly FleetCompany[]; person: string | null },
-  onPutAway?: () => unknown,
 ): HTMLElement {
   const title = 'Getting the fleet set up';
-  const putAway = onPutAway && actLink('Put away', onPutAway);
   const lines = steps
     .toSorted((one, other) => Number(other.done) - Number(one.done))
     .map((step) => setupLine(step, companies, person));
   return card(
     'fh-needs',
     title,
-    cardHead(title, ['who does each step', putAway && ' · ', putAway]),
+    cardHead(title, 'who does each step'),
     el('ul', { class: 'fh-rows' }, lines),
     el(
       'p',

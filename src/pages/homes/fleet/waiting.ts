@@ -48,8 +48,7 @@ export function waitingCard(companies: readonly FleetCompany[], now: number, are
   return card('fh-waiting', TITLE, cardHead(TITLE, meta), el('ul', {}, lines));
 }
 
-/** `canInviteOwner`: whether the person may, in any of the companies. */
-export function setupWaitingCard(steps: readonly SetupRow[], canInviteOwner: boolean): HTMLElement {
+export function setupWaitingCard(steps: readonly SetupRow[]): HTMLElement {
   const ring = doneRing(steps, { size: 132, band: 12, open: 'ghost', word: 'SET UP', spoken: 'setup steps done' });
   return card(
     'fh-waiting',
@@ -62,13 +61,7 @@ export function setupWaitingCard(steps: readonly SetupRow[], canInviteOwner: boo
       'Each step fills a part of this page — the figures, the glance, the budgets, the map and the calendar.',
     ),
     quietLine(
-      joinPresent(
-        [
-          'Every payment an operator asks an owner about waits here — who asked, why, and since when.',
-          !canInviteOwner && 'An owner is invited by another owner, or by Tolvik.',
-        ],
-        ' ',
-      ),
+      'Once an owner is invited, every payment an operator asks about waits here — who asked, why, and since when.',
     ),
   );
 }

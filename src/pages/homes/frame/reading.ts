@@ -1,6 +1,5 @@
 /** What the homes of a fleet and of a day read alike about their companies. */
 import type { FleetCompanyFacts, HomeOptions, TodayCompanyFacts, VatGlance } from '#core/homes/records';
-import { readStored, writeStored } from '#pages/kit/storage';
 import { now } from '#shared/clock';
 import type { HomeContext } from '../registry';
 import { type HomeMoney, homeMoney } from '../rules/money';
@@ -21,26 +20,13 @@ export interface HomeReading<Company> {
   setup: HomeSetup;
 }
 
-export interface HomeSetup {
+/** While every company is new, its steps are shown. */
+interface HomeSetup {
   rows: SetupRow[];
-  /** While every company is new and none has work waiting, the steps take the place of what the home would tell. */
+  /** They take the place of what the home would tell. */
   isOn: boolean;
-  /** The home tells of the companies by now, and the steps that are left stand beside it. */
-  isLeft: boolean;
-}
-
-/** Holds `begun` once the steps were shown, and `away` once the person has put them away. */
-const SETUP_KEY = 'home.setup.v1';
-
-export function putSetupAway(redraw: () => Promise<void>): Promise<void> {
-  writeStored(SETUP_KEY, 'away');
-  return redraw();
-}
-
-function setupOf(rows: SetupRow[], isNew: boolean, isAtWork: boolean): HomeSetup {
-  const isOn = isNew && !isAtWork;
-  if (isOn || (isNew && !readStored(SETUP_KEY))) writeStored(SETUP_KEY, 'begun');
-  return { rows, isOn, isLeft: !isOn && rows.some(({ done }) => !done) && readStored(SETUP_KEY) === 'begun' };
+  /** Work waits already, and they stand beside it. */
+  isBeside: boolean;
 }
 
 /**
@@ -59,6 +45,7 @@ export async function readHome<Company extends FleetCompanyFacts | TodayCompanyF
   const { companies } = facts;
   const extras = companies.map(({ extra }) => extra);
   const isWorking = companies.some((company) => company.extra?.series.historyFrom === null && isAtWork(company, at));
+  const isNew = !companies.some(isArriving) && settingUp(extras, at);
   const ready = companies.flatMap(({ mcId, label, extra }) => (extra ? { mcId, label, setup: extra.setup } : []));
   return {
     at,
@@ -66,6 +53,6 @@ export async function readHome<Company extends FleetCompanyFacts | TodayCompanyF
     since,
     companies,
     money: homeMoney(arrived(companies)),
-    setup: setupOf(setupRows(ready), !companies.some(isArriving) && settingUp(extras, at), isWorking),
+    setup: { rows: setupRows(ready), isOn: isNew && !isWorking, isBeside: isNew && isWorking },
   };
 }

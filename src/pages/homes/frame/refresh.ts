@@ -6,7 +6,7 @@ import { el } from '#pages/kit/el';
 import { isShortcut } from '#pages/kit/keys';
 import { until } from '#pages/kit/lifetime';
 import { isModalOpen } from '#pages/kit/sheets';
-import { SIGN_IN_TO_REFRESH, updatedWords } from '#pages/sync/time-words';
+import { updatedWords } from '#pages/sync/time-words';
 import { SERVICE_NAME } from '#shared/addresses';
 import { now } from '#shared/clock';
 import { MINUTE_MS } from '#shared/days';
@@ -73,8 +73,7 @@ export function refreshEverything(signal: AbortSignal, reload: () => unknown): H
   return [words, control];
 }
 
-function failureWords(answer: { needsSignIn?: true; failedFiles: number } | null): string {
-  if (answer?.needsSignIn) return SIGN_IN_TO_REFRESH;
+function failureWords(answer: { failedFiles: number } | null): string {
   const { failedFiles = 0 } = answer ?? {};
   return failedFiles > 0
     ? `${plural(failedFiles, 'file')} could not be fetched`

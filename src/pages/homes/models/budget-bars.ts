@@ -13,8 +13,10 @@ export interface BudgetBar {
   /** Where the spending should be today. */
   expected: number;
   annual: number;
-  /** In percent; null when it is on plan. */
+  /** In percent; null when it is not. */
   over: number | null;
+  /** How far the spending is from where it should be today, in percent. 0 where each line's own state calls it even. */
+  ahead: number;
   /** Without a bank, little of what is spent is known. */
   isUnread: boolean;
 }
@@ -38,20 +40,23 @@ export function budgetBars(companies: readonly Pick<FleetCompanyFacts, 'budgets'
 function barOf(category: string, lines: readonly (BudgetLineUse & { isBanked: boolean })[]): BudgetBar {
   const actual = sumBy(lines, ({ actualCents }) => actualCents) / 100;
   const expected = sumBy(lines, ({ expectedCents }) => expectedCents) / 100;
+  const isByLines = lines.some(({ state }) => state);
+  const isUneven = lines.some(({ state }) => !state || state === 'watch' || state === 'under');
   return {
     category,
     currency: lines[0]?.currency ?? 'EUR',
     actual,
     expected,
     annual: sumBy(lines, ({ annualCents }) => annualCents) / 100,
-    over: overPlan(actual, expected) ?? overAtYearEnd(lines),
+    over: isByLines ? overAtYearEnd(lines) : overPlan(actual, expected),
+    ahead: isUneven ? percentOver(actual, expected) : 0,
     isUnread: !lines.some(({ isBanked }) => isBanked),
   };
 }
 
-/** Budgets by lines are also over for what the year will come to, as each line's own state says. */
+/** Budgets by lines are over for what the year will come to, as each line's own state says. */
 function overAtYearEnd(lines: readonly BudgetLineUse[]): number | null {
-  if (lines.every((line) => !line.state || budgetOver(line) === null)) return null;
+  if (lines.every((line) => budgetOver(line) === null)) return null;
   const over = percentOver(
     sumBy(lines, ({ actualCents, projectedCents = 0 }) => Math.max(actualCents, projectedCents)),
     sumBy(lines, ({ annualCents }) => annualCents),

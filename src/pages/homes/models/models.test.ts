@@ -276,13 +276,20 @@ test('the budget bars keep to the currency of most lines', () => {
   expect(budgetBars([])).toEqual([]);
 });
 
-test('a budget bar is over plan where its line is', () => {
+test('a budget bar says what the budget says of its lines', () => {
   const crew = budget({ state: 'over', actualCents: 10_490, expectedCents: 10_000, annualCents: 10_000 });
   const spare = budget({ state: 'on_track', actualCents: 1_000, expectedCents: 1_000, annualCents: 10_000 });
-  const overOf = (...budgets: BudgetLineUse[]) => budgetBars([company({ budgets })])[0]?.over;
-  expect(overOf(crew)).toBe(5);
-  expect(overOf(spare)).toBeNull();
-  expect(overOf(crew, spare)).toBeNull();
+  // A month's pay is owed as soon as its payroll is approved.
+  const pay = budget({ state: 'watch', actualCents: 1_315, expectedCents: 100, annualCents: 15_780 });
+  const verdictOf = (...budgets: BudgetLineUse[]) => {
+    const [bar] = budgetBars([company({ budgets })]);
+    return [bar?.over, bar?.ahead];
+  };
+  expect(verdictOf(crew)).toEqual([5, 0]);
+  expect(verdictOf(spare)).toEqual([null, 0]);
+  expect(verdictOf(crew, spare)).toEqual([null, 0]);
+  expect(verdictOf(pay)).toEqual([null, 1215]);
+  expect(verdictOf({ ...pay, state: 'on_track' })).toEqual([null, 0]);
 });
 
 test('in the first days of a year nothing is under plan', () => {

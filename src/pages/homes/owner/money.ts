@@ -55,6 +55,8 @@ export function askCard(mcId: number | undefined): HTMLElement | null {
   if (mcId === undefined || isViewOnlyEdition() || !getModule('ask')) return null;
   const ask = () => {
     const question = input.value.trim();
+    // The assistant has it from here.
+    input.value = '';
     if (question) navigate({ mcId, module: 'ask', params: { q: question } });
   };
   const input = textInput({ label: 'Ask Tolvik', placeholder: 'How much did the yard cost this year?', onEnter: ask });

@@ -11,6 +11,7 @@ import { joinPresent } from '#shared/text';
 import type { HomeTone } from '../blocks/pieces';
 import { addCompanyCard, type FleetCardInput, fleetCard, fleetRow } from '../company-cards/card';
 import { type FleetView, fleetView, foldButton, setFleetView, shownOf } from '../company-cards/view';
+import { openReceiptsToMatch, openToCheck } from '../frame/documents';
 import { CARD_ACTION_WORDS, type CardActionKind, cardAction, orderFleet } from '../models/cards';
 import { mainCurrency } from '../rules/cash';
 import { ashoreWords, type CardGroup, cardGroups, groupChip } from './groups';
@@ -85,7 +86,7 @@ function viewSwitch(view: FleetView, repaint: () => void): HTMLElement {
   return segmented<FleetView>(views, { label: 'Show as', value: view, onChange });
 }
 
-function cardInput(group: CardGroup, { now, runRow }: CompaniesOptions): FleetCardInput {
+function cardInput(group: CardGroup, options: CompaniesOptions): FleetCardInput {
   const { mcId, company, extra, cash, accounts } = group;
   const kind = cardAction(group);
   // A captain opens the same sheet, and asks the owner.
@@ -99,22 +100,23 @@ function cardInput(group: CardGroup, { now, runRow }: CompaniesOptions): FleetCa
     main: cash && mainCurrency(cash.byCurrency),
     accounts,
     status,
-    action: { kind, label, run: actionsOf(group, runRow)[kind] },
+    action: { kind, label, run: actionsOf(group, options)[kind] },
     ashore: ashoreWords(company, can(company.mcId, 'payroll.read')),
     onMmsi: () => navigate({ mcId, module: 'company' }),
     onOpen: () => navigate({ mcId, module: 'dashboard' }),
-    now,
+    now: options.now,
   };
 }
 
-function actionsOf(group: CardGroup, runRow: CompaniesOptions['runRow']): Record<CardActionKind, () => unknown> {
-  const { mcId, rows, staleMc, matchMc } = group;
-  const reconcile = (company: number) => navigate({ mcId: company, module: 'documents', params: { tab: 'reconcile' } });
+function actionsOf(
+  { mcId, members, rows, staleMc }: CardGroup,
+  { now, runRow }: CompaniesOptions,
+): Record<CardActionKind, () => unknown> {
   return {
     pay: () => runRow(rows.find(({ action }) => action !== 'ask')),
     ask: () => runRow(rows.find(({ action }) => action === 'ask')),
-    check: () => reconcile(mcId),
-    match: () => reconcile(matchMc ?? mcId),
+    check: () => openToCheck(mcId, now),
+    match: () => openReceiptsToMatch(members),
     mmsi: () => navigate({ mcId, module: 'company' }),
     bank: () => openBanking(staleMc ?? mcId),
     open: () => navigate({ mcId, module: 'dashboard' }),

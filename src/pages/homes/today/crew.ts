@@ -7,11 +7,11 @@ import { el, fill } from '#pages/kit/el';
 import { fmtMoney } from '#pages/kit/format';
 import { icon } from '#pages/kit/icon';
 import { truncated } from '#pages/kit/text';
-import { navigate } from '#pages/navigation/routes';
 import { sumBy } from '#shared/collections';
 import { joinPresent } from '#shared/text';
 import { card, cardHead, chip } from '../blocks/pieces';
 import { crewLine } from '../fleet/rows';
+import { openReceipts } from '../frame/documents';
 import { homeButton } from '../frame/header';
 import type { TodayCompany } from './rows';
 
@@ -40,11 +40,8 @@ export function crewCard(companies: readonly TodayCompany[], options: CrewOption
   );
 }
 
-function receiptTile(
-  { invoiceId, merchant, total, currency, matched }: CrewReceipt,
-  mcId: number,
-  signal: AbortSignal,
-) {
+function receiptTile(receipt: CrewReceipt, mcId: number, signal: AbortSignal) {
+  const { invoiceId, merchant, total, currency, matched } = receipt;
   const name = merchant || 'Receipt';
   const sum = total === null || !currency ? '—' : fmtMoney(total, currency);
   const paper = el('span', { class: 'th-paper' }, icon(ReceiptText, { size: 20 }));
@@ -56,9 +53,7 @@ function receiptTile(
     el('span', { class: 'k-amount' }, sum),
     chip(matched ? 'Matched' : 'To match', matched ? 'ok' : 'warn'),
   );
-  tile.addEventListener('click', () =>
-    navigate({ mcId, module: 'documents', params: { tab: matched ? 'library' : 'reconcile' } }),
-  );
+  tile.addEventListener('click', () => openReceipts(mcId, [receipt]));
   if (invoiceId !== null) void showPhoto(paper, invoiceId, signal);
   return tile;
 }

@@ -1,5 +1,5 @@
 /** What is left before evening; for a new company, what is left to set up. */
-import { type Content, el } from '#pages/kit/el';
+import { el } from '#pages/kit/el';
 import { joinPresent } from '#shared/text';
 import { doneRing } from '../blocks/done-ring';
 import { actLink, card, cardHead, mark } from '../blocks/pieces';
@@ -26,7 +26,7 @@ export function dayCard(items: readonly DayItem[], goTo: (key: DayItem['key']) =
   return ringCard('Your day', 'what is left before evening', ring, list, 'open');
 }
 
-export function setupCard(steps: readonly SetupRow[], companies: number, onPutAway?: () => unknown): HTMLElement {
+export function setupCard(steps: readonly SetupRow[], companies: number): HTMLElement {
   const isSeveral = companies > 1;
   const ring = doneRing(steps, { ...RING, open: 'ghost', word: 'DONE', spoken: 'setup steps done' });
   const list = steps.map(({ key, done, title, doneTitle, detail, action, open }): ListItem => {
@@ -40,14 +40,12 @@ export function setupCard(steps: readonly SetupRow[], companies: number, onPutAw
       action: first && { label: action, run: () => goSetup(key, first.mcId) },
     };
   });
-  const putAway = onPutAway && actLink('Put away', onPutAway);
-  const meta = ['each step fills a part of this page', putAway && ' · ', putAway];
-  return ringCard('Getting set up', meta, ring, list, 'ghost');
+  return ringCard('Getting set up', 'each step fills a part of this page', ring, list, 'ghost');
 }
 
 function ringCard(
   title: string,
-  meta: Content,
+  meta: string,
   ring: HTMLElement,
   items: readonly ListItem[],
   open: 'open' | 'ghost',

@@ -21,9 +21,9 @@ export interface CardGroup extends CardSignals {
   /** How many banks they have together. */
   accounts: number;
   rows: PayRow[];
-  /** The first whose bank was not read today, and the first with a receipt to match. */
+  members: readonly TodayCompany[];
+  /** The first whose bank was not read today. */
   staleMc: number | null;
-  matchMc: number | null;
 }
 
 export function cardGroups(companies: readonly TodayCompany[], rows: readonly PayRow[], now: number): CardGroup[] {
@@ -38,7 +38,6 @@ function groupOf(members: [TodayCompany, ...TodayCompany[]], all: readonly PayRo
   // Two companies can share a name, so the rows are told apart by id.
   const rows = all.filter((row) => members.some(({ mcId }) => mcId === row.mcId));
   const asks = rows.filter(({ action }) => action === 'ask');
-  const toMatch = members.flatMap(({ mcId, crew }) => crew.filter(({ matched }) => !matched).map(() => mcId));
   const stale = members.find((member) => hasBank(member) && !isToday(member.bankAt, now));
   const vessel = members.some((member) => member.extra?.entityType === 'vessel');
   const late = rows.filter(({ action }) => action === 'pay').map(({ dueDate }) => daysLate(dueDate, now));
@@ -54,14 +53,14 @@ function groupOf(members: [TodayCompany, ...TodayCompany[]], all: readonly PayRo
     toAsk: asks.length,
     askKind: asks[0]?.askKind ?? null,
     toCheck: extra?.docs.toCheck ?? 0,
-    toMatch: toMatch.length,
+    toMatch: sumBy(members, ({ crew }) => crew.filter(({ matched }) => !matched).length),
     lateDays: Math.max(0, ...late),
     bankStale: stale !== undefined,
     noPosition: vessel && !extra?.position?.place,
     vessel,
     hasMmsi: Boolean(extra?.position?.mmsi),
+    members,
     staleMc: stale?.mcId ?? null,
-    matchMc: toMatch[0] ?? null,
   };
 }
 

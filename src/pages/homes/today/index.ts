@@ -25,9 +25,10 @@ import { timeline } from '../blocks/timeline';
 import { ownRoleWord } from '../choice';
 import { canSetUp } from '../company-cards/set-up';
 import { arrivalsNotice, arrived, followArrivals, isArriving } from '../frame/arrivals';
+import { openReceiptsToMatch, openToCheck } from '../frame/documents';
 import { homeButton, homeHeader, overviewLink, unreadable } from '../frame/header';
 import { openOwnersPayments } from '../frame/payments';
-import { type HomeReading, putSetupAway, readHome } from '../frame/reading';
+import { type HomeReading, readHome } from '../frame/reading';
 import { refreshEverything } from '../frame/refresh';
 import { sinceSlot } from '../frame/since';
 import { stepUpSlot } from '../frame/step-up';
@@ -111,15 +112,14 @@ async function approvedToSend(company: TodayCompany): Promise<ApprovedPayment[]>
 
 function todayPage(all: Today): HTMLElement {
   const today = { ...all, companies: arrived(all.companies) };
-  const { at, context, companies, rows, money, setup, since, chosen, redraw } = today;
+  const { at, context, companies, rows, money, setup, since, chosen } = today;
   const notice = arrivalsNotice(all.companies);
   if (notice && companies.length === 0) {
     return el('div', { class: 'rh-page' }, header(all), notice, overviewLink(context.showOverview));
   }
   const runRow = (row: PayRow | undefined) => row && openPayment(today, row.sheetMc, row.sheet);
-  const onAdd = () => openDocuments(chosen, 'library');
-  const steps = (onPutAway?: () => unknown) => setupCard(setup.rows, companies.length, onPutAway);
-  const putAway = () => putSetupAway(redraw);
+  const onAdd = () => openDocuments(chosen);
+  const steps = () => setupCard(setup.rows, companies.length);
   return el(
     'div',
     { class: 'rh-page' },
@@ -135,7 +135,7 @@ function todayPage(all: Today): HTMLElement {
       setup.isOn ? steps() : yourDay(today, runRow),
       payCard(rows, { companies, money, runRow, onAdd, bills: today.bills, isUnread: today.isUnread }),
     ),
-    setup.isLeft && steps(putAway),
+    setup.isBeside && steps(),
     companiesSection({
       companies,
       rows,
@@ -175,8 +175,8 @@ function open(company: TodayCompany | undefined, module: string): void {
   if (company) navigate({ mcId: company.mcId, module });
 }
 
-function openDocuments(company: TodayCompany | undefined, tab: 'library' | 'reconcile'): void {
-  if (company) navigate({ mcId: company.mcId, module: 'documents', params: { tab } });
+function openDocuments(company: TodayCompany | undefined): void {
+  if (company) navigate({ mcId: company.mcId, module: 'documents', params: { tab: 'library' } });
 }
 
 /** The home is drawn again once the person comes back from the sheet. */
@@ -198,7 +198,7 @@ function header(today: Today): HTMLElement {
     side: [
       ...refreshEverything(context.signal, redraw),
       homeButton('Ask Tolvik', { onClick: () => open(chosen, 'ask') }),
-      homeButton('Add documents', { onClick: () => openDocuments(chosen, 'library') }),
+      homeButton('Add documents', { onClick: () => openDocuments(chosen) }),
       homeButton('Pay someone', { kind: 'pri', onClick: () => chosen && openPayment(today, chosen.mcId, {}) }),
     ],
   });
@@ -240,10 +240,7 @@ function yourDay(today: Today, runRow: (row: PayRow | undefined) => unknown): HT
   const pressing = pressingRow(rows, at);
   const goTo: Record<DayItem['key'], () => unknown> = {
     pay: () => (pressing || !today.bills ? runRow(pressing) : openToPay(today.bills)),
-    crew: () => {
-      const waits = companies.find(({ crew }) => crew.some(({ matched }) => !matched));
-      openDocuments(waits ?? companies.find(({ crew }) => crew.length > 0), 'reconcile');
-    },
+    crew: () => openReceiptsToMatch(companies),
     bank: () => {
       const stale = companies.find((company) => hasBank(company) && !isToday(company.bankAt, at)) ?? chosen;
       if (stale) openBanking(stale.mcId);
@@ -283,16 +280,17 @@ function calendar({ at, companies, rows, chosen }: Today): HTMLElement {
   });
 }
 
-function documents({ companies, chosen }: Today, onAdd: () => void): HTMLElement {
-  const docs = companies.flatMap(({ extra }) => extra?.docs ?? []);
-  const [first] = docs;
-  const counts = first && {
-    quarter: first.quarter,
-    filed: sumBy(docs, ({ filed }) => filed),
-    toCheck: sumBy(docs, ({ toCheck }) => toCheck),
-    total: sumBy(docs, ({ total }) => total),
-    readThisWeek: sumBy(docs, ({ readThisWeek }) => readThisWeek),
+function documents({ at, companies, chosen }: Today, onAdd: () => void): HTMLElement {
+  const told = companies.flatMap(({ mcId, label, extra }) => (extra ? { mcId, label, ...extra.docs } : []));
+  const [any] = told;
+  const [next, ...others] = told.filter(({ toCheck }) => toCheck > 0);
+  const counts = any && {
+    quarter: any.quarter,
+    filed: sumBy(told, ({ filed }) => filed),
+    toCheck: sumBy(told, ({ toCheck }) => toCheck),
+    total: sumBy(told, ({ total }) => total),
+    readThisWeek: sumBy(told, ({ readThisWeek }) => readThisWeek),
+    ...(others.length > 0 && { first: next }),
   };
-  const waits = companies.find(({ extra }) => extra && extra.docs.toCheck > 0);
-  return docsCard(counts ?? null, () => openDocuments(waits ?? chosen, 'reconcile'), onAdd);
+  return docsCard(counts ?? null, () => (next ? openToCheck(next.mcId, at) : openDocuments(chosen)), onAdd);
 }

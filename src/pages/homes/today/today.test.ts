@@ -100,7 +100,6 @@ test('managed clients of one company share a card, and two companies of one name
     toPay: 0,
     toCheck: 2,
     toMatch: 2,
-    matchMc: 1,
     staleMc: 2,
   });
   expect(other).toMatchObject({ mcId: 3, toPay: 1, lateDays: 3, toMatch: 0 });

@@ -3,9 +3,11 @@ import './window.css';
 import { bridge } from '#pages/kit/bridge';
 import { initCutWords } from '#pages/kit/cut-words';
 import { initModalKeys } from '#pages/kit/modal-keys';
+import { confirmLeaving } from '#pages/kit/sheets/ask';
 import { readStored } from '#pages/kit/storage';
 import { initTheme } from '#pages/kit/theme';
 import { toastError } from '#pages/kit/toast';
+import { initUnsaved } from '#pages/kit/unsaved';
 import { paintFiles } from './files';
 import { createPage } from './frame';
 import { paintLines } from './lines';
@@ -24,6 +26,7 @@ function firstCompany(companies: readonly { id: number }[]): number | null {
 export async function startImportPage(): Promise<void> {
   initTheme();
   initModalKeys();
+  initUnsaved(confirmLeaving);
   initCutWords();
   const page = createPage({ source: paintSource, lines: paintLines, files: paintFiles, sync: paintSync });
   const { state } = page;

@@ -71,6 +71,7 @@ export async function renderInvoices(surface: Surface, options: InvoicesOptions)
   const { mcId, params, open, readOnly = false, state = startOf(params), keep } = options;
   surface.setTitle('Invoices');
   root.classList.add('invoices');
+  root.toggleAttribute('data-let-go', keep !== undefined);
 
   let drawn: View | null = null;
 

@@ -20,9 +20,8 @@ import {
 import type { FormLine, InvoiceFormState } from './form';
 
 export function manualForm(ctx: InvoiceContext, form: InvoiceFormState, data: InvoiceFormData): FormNodes {
-  // A first invoice has no client to choose, so it is said where they come from.
   const hint =
-    ctx.kind === 'supplier' || data.clients.length === 0
+    ctx.kind === 'supplier'
       ? 'A Cadrelane client, or paste a Tolvik UID: a Tolvik UID links the client and the invoice lands in its To Pay.'
       : 'A Tolvik UID links the client: the invoice then lands in its To Pay.';
   const lines = form.lines.flatMap((line, index) => lineFields(line, index, form.lines.length > 1, data));

@@ -7,7 +7,6 @@ import { iconButton } from '../button';
 import { el } from '../el';
 import { redraw } from '../redraw/redraw';
 import { openSheet, type SheetHandle } from '../sheets';
-import { leavingAsks } from '../sheets/ask';
 import { sheetContent } from '../sheets/card';
 import { drawNodes } from './draw';
 import { type Handlers, leadingText, type Sheet } from './nodes';
@@ -29,7 +28,7 @@ export function openRecordSheet<Act>(
 ): RecordSheet {
   const body = el('div', { class: 'sheet-body k-screen' });
   const footer = el('div', { class: 'sheet-footer' });
-  const card = el('div', { class: 'modal sheet' }, body, footer);
+  const card = el('div', { class: 'modal sheet', 'data-form': '' }, body, footer);
   const firstFocus = () => card.querySelector<HTMLElement>(FIRST_FOCUS) ?? undefined;
 
   const refillActs: RecordSheet['refillActs'] = ({ acts }, handlers) => redraw(footer, () => drawNodes(acts, handlers));
@@ -41,7 +40,7 @@ export function openRecordSheet<Act>(
       sheetContent({
         eyebrow: content.eyebrow,
         title: drawNodes(content.title, handlers),
-        headActions: iconButton(X, 'Close', { onClick: close }),
+        headActions: iconButton(X, 'Close', { onClick: () => sheet.dismiss() }),
         body: drawNodes(content.c, handlers),
       }),
     );
@@ -50,8 +49,6 @@ export function openRecordSheet<Act>(
   };
 
   refill(first, firstHandlers);
-  const mayLeave = leavingAsks(card);
-  const onDismiss = async () => (await mayLeave()) && close();
-  const sheet = openSheet({ card, onDismiss, label: card.ariaLabel ?? undefined, focus: firstFocus() });
+  const sheet = openSheet({ card, onDismiss: close, label: card.ariaLabel ?? undefined, focus: firstFocus() });
   return { ...sheet, refill, refillActs };
 }

@@ -38,37 +38,6 @@ export function confirmLeaving(): Promise<boolean> {
   });
 }
 
-/** What is soon given again. */
-const NOT_TYPED = 'select, [type="checkbox"], [type="radio"], [type="password"]';
-
-/** The forms in which something was typed. Those that have closed since go with the next one. */
-let touched: HTMLElement[] = [];
-
-/** The browser then asks, since no sheet of ours holds up the closing of a window. A payment that was sent hides its form. */
-function askBeforeClosing(event: BeforeUnloadEvent): void {
-  if (touched.some((form) => form.checkVisibility())) event.preventDefault();
-}
-
-/**
- * Answers whether a form may be left, for Escape and a click beside it: both are easily done, as to close a list of choices. The
- * person is asked once something was typed, or from the start in a form that was filled from a document, and also before the
- * window closes.
- */
-export function leavingAsks(form: HTMLElement, isFilled = false): () => Promise<boolean> {
-  let isTouched = false;
-  const touch = () => {
-    if (isTouched) return;
-    isTouched = true;
-    touched = [...touched.filter(({ isConnected }) => isConnected), form];
-    window.addEventListener('beforeunload', askBeforeClosing);
-  };
-  if (isFilled) touch();
-  form.addEventListener('input', ({ target }) => {
-    if (!(target instanceof Element && target.matches(NOT_TYPED))) touch();
-  });
-  return async () => !isTouched || confirmLeaving();
-}
-
 /**
  * Asks for one of several answers; null when the person gave none. The last is the likeliest, but a dangerous question starts on
  * Cancel.

@@ -4,7 +4,6 @@ import { UNREAD_DAY, unreadDay } from '../date-field';
 import { type Content, el } from '../el';
 import { markInvalid } from '../field';
 import { ipcErrorText } from '../format';
-import { leavingAsks } from './ask';
 import { errorLine, type SheetCardOptions, sheetCard } from './card';
 import { openSheet, type SheetHandle } from './index';
 
@@ -61,8 +60,8 @@ export function formSheet(options: FormOptions): FormSheet {
   const footer = [aside ? el('div', { class: 'k-footer-aside' }, aside) : null, reason, cancel, confirm];
   const card = sheetCard({ ...options, body: [options.body, error].flat(), footer });
   const focus = typeof options.focus === 'string' ? { cancel, confirm }[options.focus] : options.focus;
-  const mayLeave = leavingAsks(card);
-  const sheet = openSheet({ card, focus, onDismiss: async () => (await mayLeave()) && sheet.close() });
+  card.dataset.form = '';
+  const sheet = openSheet({ card, focus, onDismiss: () => sheet.close() });
   sheet.signal.addEventListener('abort', () => resolve(false));
 
   function check(): void {

@@ -2,6 +2,7 @@ import { el, isShown } from '../el';
 import { swallow } from '../keys';
 import { closePopover, isPopoverOpen } from '../popover';
 import { openersPlace } from '../redraw/places';
+import { leaving } from '../unsaved';
 
 const FOCUSABLE = [
   'input:not([type="hidden"]):not(:disabled)',
@@ -14,7 +15,7 @@ const FOCUSABLE = [
 
 interface SheetOptions {
   card: HTMLElement;
-  /** Escape and a click on the backdrop only ask; the opener decides whether to close. */
+  /** Escape and a click on the backdrop only ask; the opener decides whether to close. What was typed is asked about before. */
   onDismiss: () => void;
   label?: string;
   focus?: HTMLElement;
@@ -28,6 +29,8 @@ export interface SheetHandle {
   /** Fires when the sheet closes. */
   signal: AbortSignal;
   close(): void;
+  /** What Escape does, for a button that is as easily pressed. */
+  dismiss(): void;
   /** A busy sheet cannot be dismissed. */
   setBusy(busy: boolean): void;
   isBusy(): boolean;
@@ -58,10 +61,11 @@ export function openSheet({ card, onDismiss, label, focus, backdropCloses = true
   markAsDialog(card, label);
   const back = backdrop(card, () => {
     const closes = typeof backdropCloses === 'function' ? backdropCloses() : backdropCloses;
-    if (closes && !entry.busy) onDismiss();
+    if (closes && !entry.busy) dismiss();
   });
   const opener = document.activeElement;
-  const entry: SheetEntry = { busy: false, dismiss: onDismiss, back, opener, returnFocus: openersPlace() };
+  const dismiss = () => leaving(card.querySelector('[data-form]') ?? card, onDismiss);
+  const entry: SheetEntry = { busy: false, dismiss, back, opener, returnFocus: openersPlace() };
   const life = new AbortController();
   card.addEventListener('keydown', ignoreHeldEnter, true);
   sheets.push(entry);
@@ -79,6 +83,7 @@ export function openSheet({ card, onDismiss, label, focus, backdropCloses = true
       removeSheet(entry);
       life.abort();
     },
+    dismiss,
     setBusy(busy) {
       entry.busy = busy;
       card.setAttribute('aria-busy', String(busy));

@@ -8,7 +8,7 @@ import { READING_NOT_SET_UP } from '#shared/errors';
 import { exceedsPayment } from './allocation';
 import { differences } from './belongs';
 import { amountLine, hosting, looseLinks, placeholderWords, railNodes, statusTitle } from './chain/model';
-import { doubleCheckedWords, handedIn, kindToShow, matchAll, recordRowWords } from './library/model';
+import { handedIn, kindToShow, matchAll, recordRowWords } from './library/model';
 import { type DocumentFacts, docCounts, docDay, docNeed, docRef, groupRecords, recordNeed } from './needs';
 import { confidenceMark, signalTier } from './review/model';
 
@@ -203,14 +203,6 @@ describe('matching every document', () => {
     const { words } = await matchAll(async () => answers.shift() ?? { ok: false, error: 'one run too many' });
     expect(words).toBe(expected);
   });
-});
-
-test('a double-check says what it left', () => {
-  expect([doubleCheckedWords(2, 0), doubleCheckedWords(2, 1), doubleCheckedWords(0, 3)]).toEqual([
-    'Double-checked 2 documents',
-    'Double-checked 2 documents · 1 left',
-    'None of the 3 files could be compared — open the document and choose “Check again”',
-  ]);
 });
 
 test('a confidence is rounded before it is judged, and a signal of nothing is told from a weak one', () => {

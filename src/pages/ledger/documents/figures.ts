@@ -92,9 +92,9 @@ export async function correctFigures(doc: StoredDocument): Promise<boolean> {
   return saved !== null;
 }
 
-/** The reader's sentences say so where a person can go on without it. */
+/** Where a person can go on without the reader, its sentence says so. A large scan takes too long whenever it is tried. */
 export function isForHands(failure: string): boolean {
-  return failure.includes('by hand');
+  return /by hand|took too long/.test(failure);
 }
 
 /**

@@ -31,7 +31,7 @@ async function underOverlay<Answer>(words: string, work: Promise<Answer>): Promi
   }
 }
 
-/** Reads a document and lets the person pick its payment. Without a path the core asks for a file. */
+/** Reads a document and lets the person pick its payment. Without a path they choose a file first. */
 export async function openInvoiceParseFlow(
   mcId: number,
   transactions: StoredTransaction[],
@@ -39,7 +39,9 @@ export async function openInvoiceParseFlow(
 ): Promise<void> {
   if (!(await readingIsSetUp(mcId))) return;
   try {
-    const stored = await readOrType(mcId, filePath, (work) => underOverlay('Parsing invoice…', work));
+    const path = filePath || (await underOverlay('Choose an invoice to parse…', bridge.importChooseDoc()));
+    if (!path) return;
+    const stored = await readOrType(mcId, path, (work) => underOverlay('Parsing invoice…', work));
     await openCandidatesPicker(stored, transactions);
   } catch (error) {
     if (ipcErrorText(error) !== CANCELLED) toastError(error, UNREADABLE);

@@ -14,6 +14,7 @@ import { emptyState, failedState, loadInto } from '#pages/kit/states';
 import { type Surface, sheetSurface } from '#pages/kit/surfaces';
 import { strong } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
+import type { LedgerFilter } from '#pages/navigation/ledger-link';
 import type { StoredTransaction } from '#shared/bank-records';
 import { joinPresent } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
@@ -27,6 +28,8 @@ interface WorkspaceOptions {
   /** What the review queue may choose among; the payments listed here unless given. */
   transactions?: () => Promise<StoredTransaction[]>;
   onOpenLibrary?: () => unknown;
+  /** Lists only these of the payments. */
+  filter?: LedgerFilter;
 }
 
 interface Payment {
@@ -35,7 +38,7 @@ interface Payment {
   txn: StoredTransaction;
 }
 
-const UNDOCUMENTED = { limit: 500, filter: { compliance: 'undocumented' }, scope: 'company' } as const;
+const MOST_LISTED = 500;
 
 export function openReconcileWorkspace(mcId: number): void {
   const surface = sheetSurface({
@@ -50,6 +53,7 @@ export function openReconcileWorkspace(mcId: number): void {
 
 export function renderReconcileWorkspace(surface: Surface, mcId: number, options: WorkspaceOptions = {}): void {
   const mayChange = docWriteMode() === 'full';
+  const filter = { compliance: 'undocumented', ...options.filter };
   const count = el('span', { class: 'recon-count' }, chip('…', 'warn'));
   const listHost = el('div', { class: 'recon-list' });
   const text = 'Select a transaction on the left to attach or match its documents.';
@@ -61,7 +65,7 @@ export function renderReconcileWorkspace(surface: Surface, mcId: number, options
 
   const loadAttention = loadInto(listHost, {
     signal: surface.signal,
-    read: () => bridge.bankStoredTransactions(mcId, UNDOCUMENTED),
+    read: () => bridge.bankStoredTransactions(mcId, { limit: MOST_LISTED, filter, scope: 'company' }),
     failed: (_error, onRetry) => failedState('Could not load transactions.', { onRetry }),
     draw({ transfers, total }) {
       listed = transfers;

@@ -5,17 +5,15 @@ import { acceptDrops } from '#pages/kit/drop-zone';
 import { toast } from '#pages/kit/toast';
 import { region } from '#pages/navigation/frame';
 import type { StoredTransaction } from '#shared/bank-records';
-import { unreadableKind } from '#shared/mime';
+import { isDocumentFile } from '#shared/mime';
 import { docWriteMode } from '../documents/chain/context';
 import { openInvoiceParseFlow, parseAndLinkToTransaction } from '../documents/parse-and-link';
 
-/** Answers the files that can be read, and says of each other one why it cannot. */
 function readableOf(files: readonly File[]): File[] {
-  return files.filter(({ name }) => {
-    const why = unreadableKind(name);
-    if (why) toast(`${name}: ${why}`, { tone: 'error' });
-    return !why;
-  });
+  const taken = files.filter(({ name }) => isDocumentFile(name));
+  if (taken.length === 0) toast('Only PDF, JPG, PNG, WebP, or GIF are supported');
+  else if (taken.length < files.length) toast(`Parsing ${taken.length} of ${files.length} files (others unsupported)`);
+  return taken;
 }
 
 /** Empty when the file did not come from the disk. */

@@ -1,6 +1,7 @@
 /** The router: every screen of the main window is a company, or none, and a module. */
 import { listeners } from '#pages/kit/listeners';
 import { readStoredJson, writeStored } from '#pages/kit/storage';
+import { leavingScreen } from '#pages/kit/unsaved';
 import { isPositiveInteger, record } from '#shared/values';
 import { banksOfRoster, primaryOfRoster, type Roster } from './roster';
 
@@ -54,6 +55,12 @@ export function isTopLevel(module: string): boolean {
 }
 
 export function navigate(route: Route, origin: Origin = 'user'): void {
+  const move = () => moveTo(route, origin);
+  if (origin === 'user') leavingScreen(move);
+  else move();
+}
+
+function moveTo(route: Route, origin: Origin): void {
   const previous = current;
   current = canonicalBankRoute(withParams(route, route.params), routeRoster);
   writeStored(ROUTE_KEY, JSON.stringify(current));

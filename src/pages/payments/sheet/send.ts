@@ -321,6 +321,8 @@ export class Sending {
   #fitButtons(): void {
     const { ask, cancel } = this.#view;
     ask.hidden = this.holdsKey;
+    // What is recorded stays in the list of payments.
+    this.#form.element.toggleAttribute('data-let-go', this.holdsKey);
     setButtonLabel(cancel, this.holdsKey ? 'Close' : 'Cancel');
   }
 

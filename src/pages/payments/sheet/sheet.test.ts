@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { PaymentSource } from '#core/bank/entity';
-import { nowIso } from '#shared/clock';
+import { now, nowIso } from '#shared/clock';
+import { MINUTE_MS } from '#shared/days';
 import { destinationOf } from '../approval-cards/words';
 import { factsOf } from './confirm/facts';
 import { typedAmountHint, typedAmountMatches } from './confirm/typed-amount';
@@ -23,7 +24,7 @@ const GERMAN_IBAN = 'DE89370400440532013000';
 const DRAFT = { type: 'sepa', fromAccount: 'closed', amount: 10, currency: 'USD' } as const;
 
 function bank(mcId: number, facts: Partial<PaymentSource> = {}): PaymentSource {
-  const paying = { paymentTypes: ['sepa'], paymentAuth: 'otp' } as const;
+  const paying = { paymentTypes: ['sepa'], paymentAuth: 'otp', paidAt: null } as const;
   return {
     mcId,
     kind: 'tolvik',
@@ -112,9 +113,16 @@ test('the review says whose money it is, that an own move goes at once, and no I
 test('the review tells the balance that the sheet has just read, and says how old another is', () => {
   const draft = { ...DRAFT, fromAccount: EUR.number, currency: 'EUR' } as const;
   const stored = bank(1, { accounts: [{ ...EUR, amount: 94_000 }] });
-  const from = (readAt: string) =>
-    factsOf(draft, { source: stored, accounts: [{ ...EUR, amount: 1100, readAt }], isSentInBankApp: false }).from;
+  const from = (readAt: string, paidAt: string | null = null) =>
+    factsOf(draft, {
+      source: { ...stored, paidAt },
+      accounts: [{ ...EUR, amount: 1100, readAt }],
+      isSentInBankApp: false,
+    }).from;
   expect(from(nowIso())).toContain('€1,100.00 now');
+  const minuteAgo = new Date(now() - MINUTE_MS).toISOString();
+  expect(from(minuteAgo, minuteAgo)).toContain('now');
+  expect(from(minuteAgo, nowIso()), 'paid from since').toMatch(/€1,100\.00 on .+ \d\d:\d\d/);
   expect(from('2026-10-01T12:00:00Z')).toMatch(/€1,100\.00 on Thu 1 Oct/);
 });
 

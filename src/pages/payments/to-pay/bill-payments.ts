@@ -16,6 +16,7 @@ interface Refused {
   error: string;
   code?: number | null;
   told?: string[];
+  isAnswered?: boolean;
   rest?: PaymentDraft;
   part?: PaymentDraft;
   cameBack?: true;
@@ -69,17 +70,19 @@ export async function reopenOrdered(
 
 /**
  * Where the bill seems to be paid, wholly or in part, or the owner declined it, whoever pays it decides what is meant before it is
- * ordered.
+ * ordered. What they have answered as they approved it only joins the `cautions`, which the review repeats.
  */
 export async function orderUnlessPaid<Answer extends Ordered>(
   mcId: number,
   cautions: string[],
   order: (told?: string[]) => Promise<Answer>,
   told?: string[],
-): Promise<{ answer: Answer | Refusal; told?: string[] } | Instead> {
+): Promise<{ answer: Answer | Refusal; cautions: string[]; told?: string[] } | Instead> {
   const answer = await orRefusal(order(told));
+  if (!answer.ok && 'isAnswered' in answer && answer.isAnswered)
+    return orderUnlessPaid(mcId, [...cautions, answer.error], order, answer.told);
   const decision = answer.ok ? null : await decideOnPaid(mcId, cautions, answer);
-  if (!decision) return { answer, told };
+  if (!decision) return { answer, cautions, told };
   return typeof decision === 'string' ? decision : orderUnlessPaid(mcId, cautions, order, decision.told);
 }
 

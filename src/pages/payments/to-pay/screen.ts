@@ -53,6 +53,7 @@ export async function mountRecords(surface: Surface, { mcId, label, params, sign
     managedClientId: mcId,
     clientLabel: label,
     tab: oneOf(params.tab, RECORDS_TABS) ?? 'library',
+    params,
     only: RECORDS_TABS,
     records: true,
   });

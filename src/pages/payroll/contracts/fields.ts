@@ -8,13 +8,14 @@ import { SERVICE_NAME } from '#shared/addresses';
 import { compactIban } from '#shared/iban';
 import { employeeNamed } from '#shared/payroll/people';
 import type { Contract, ContractExtraction, ContractInput, Employee } from '#shared/payroll/records';
+import { mayBeOnePerson } from '#shared/person-names';
 import { oneLine } from '#shared/text';
 import { idOrNull } from '#shared/values';
 import { figureFields } from '../panel/figures';
 import { group, numberIn, numberInput, plainInput } from '../panel/forms';
 import { lineList } from '../panel/line-list';
 import { isUnverified, type Payroll, packById, providerById } from '../panel/model';
-import { alsoPaid, confMark, employeeChoice, type GateTerms, providerNamed } from './model';
+import { alsoPaid, confMark, employeeChoice, type GateTerms, providerNamed, type Sharing } from './model';
 
 const PROFILE_NOTE = `A new profile is created from these details, matched by IBAN or name, and synced to ${SERVICE_NAME}.`;
 const PAID_NOTE =
@@ -209,11 +210,32 @@ export class ContractFields {
     );
   }
 
+  /** Whom the contract is for. While nobody is chosen, it may be somebody else who shares their account. */
+  get #person() {
+    const { employeeName, employeeIban } = this.inputs;
+    const named = employeeNamed(this.#payroll.employees, employeeName.value, employeeIban.value);
+    return this.#profile ?? named;
+  }
+
+  #alsoPaid(employeeId: number): Contract | undefined {
+    const { employeeName, startDate, endDate } = this.inputs;
+    return alsoPaid(this.#payroll.contracts, employeeId, {
+      id: this.#existing?.id,
+      employeeName: employeeName.value,
+      startDate: startDate.value,
+      endDate: endDate.value,
+    });
+  }
+
+  /** Who is paid to the same account under a name that may be another person's, with their contract for the same days. */
+  sharing(): Sharing | null {
+    const person = this.#person;
+    const isClear = !person || this.#profile || mayBeOnePerson(person.fullName, this.inputs.employeeName.value);
+    return isClear ? null : { employee: person, other: this.#alsoPaid(person.id) };
+  }
+
   gateTerms(): GateTerms {
-    const { employeeName, monthlyAmount, startDate, endDate, employeeIban } = this.inputs;
-    const { contracts, employees } = this.#payroll;
-    const named = employeeNamed(employees, employeeName.value, employeeIban.value);
-    const employeeId = idOrNull(this.#pickers.employee.value) || (named?.id ?? 0);
+    const { employeeName, monthlyAmount, startDate, employeeIban } = this.inputs;
     return {
       employeeName: employeeName.value,
       monthlyAmount: numberIn(monthlyAmount) ?? 0,
@@ -222,12 +244,7 @@ export class ContractFields {
       employeeIban: employeeIban.value,
       pack: this.#pack,
       provider: this.#provider,
-      other: alsoPaid(contracts, employeeId, {
-        id: this.#existing?.id,
-        employeeName: employeeName.value,
-        startDate: startDate.value,
-        endDate: endDate.value,
-      }),
+      other: this.#alsoPaid(this.sharing() ? 0 : (this.#person?.id ?? 0)),
     };
   }
 

@@ -8,6 +8,7 @@ import { field } from '#pages/kit/field';
 import { stack } from '#pages/kit/layout';
 import { debounced } from '#pages/kit/lifetime';
 import { repaint } from '#pages/kit/redraw/repaint';
+import { chooseSheet } from '#pages/kit/sheets/ask';
 import { toast } from '#pages/kit/toast';
 import { localDay } from '#shared/days';
 import type { Contract, PayRun } from '#shared/payroll/records';
@@ -16,7 +17,7 @@ import { hasUnreadField, NARROW_FORM, openForm, plainInput, saveButton } from '.
 import type { TabId } from '../panel/model';
 import type { Panel } from '../panel/parts';
 import { ContractFields, type Reading } from './fields';
-import { type GateLine, gateOf, leftOutText, overallMark, savedText } from './model';
+import { type GateLine, gateOf, leftOutText, overallMark, samePersonQuestion, savedText } from './model';
 import { previewBox } from './preview';
 
 const PREVIEW_AFTER_MS = 250;
@@ -65,9 +66,14 @@ export function openContractForm(panel: Panel, existing: Contract | null, extrac
   async function doSave(status: 'draft' | 'active', thenTab?: TabId): Promise<void> {
     // Three buttons save, and a new contract must not be saved by two of them.
     if (form.isBusy() || hasUnreadField(form)) return;
+    const sharing = fields.sharing();
+    const { employeeName } = fields.inputs;
+    const people = sharing && (await chooseSheet(samePersonQuestion(employeeName.value, sharing)));
+    if (sharing && !people) return;
     form.setBusy(true);
     const { runs } = panel.state;
-    const saving = bridge.payrollContractSave(panel.mcId, fields.collect(status));
+    const person = people === 'one' ? { employeeId: sharing?.employee.id } : { isForNewPerson: people === 'two' };
+    const saving = bridge.payrollContractSave(panel.mcId, { ...fields.collect(status), ...person });
     const saved = await saving.finally(() => form.setBusy(false));
     form.close();
     if (thenTab) panel.show({ tab: thenTab });

@@ -7,6 +7,7 @@ import { compactIban, isMistypedIban, MISTYPED_IBAN, normalizeIban } from '#shar
 import { areForSameDays } from '#shared/payroll/people';
 import { periodLabel } from '#shared/payroll/periods';
 import type { Contract, Employee, PayRun, Provider, RulePackInfo } from '#shared/payroll/records';
+import { isOneSupplier } from '#shared/supplier-names';
 import { joinPresent, joinWords } from '#shared/text';
 import { refusalOfAmount } from '#shared/typed-amount';
 import { isUnverified } from '../panel/model';
@@ -35,11 +36,9 @@ export function employeeChoice({ fullName, iban }: Employee): string {
   return joinPresent([fullName, iban && `${iban.slice(0, 8)}…`]);
 }
 
-/** The payroll company that a contract names as the employer, going by its letters alone. */
+/** The payroll company that a contract names as the employer. */
 export function providerNamed(providers: readonly Provider[], employer = ''): Provider | undefined {
-  const letters = (name: string) => name.toLowerCase().replace(/[^a-z]/g, '');
-  const wanted = letters(employer);
-  return wanted ? providers.find(({ name }) => letters(name) === wanted) : undefined;
+  return providers.find(({ name }) => isOneSupplier(name, employer));
 }
 
 type Term = Pick<Contract, 'startDate' | 'endDate'>;
@@ -55,6 +54,31 @@ export function alsoPaid(
 ) {
   const isOther = ({ id, status }: Contract) => id !== term.id && status !== 'draft';
   return contracts.find((each) => isOther(each) && areForSameDays(each, { ...term, employeeId }));
+}
+
+/** Who is paid to the account of a contract that bears another name, and their contract for some of the same days. */
+export interface Sharing {
+  employee: Employee;
+  other?: Term;
+}
+
+/** Couples share an account, and one person may go by several names. */
+export function samePersonQuestion(employeeName: string, { employee: { fullName }, other }: Sharing) {
+  const contract = other && `Their contract from ${dayWord(other.startDate)} covers some of the same days`;
+  return {
+    title: `Are ${fullName} and ${employeeName.trim()} one person?`,
+    message: joinPresent(
+      [
+        `${fullName} is paid to this account, too.`,
+        contract && `${contract}, so if this is the same person, end it: both would be paid.`,
+      ],
+      ' ',
+    ),
+    answers: [
+      { value: 'two', label: 'Two people' },
+      { value: 'one', label: 'One person' },
+    ] as const,
+  };
 }
 
 export interface GateTerms {

@@ -14,9 +14,11 @@ import { sparingTypedText } from '#pages/kit/redraw/unasked';
 import { type Surface, sheetSurface } from '#pages/kit/surfaces';
 import { tabs } from '#pages/kit/tabs';
 import { toastError } from '#pages/kit/toast';
+import { leaving } from '#pages/kit/unsaved';
 import type { MountContext } from '#pages/navigation/modules';
 import { bankOnScreen } from '#pages/navigation/route-params';
 import { guard } from '#pages/navigation/surfaces';
+import { pickPayBank } from '#pages/payments/sheet/form/model';
 import { localDay, monthOf } from '#shared/days';
 import { trimmedOrNull } from '#shared/values';
 import { paintContracts } from '../contracts';
@@ -24,7 +26,7 @@ import { paintEmployees } from '../people';
 import { paintProviders } from '../providers';
 import { paintPacks } from '../rule-packs';
 import { paintRuns } from '../runs';
-import { astrayText, NO_PAYROLL, type Payroll, packsWarning, statusLine, type TabId, tabsOf } from './model';
+import { astrayText, NO_PAYROLL, type Payroll, packsWarning, statusLine, type TabId, tabsOf, toBePaid } from './model';
 import type { Panel, PanelState } from './parts';
 
 const PAINTERS: Record<TabId, (panel: Panel) => Content> = {
@@ -64,11 +66,12 @@ async function readPayroll(mcId: number): Promise<Payroll | null> {
   return { contracts, runs, packs, employees, providers };
 }
 
-function tabRow({ state, show }: Panel, seesPay: boolean): HTMLElement {
+function tabRow({ state, show, surface }: Panel, seesPay: boolean): HTMLElement {
   const element = tabs(tabsOf(state, seesPay), {
     label: 'Payroll',
     value: state.tab,
     onChange: (tab) => show({ tab, packsOfRun: null }),
+    leaving: (step) => leaving(surface.root, step),
   });
   const warning = packsWarning(state);
   if (warning) element.lastElementChild?.append(statusDot('warn', warning));
@@ -97,6 +100,7 @@ async function renderPayrollPanel(
     packsOfRun: null,
     period: monthOf(localDay()),
     astray: [],
+    room: null,
   };
   const panel: Panel = { mcId, from, surface, state, show, reread: () => load().catch((error) => toastError(error)) };
   const status = el('span', { class: 'k-muted', role: 'status' });
@@ -121,6 +125,7 @@ async function renderPayrollPanel(
     seesPay = payroll !== null;
     draw(payroll ?? { ...NO_PAYROLL, tab: 'employees' });
     if (payroll) void findAstray(turn);
+    if (payroll) void findRoom(turn);
   }
 
   /** Each payment is held against all others, which may take longer than the rest. */
@@ -129,6 +134,17 @@ async function renderPayrollPanel(
     const astray = payments?.filter(({ otherAccount }) => otherAccount);
     if (!astray || turn !== newestRead || astray.length + state.astray.length === 0) return;
     state.astray = astray;
+    drawUnasked();
+  }
+
+  /** A bank takes only so many requests an hour, which are used up by some fifteen salaries. */
+  async function findRoom(turn: number): Promise<void> {
+    const salaries = toBePaid(state);
+    const sources = await bridge.paymentSources(mcId).catch(() => []);
+    const bank = pickPayBank(sources, from ?? mcId, null, salaries[0]?.currency);
+    const room = await bridge.paymentRoom(bank, salaries.length).catch(() => null);
+    if (turn !== newestRead || (!room && !state.room)) return;
+    state.room = room;
     drawUnasked();
   }
 

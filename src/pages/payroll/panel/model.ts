@@ -10,6 +10,7 @@ import type {
   Employee,
   IssueState,
   PayRun,
+  Payslip,
   Provider,
   RulePackInfo,
 } from '#shared/payroll/records';
@@ -99,6 +100,16 @@ export function statusLine(payroll: Payroll): string {
   const [last] = payroll.runs;
   const lastRun = last && `last run ${periodLabel(last.period)} · ${last.status}`;
   return joinPresent([plural(activeContracts(payroll), 'active contract'), lastRun]);
+}
+
+/** A payslip that is paid by a transfer of its own, and not with a payroll company's statement. */
+export function isDirect({ providerId, settlementId }: Payslip): boolean {
+  return !providerId && !settlementId;
+}
+
+/** The salaries that wait for their transfer, as they are listed. */
+export function toBePaid({ runs }: Pick<Payroll, 'runs'>): Payslip[] {
+  return runs.flatMap(({ payslips }) => payslips.filter((each) => each.status === 'issued' && isDirect(each)));
 }
 
 /** The runs with this one in place of its earlier self. */

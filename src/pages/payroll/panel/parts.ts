@@ -1,12 +1,15 @@
 /** What a tab is given, and the small pieces that several tabs draw. */
 import '../payroll.css';
 import type { ListedPayment } from '#core/payments/records';
+import type { bridge } from '#pages/kit/bridge';
 import { type Content, el } from '#pages/kit/el';
 import { row, stack } from '#pages/kit/layout';
 import type { Surface } from '#pages/kit/surfaces';
 import { muted, prose } from '#pages/kit/text';
 import type { RulePackInfo } from '#shared/payroll/records';
 import type { Payroll, TabId } from './model';
+
+type PaymentRoom = Awaited<ReturnType<typeof bridge.paymentRoom>>;
 
 export interface PanelState extends Payroll {
   tab: TabId;
@@ -18,6 +21,8 @@ export interface PanelState extends Payroll {
   period: string;
   /** What waits for the owner or at a bank, and would go to another account than payroll has by now. */
   astray: ListedPayment[];
+  /** How many salaries can be paid now, and when the next one can. Null if all can. */
+  room: PaymentRoom;
 }
 
 export interface Panel {

@@ -1,5 +1,6 @@
 /** The Pay runs tab. */
-import { CalendarCheck } from 'lucide';
+import { CalendarCheck, Clock } from 'lucide';
+import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import type { Content } from '#pages/kit/el';
@@ -11,7 +12,8 @@ import { toast } from '#pages/kit/toast';
 import { addMonths, localDay, monthOf, startOfMonth } from '#shared/days';
 import { isPeriod, periodLabel } from '#shared/payroll/periods';
 import { plural } from '#shared/text';
-import { activeContracts, withRun } from '../panel/model';
+import { nearTime } from '#shared/written-days';
+import { activeContracts, toBePaid, withRun } from '../panel/model';
 import { type Panel, type PanelState, tabHead } from '../panel/parts';
 import { runCard } from './card';
 
@@ -45,6 +47,19 @@ function noRuns({ state, show }: Panel): HTMLElement {
   return emptyState({ icon: CalendarCheck, title: 'No pay runs yet', text, actions });
 }
 
+/** Known before the first code is typed. */
+function roomNote(state: PanelState): HTMLElement | null {
+  const { room } = state;
+  if (!room) return null;
+  const count = toBePaid(state).length;
+  const [time, why] = [nearTime(room.nextAt), 'the bank may be asked only so often in an hour.'];
+  const text =
+    room.atOnce > 0
+      ? `${room.atOnce} of these ${count} salaries can be paid now, the next from ${time}: ${why}`
+      : `The next salary can be paid from ${time}: ${why}`;
+  return banner({ icon: Clock, text });
+}
+
 export function paintRuns(panel: Panel): Content {
   const { state } = panel;
   const onInput = (period: string) => {
@@ -56,5 +71,7 @@ export function paintRuns(panel: Panel): Content {
     textInput({ type: 'month', label: 'Period', value: state.period, onInput }),
     button('Compute run', { kind: 'primary', onClick: () => compute(panel) }),
   );
-  return state.runs.length > 0 ? [head, ...state.runs.map((run) => runCard(panel, run))] : [head, noRuns(panel)];
+  return state.runs.length > 0
+    ? [head, roomNote(state), ...state.runs.map((run) => runCard(panel, run))]
+    : [head, noRuns(panel)];
 }

@@ -103,13 +103,9 @@ const FINAL = 'Nothing can be added or corrected afterwards.';
  * item twice, or a contract that ends, which a renewed one does too.
  */
 export function approvalQuestion(run: PayRun) {
-  const { period, blocked, payslips } = run;
+  const { period, blocked } = run;
   const { twice, notAdded } = doubtsOf(run);
-  if (blocked.length + notAdded.length + twice.length === 0) {
-    const takesItems = payslips.some(({ status }) => status === 'computed');
-    const title = `Approve ${periodLabel(period)}?`;
-    return takesItems ? { title, message: FINAL, confirmLabel: 'Approve', danger: false } : null;
-  }
+  if (blocked.length + notAdded.length + twice.length === 0) return null;
   const names = joinWords(blocked.map(({ employeeName }) => employeeName));
   return {
     title: `Approve ${periodLabel(period)} ${names ? `without ${names}` : 'as it is'}?`,
@@ -119,16 +115,17 @@ export function approvalQuestion(run: PayRun) {
   };
 }
 
-/** Asked while the month still takes items: a payslip that is issued takes none, and its button lies beside "+ Item". */
+/** Asked while the month still takes items, which a payslip doesn't once it is issued. */
 export function issueQuestion(run: PayRun, what: string, payslips: Payslip[]) {
   if (run.status === 'approved') return null;
   const finalPay = run.finalPay.filter(({ contractId }) => payslips.some((each) => each.contractId === contractId));
   const { twice, notAdded } = doubtsOf({ ...run, payslips, finalPay });
+  if (notAdded.length + twice.length === 0) return null;
   return {
     title: `Issue ${what}?`,
     message: joinPresent([...twice, ...notAdded, FINAL], ' '),
     confirmLabel: 'Issue',
-    danger: twice.length + notAdded.length > 0,
+    danger: true,
   };
 }
 

@@ -12,8 +12,9 @@ import { muted, strong, toned, truncated } from '#pages/kit/text';
 import { periodLabel } from '#shared/payroll/periods';
 import type { BlockedContract, PayRun, PayrollDraft, Payslip, Settlement } from '#shared/payroll/records';
 import { joinPresent } from '#shared/text';
+import { nearTime } from '#shared/written-days';
 import { editContract } from '../contracts/form';
-import { fmt, providerById, withRun } from '../panel/model';
+import { fmt, isDirect, providerById, toBePaid, withRun } from '../panel/model';
 import { type Panel, rowActions } from '../panel/parts';
 import { openItemForm } from './item-form';
 import {
@@ -103,9 +104,21 @@ export function restMenu({ mcId, surface, reread }: Panel, issued: Payslip | Set
   return item && moreButton(`More for ${isPayslip ? issued.employeeName : issued.providerName}`, () => [item]);
 }
 
+function statusChip(panel: Panel, payslip: Payslip): HTMLElement {
+  return waitingChip(panel, payslip) ?? wordsChip(statusWords(payslip));
+}
+
+/** For a salary that can't go out now if those above it do. */
+function waitingChip({ state }: Panel, { id }: Payslip): HTMLElement | null {
+  const { room } = state;
+  const isWaiting = room !== null && toBePaid(state).findIndex((payslip) => payslip.id === id) >= room.atOnce;
+  const title = 'Issued. It can be paid from then, once those above are.';
+  return isWaiting ? chip(`From ${nearTime(room.nextAt)}`, 'neutral', { title }) : null;
+}
+
 function payslipActions(panel: Panel, payslip: Payslip, run: PayRun): Content {
   const { mcId } = panel;
-  const { id, status, providerId, settlementId } = payslip;
+  const { id, status } = payslip;
   if (status === 'computed') {
     const question = issueQuestion(run, `${payslip.employeeName}’s payslip`, [payslip]);
     const issue = () => bridge.payrollPayslipIssue(mcId, id).then(panel.reread);
@@ -115,11 +128,11 @@ function payslipActions(panel: Panel, payslip: Payslip, run: PayRun): Content {
       issueButton('Issue payslip', { size, busyLabel: 'Signing…' }, question, issue),
     ];
   }
-  const isDirect = !providerId && !settlementId;
+  const isOwnTransfer = isDirect(payslip);
   return [
     button('Open PDF', { size, onClick: () => bridge.payrollPayslipOpen(mcId, id) }),
-    isDirect && status === 'issued' && payButton(panel, 'Pay…', () => bridge.payrollPayslipPayDraft(mcId, id)),
-    (isDirect || status === 'paid') && restMenu(panel, payslip),
+    isOwnTransfer && status === 'issued' && payButton(panel, 'Pay…', () => bridge.payrollPayslipPayDraft(mcId, id)),
+    (isOwnTransfer || status === 'paid') && restMenu(panel, payslip),
   ];
 }
 
@@ -161,7 +174,7 @@ export function payslipsTable(panel: Panel, run: PayRun): HTMLElement {
     label: `Payslips of ${periodLabel(run.period)}`,
     rows: run.payslips,
     columns: [
-      { title: 'Status', cell: (payslip) => wordsChip(statusWords(payslip)) },
+      { title: 'Status', cell: (payslip) => statusChip(panel, payslip) },
       { title: 'Employee', grow: true, cell: (payslip) => employeeCell(panel, payslip) },
       { title: 'Days', numeric: true, cell: ({ daysWorked, daysInPeriod }) => `${daysWorked}/${daysInPeriod}` },
       { title: 'Gross', numeric: true, cell: ({ gross }) => fmt(gross) },

@@ -1,6 +1,6 @@
 /** A yacht's departments, their heads and each person's switches, changed together and saved at once. */
 import '../people.css';
-import { RotateCw, UserPlus, Users } from 'lucide';
+import { RotateCw, Users } from 'lucide';
 import { accessFor } from '#pages/companies/access';
 import { orNull, orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
@@ -15,6 +15,7 @@ import { emptyState, failedState, loadingState } from '#pages/kit/states';
 import type { Surface } from '#pages/kit/surfaces';
 import { muted } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
+import { askBeforeClosing } from '#pages/kit/unsaved';
 import { DEPARTMENTS } from '#shared/budget/heads';
 import { now } from '#shared/clock';
 import { sumBy } from '#shared/collections';
@@ -31,13 +32,13 @@ const OFFER_HINT =
 
 /** By company: what waits for Save also outlives a look at another screen. */
 const unsaved = new Map<number, Edits>();
+const holdsUnsaved = () => [...unsaved.values()].some((edits) => changeCount(edits) > 0);
 
 interface DepartmentsOptions {
   mcId: number;
   label: string;
   signal: AbortSignal;
-  /** The list, with "invite" also the sheet that invites somebody. */
-  openList(act?: 'invite'): void;
+  openList(): void;
 }
 
 /** One after the other, departments first. A refusal stops nothing. */
@@ -81,10 +82,10 @@ function legend(): Content {
 export async function renderPeopleDepartments(surface: Surface, options: DepartmentsOptions): Promise<void> {
   const { mcId, label, signal, openList } = options;
   const status = muted();
-  const listLink = linkButton('People list…', () => openList());
+  const listLink = linkButton('People list…', openList);
   const refresh = button('Refresh', { icon: RotateCw, onClick: read });
-  const invite = button('Invite someone', { icon: UserPlus, onClick: () => openList('invite') });
   let newest = 0;
+  askBeforeClosing(holdsUnsaved);
 
   function draw({ people: listed, crew, canAdmin }: PeopleMatrix): void {
     const people = inColumnOrder(listed);
@@ -113,7 +114,6 @@ export async function renderPeopleDepartments(surface: Surface, options: Departm
 
     onEdit();
     status.textContent = upToDateWords(now());
-    fill(surface.actions, status, refresh, canAdmin && invite);
     const title = `${label} · ${plural(people.length, 'person', 'people')}`;
     const cards = grid({ columns: 2, align: 'start' }, crewCard(crew), notesCard(people));
     fill(surface.root, stack({ gap: 4 }, card({ title, flush: true, footer: legend() }, matrix), cards));

@@ -25,7 +25,7 @@ async function hasDepartments({ mcId, entityType }: MountContext): Promise<boole
 }
 
 export async function mountPeople(surface: Surface, mount: MountContext): Promise<void> {
-  const { mcId, label, params, signal, origin } = mount;
+  const { mcId, label, params, signal } = mount;
   surface.setTitle('People');
   const [roster, withDepartments] = await Promise.all([orNull(bridge.listManagedClients()), hasDepartments(mount)]);
   if (signal.aborted) return;
@@ -33,7 +33,7 @@ export async function mountPeople(surface: Surface, mount: MountContext): Promis
   const companyUid = companyUidOf(client);
   if (!companyUid) return fill(surface.root, emptyState({ icon: Users, text: NOT_ON_NETWORK }));
   if (withDepartments && params.view !== 'list') {
-    const openList = (act?: 'invite') => navigate({ mcId, module: 'people', params: { view: 'list', act } });
+    const openList = () => navigate({ mcId, module: 'people', params: { view: 'list' } });
     return renderPeopleDepartments(surface, { mcId, label, signal, openList });
   }
 
@@ -93,5 +93,4 @@ export async function mountPeople(surface: Surface, mount: MountContext): Promis
   }
 
   await reload();
-  if (params.act === 'invite' && origin === 'user') await invite();
 }

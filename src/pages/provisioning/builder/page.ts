@@ -5,6 +5,7 @@ import { card } from '#pages/kit/card';
 import { chip } from '#pages/kit/chip';
 import { type Content, el } from '#pages/kit/el';
 import { row, withAside } from '#pages/kit/layout';
+import { confirmLeaving } from '#pages/kit/sheets/ask';
 import { emptyState } from '#pages/kit/states';
 import { muted } from '#pages/kit/text';
 import { nowIso } from '#shared/clock';
@@ -25,7 +26,7 @@ import { lineTable } from './line-table';
 import { type BuilderLine, estimateOf, priceIn, savedLines } from './lines';
 import { orderSaver } from './saving';
 import { addPanel } from './sources';
-import { forgetEntered, keepEntered, startOfOrder, takeUp } from './start';
+import { forgetEntered, hasEntered, keepEntered, startOfOrder, takeUp } from './start';
 
 const NO_LINES =
   'Add lines from the catalogue, a list, the stock suggestions (items below par, in whole packs), the guests’ preference sheets or free text.';
@@ -166,9 +167,10 @@ export async function builderView(ctx: ProvContext): Promise<Content> {
   const controls = [fields.element, check.element].flatMap((part) => [
     ...part.querySelectorAll<HTMLInputElement>('input, select'),
   ]);
-  const entered = takeUp(opened, controls, table.lines);
+  const ownLines = seed.lines ?? (cur ? savedLines(cur, items, headOf) : []);
+  const lines = takeUp(opened, controls, table.lines, ownLines);
   fields.follow();
-  table.add(entered ?? seed.lines ?? (cur ? savedLines(cur, items, headOf) : []));
+  table.add(lines);
   const sources = addPanel(ctx, {
     items,
     lines: table.lines,
@@ -176,7 +178,10 @@ export async function builderView(ctx: ProvContext): Promise<Content> {
     charter: () => charterOf(facts, fields.read().purpose),
     add: table.add,
   });
-  const cancel = () => {
+  // It is kept until it is saved.
+  for (const part of [fields.element, table.element, sources]) part.toggleAttribute('data-let-go', true);
+  const cancel = async () => {
+    if (hasEntered() && !(await confirmLeaving())) return;
     forgetEntered();
     if (cur) ctx.go('order', { order: cur.answer.order.qzid });
     else ctx.go('orders');
@@ -185,6 +190,11 @@ export async function builderView(ctx: ProvContext): Promise<Content> {
     muted(leadLine(ctx, facts)),
     withAside(fields.element, check.element),
     card({ title, flush: true, class: 'p6-lines' }, table.element, noLines, toConfirm, sources),
-    row({ wrap: true, justify: 'end' }, button('Cancel', { onClick: cancel }), save.element, submit.element),
+    row(
+      { wrap: true, justify: 'end' },
+      button('Cancel', { onClick: () => void cancel() }),
+      save.element,
+      submit.element,
+    ),
   ];
 }

@@ -73,6 +73,8 @@ function cataloguePanel({ items, dept, add }: Order): Content {
     );
     const isSearch = typed.trim().length >= SHORTEST_SEARCH;
     fill(hits, rows.length > 0 ? list(rows) : isSearch && muted('Nothing in the catalogue has this name.'));
+    // The search stands at the end of the page, where the footer begins.
+    hits.scrollIntoView({ block: 'nearest' });
   }
   if (input) onEnterKey(input, () => hits.querySelector('button')?.click());
   return [search, hits];
@@ -168,7 +170,15 @@ const SOURCES = [
   { value: 'free', label: 'Free text' },
 ] as const;
 
-export function addPanel(ctx: ProvContext, order: Order): HTMLElement {
+export function addPanel(ctx: ProvContext, given: Order): HTMLElement {
+  const order: Order = {
+    ...given,
+    add(lines) {
+      given.add(lines);
+      // The new line stands above, and has pushed the panel down.
+      element.scrollIntoView({ block: 'nearest' });
+    },
+  };
   const panels = {
     catalogue: () => cataloguePanel(order),
     list: () => muted(LIST_NOTE),
@@ -179,5 +189,6 @@ export function addPanel(ctx: ProvContext, order: Order): HTMLElement {
   const panel = stack({ gap: 2 }, panels.catalogue());
   const label = 'Add lines from';
   const choice = segmented(SOURCES, { label, value: 'catalogue', onChange: (source) => fill(panel, panels[source]()) });
-  return stack({ gap: 3, class: 'p6-sources' }, row({ wrap: true }, muted(label), choice), panel);
+  const element = stack({ gap: 3, class: 'p6-sources' }, row({ wrap: true }, muted(label), choice), panel);
+  return element;
 }

@@ -25,7 +25,7 @@ async function launch() {
       { ...listening, value: '' },
     ];
     let lines: readonly BuilderLine[] = [];
-    lines = start.takeUp(opened, [supplier, berth] as unknown as HTMLInputElement[], () => lines) ?? [];
+    lines = start.takeUp(opened, [supplier, berth] as unknown as HTMLInputElement[], () => lines);
     if (typed) [berth.value, lines] = [typed.berth, typed.lines];
     start.keepEntered();
     return [berth.value, ...lines.map(({ text }) => text)];
@@ -36,6 +36,8 @@ async function launch() {
 test('an order that is being written outlasts the app, until it is saved or given up', async () => {
   const before = await launch();
   before.openNewOrder(chef);
+  before.draw();
+  expect(before.hasEntered()).toBe(false);
   before.draw({ berth: 'Berth 12', lines: [freeLine('Ice'), freeLine('Salt')] });
 
   const after = await launch();
@@ -43,6 +45,7 @@ test('an order that is being written outlasts the app, until it is saved or give
   expect(after.isHalfWritten({ ...chef, st: { ...chef.st, me: 'captain' } })).toBe(false);
   after.openNewOrder(chef);
   expect(after.draw()).toEqual(['Berth 12', 'Ice', 'Salt']);
+  expect(after.hasEntered()).toBe(true);
   after.forgetEntered();
   // A refused submission leaves the saved order on the screen.
   after.keepEntered();

@@ -42,6 +42,8 @@ let building: Building = { cur: null, seed: {}, entered: null };
 let key = '';
 /** Reads what is on the screen. */
 let read: (() => Entered) | null = null;
+/** The lines that the order has by itself. */
+let ownLines = '';
 
 const held = ({ value, checked }: Control) => `${checked} ${value}`;
 
@@ -70,6 +72,13 @@ export function keepEntered(): void {
   building.entered = read();
   const { seed, entered, fingerprint } = building;
   writeStored(key, JSON.stringify({ seed, entered, fingerprint } satisfies Kept));
+}
+
+/** Whether the order holds more than it does by itself. */
+export function hasEntered(): boolean {
+  const { controls, offered, lines } = building.entered ?? { controls: [], offered: [], lines: null };
+  const isChosen = controls.some((control, index) => held(control) !== offered[index]);
+  return isChosen || (lines !== null && JSON.stringify(lines) !== ownLines);
 }
 
 /** Once it is saved, where it is found among the others, or given up. */
@@ -104,15 +113,18 @@ export function openBuiltOrder(ctx: Opening, built: OrderDetail): void {
 }
 
 /**
- * Puts what was chosen before into the controls, and answers its lines. From now on, what they hold is kept. `opened` is what the
- * builder opened on: where the person has opened another order since, nothing of this one may be kept as that one's.
+ * Puts what was chosen before into the controls, and answers its lines, else the order's `own`. From now on, what they hold is kept.
+ * `opened` is what the builder opened on: where the person has opened another order since, nothing of this one may be kept as that
+ * one's.
  */
 export function takeUp(
   opened: Building,
   controls: readonly HTMLInputElement[],
   lines: () => readonly BuilderLine[],
-): readonly BuilderLine[] | null {
-  if (opened !== building) return null;
+  own: readonly BuilderLine[] = [],
+): readonly BuilderLine[] {
+  if (opened !== building) return own;
+  ownLines = JSON.stringify(own);
   const { entered } = building;
   const offered = controls.map(held);
   /** What was chosen before, and can't be while its list could not be read. */
@@ -128,7 +140,7 @@ export function takeUp(
       keepEntered();
     });
   }
-  if (entered?.controls.length !== controls.length) return null;
+  if (entered?.controls.length !== controls.length) return own;
   for (const [index, control] of controls.entries()) {
     const before = entered.controls[index];
     if (!before) continue;
@@ -138,5 +150,5 @@ export function takeUp(
     control.value = before.value;
     if (control.value !== before.value) missing.set(control, before);
   }
-  return entered.lines;
+  return entered.lines ?? own;
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { CharterCard, CharterYear } from '#core/budget/service/charters';
-import type { ApaReceipt, ApaState, CharterDetail, TrueUp } from '#shared/provisioning/charter';
+import type { ApaPayment, ApaState, CharterDetail, TrueUp } from '#shared/provisioning/charter';
 import { checklistOf, draftOf } from '#shared/provisioning/close-out';
 import { closeScreen } from './close-out/page';
 import { openedSheet, statementToSend } from './close-out/sheets';
@@ -270,7 +270,7 @@ test('what a close leaves due is asked for, whatever was asked and paid during t
   const lines = [{ group: 'fuel', what: 'Gasoil', amount_minor: 1_150_000, evidence: 'receipt' as const }];
   const apa = { period: 'trip', state: 'open' as const, received: [{ minor: 1_000_000 }], topup_requests: [asked] };
   /** `counted` of the top-ups had come when the statement was made. */
-  const shown = (topups: ApaReceipt[], counted: ApaReceipt[]) => {
+  const shown = (topups: ApaPayment[], counted: ApaPayment[]) => {
     const detail = { ...ended(), lines, apa: { ...apa, topups } };
     const statement = draftOf({ ...detail, apa: { ...apa, topups: counted } });
     const { chips, body } = topupPage(FACTS, { ...detail, draft: null, statement, statements: [statement] });

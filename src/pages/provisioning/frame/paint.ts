@@ -8,6 +8,7 @@ import { redraw } from '#pages/kit/redraw/redraw';
 import { sparingTypedText } from '#pages/kit/redraw/unasked';
 import { emptyState } from '#pages/kit/states';
 import { tabs } from '#pages/kit/tabs';
+import { leaving } from '#pages/kit/unsaved';
 import { isViewOnly, type ProvContext, type ProvHead, type ProvView } from './context';
 import { footer } from './footer';
 import { header, setHead } from './header';
@@ -35,7 +36,8 @@ function tabBar(ctx: ProvContext): HTMLElement {
   const value = choices.find((choice) => choice.value === marked)?.value ?? 'home';
   // The tabs call only for a new choice, and the marked one also leads back from an order to the list.
   const choose = (next: ProvView) => ctx.go(next, { count: null, period: tripAhead(ctx) });
-  const bar = tabs(choices, { label: 'Provisioning', value, onChange: choose });
+  const leavingView = (step: () => void) => leaving(ctx.page, step);
+  const bar = tabs(choices, { label: 'Provisioning', value, onChange: choose, leaving: leavingView });
   if (view !== marked) bar.querySelector('[aria-selected="true"]')?.addEventListener('click', () => ctx.go(value));
   return bar;
 }
@@ -83,6 +85,8 @@ export function painter(ctx: ProvContext) {
     const returnToPlace = scrollPlace(ctx.s.root);
     tellOffline();
     redraw(ctx.page, () => [tabBar(ctx), offline, content].flat());
+    // A view may have kept its host since it was left.
+    for (const part of ctx.page.children) part.removeAttribute('inert');
     returnToPlace();
   }
 

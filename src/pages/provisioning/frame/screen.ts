@@ -8,6 +8,7 @@ import { setHeadRefreshNote } from '#pages/kit/refresh-note';
 import { emptyState, loadingState } from '#pages/kit/states';
 import type { Surface } from '#pages/kit/surfaces';
 import { toastError } from '#pages/kit/toast';
+import { leaving } from '#pages/kit/unsaved';
 import { pageEdition } from '#pages/navigation/edition';
 import type { MountContext } from '#pages/navigation/modules';
 import { nowIso } from '#shared/clock';
@@ -64,13 +65,15 @@ export async function renderProvisioning(surface: Surface, opening: ProvOpening,
     reload,
     paint: () => paints.paint(),
     go(view, { order, period, count } = {}) {
-      ctx.view = view;
-      if (order !== undefined) ctx.openOrder = order;
-      if (period !== undefined) ctx.openPeriod = period;
-      if (count !== undefined) ctx.openCount = count;
-      paints.leave();
-      ctx.paint();
-      surface.root.scrollTop = 0;
+      leaving(page, () => {
+        ctx.view = view;
+        if (order !== undefined) ctx.openOrder = order;
+        if (period !== undefined) ctx.openPeriod = period;
+        if (count !== undefined) ctx.openCount = count;
+        paints.leave();
+        ctx.paint();
+        surface.root.scrollTop = 0;
+      });
     },
     head: (head) => paints.applyHead(head),
   };

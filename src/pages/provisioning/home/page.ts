@@ -51,7 +51,11 @@ function tileAction(ctx: ProvContext, { key, big, tone }: HomeTile): (() => void
     ctx.group = group;
     ctx.go('orders');
   };
-  if (key === 'to_approve') return openOrders('to_approve');
+  if (key === 'to_approve') {
+    const { send = [], change = [] } = ctx.home?.today.own ?? {};
+    const [order] = [...send, ...change];
+    return order && (big === 0 || !ctx.st.can.approve) ? () => ctx.go('order', { order }) : openOrders('to_approve');
+  }
   if (key === 'deliveries') return big > 0 || tone ? openOrders('open') : null;
   return big > 0 && !isViewOnly(ctx) ? () => openShort(ctx) : null;
 }

@@ -9,6 +9,7 @@ const QUIET: Parameters<typeof homeTiles>[0]['today'] = {
   to_approve: { count: 0, minor: 0, over_plan: 0, for_jobs: 0, job_due: null, orders: [], words: '€0 waiting' },
   critical_below_min: [],
   below_par: { count: 0, items: [], words: null },
+  own: { send: [], change: [] },
 };
 const APA = {
   received_minor: 1_740_000,
@@ -31,9 +32,18 @@ test('a quiet day says so on each of its tiles', () => {
 });
 
 test('what was due earlier is told until it has come', () => {
-  const overdue = [{ order: 'A', number: 'A', supplier: null, may_receive: true }];
+  const order = { order: 'A', number: 'A', supplier: null, is_sent: true, may_receive: true };
+  const overdue = [order, { ...order, is_sent: false }];
   expect(homeTiles({ today: { ...QUIET, overdue } })[0]).toMatchObject({
-    lines: ['Nothing is due today', '1 earlier order still to be received'],
+    lines: ['Nothing is due today', '1 earlier order still to be received · 1 earlier order never sent'],
+    tone: 'warn',
+  });
+});
+
+test('the author of an order learns that it is theirs to send, or came back', () => {
+  const own = { send: ['A', 'B'], change: ['C'] };
+  expect(homeTiles({ today: { ...QUIET, own } })[1]).toMatchObject({
+    lines: ['Nothing waits for approval', '2 approved orders of yours to send', '1 order sent back to you'],
     tone: 'warn',
   });
 });

@@ -21,8 +21,17 @@ interface HomeTile {
   tone: Tone | null;
 }
 
+/** The person's own orders, of which nobody else would tell them. */
+function ownLines({ send, change }: ProvHome['today']['own']): string[] {
+  return [
+    ...(send.length > 0 ? [`${plural(send.length, 'approved order')} of yours to send`] : []),
+    ...(change.length > 0 ? [`${plural(change.length, 'order')} sent back to you`] : []),
+  ];
+}
+
 export function homeTiles({ today }: Pick<ProvHome, 'today'>): HomeTile[] {
-  const { deliveries, overdue, to_approve, critical_below_min: critical, below_par } = today;
+  const { deliveries, overdue, to_approve, own, critical_below_min: critical, below_par } = today;
+  const ownToDo = ownLines(own);
   const coming = deliveries.flatMap((delivery) => [
     delivery.words,
     joinPresent([delivery.for, delivery.funding === 'apa' && 'paid from the APA']),
@@ -42,8 +51,8 @@ export function homeTiles({ today }: Pick<ProvHome, 'today'>): HomeTile[] {
       key: 'to_approve',
       title: 'Orders to approve',
       big: to_approve.count,
-      lines: [to_approve.count > 0 ? to_approve.words : 'Nothing waits for approval'],
-      tone: to_approve.count > 0 ? 'warn' : null,
+      lines: [to_approve.count > 0 ? to_approve.words : 'Nothing waits for approval', ...ownToDo],
+      tone: to_approve.count + ownToDo.length > 0 ? 'warn' : null,
     },
     {
       key: 'critical',

@@ -1,12 +1,14 @@
 /** What a form does with the answer to its change. */
 import { toast } from '#pages/kit/toast';
+import { settle } from '#pages/kit/unsaved';
 import type { ProvContext } from '../frame/context';
 
 type Answer = { ok: boolean; error?: string } | null | undefined;
 
 /** Says what was done, and shows it. */
-export function done(ctx: Pick<ProvContext, 'reload'>, said: string): Promise<void> {
+export function done(ctx: Pick<ProvContext, 'page' | 'reload'>, said: string): Promise<void> {
   toast(said);
+  settle(ctx.page);
   return ctx.reload();
 }
 

@@ -43,7 +43,7 @@ function firstField(content: readonly Content[]): HTMLElement | undefined {
 /** It can be left while it submits. A refusal is also shown as a toast, since the sheet may be gone by then. */
 export function p6Sheet(options: ProvSheetOptions): FormSheet {
   const { eyebrow, title, sub, fields, note, primary, danger, secondary, width = 560, why, submit } = options;
-  const close = iconButton(X, 'Close', { onClick: () => form.close(), attributes: LEAVES });
+  const close = iconButton(X, 'Close', { onClick: () => form.dismiss(), attributes: LEAVES });
   const form: FormSheet = formSheet({
     eyebrow,
     title,

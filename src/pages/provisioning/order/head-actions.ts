@@ -6,7 +6,7 @@ import type { Content } from '#pages/kit/el';
 import { type MenuItem, moreButton } from '#pages/kit/menu';
 import { confirmSheet } from '#pages/kit/sheets/ask';
 import { promptText } from '#pages/kit/sheets/prompt';
-import { RECEIVED, UNDELIVERED } from '#shared/provisioning/order/states';
+import { UNDELIVERED } from '#shared/provisioning/order/states';
 import { joinPresent } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import { openNewOrder } from '../builder/start';
@@ -15,7 +15,7 @@ import { mayOrder, type ProvContext } from '../frame/context';
 import { done, failed } from '../kit/answers';
 import { openAskQuotes } from '../quotes/card';
 import { openReceiving } from '../receiving';
-import { asCounted, hasOpenBill, hasPaidBill, openLines } from '../receiving/model';
+import { hasOpenBill, hasPaidBill, openLines } from '../receiving/model';
 import type { OrderActions } from './actions';
 import { openShare } from './share-sheets';
 import { openSupplierReply } from './supplier-reply';
@@ -66,7 +66,6 @@ async function submit(ctx: ProvContext, { answer: { order, send_on_approve } }: 
 
 function menuItems(ctx: ProvContext, page: OrderDetail, actions: OrderActions): MenuItem[] {
   const { state } = page.answer.order;
-  const { can, godmode } = ctx.st;
   const items: (MenuItem | false)[] = [
     actions.cancel && {
       label: state === 'draft' ? 'Throw the draft away' : 'Cancel the order…',
@@ -78,14 +77,6 @@ function menuItems(ctx: ProvContext, page: OrderDetail, actions: OrderActions): 
       onSelect: () => openSupplierReply(ctx, page),
     },
     actions.confirm && { label: 'The supplier confirmed', onSelect: () => confirm(ctx, page) },
-    can.receive &&
-      !godmode &&
-      isOneOf(state, RECEIVED) &&
-      page.answer.receipts.length > 0 &&
-      openLines(asCounted(page.answer)).length > 0 && {
-        label: 'Something was missing…',
-        onSelect: () => openReceiving(ctx, page.answer.order.qzid, true),
-      },
     // Also once it was sent back: whoever approves it may want quotes.
     actions.edit && {
       label: page.answer.quotes.length === 0 ? 'Ask for quotes…' : 'Ask more suppliers…',
@@ -97,10 +88,8 @@ function menuItems(ctx: ProvContext, page: OrderDetail, actions: OrderActions): 
 }
 
 export function headActions(ctx: ProvContext, page: OrderDetail, actions: OrderActions): Content {
-  const { order, receipts } = page.answer;
-  const { can, godmode } = ctx.st;
-  // Its bill may be approved, or even paid, before the goods come.
-  const isBilledFirst = can.receive && !godmode && isOneOf(order.state, RECEIVED) && receipts.length === 0;
+  const { order } = page.answer;
+  const { can } = ctx.st;
   const items = menuItems(ctx, page, actions);
   const isShared = isOneOf(order.state, [...UNDELIVERED, 'part_received']) && (can.request || can.manage);
   const submitLabel = order.review?.state === 'returned' ? 'Submit again' : 'Submit';
@@ -114,7 +103,7 @@ export function headActions(ctx: ProvContext, page: OrderDetail, actions: OrderA
         onClick: () => openShare(ctx, page, actions),
       }),
     // A delivery that was recorded offline leaves the order's state as it was.
-    (actions.receive || isBilledFirst) &&
+    actions.receive &&
       openLines(page.answer).length > 0 &&
       button('Receive…', { kind: 'primary', onClick: () => openReceiving(ctx, order.qzid) }),
   ];

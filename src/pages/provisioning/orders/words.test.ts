@@ -103,10 +103,11 @@ test('the banner of earlier orders names a few, and leads to the first that may 
     order: `id-${number}`,
     number,
     supplier,
+    is_sent: number !== 'A',
     may_receive: number !== 'A',
   });
   expect(stillToReceive([order('A', 'Marché'), order(null), order('C'), order('D'), order('E')])).toEqual({
-    title: '5 earlier orders still to be received',
+    title: '4 earlier orders still to be received · 1 earlier order never sent',
     text: 'A Marché · An order · C · 2 more. What isn’t received or cancelled stays committed.',
     receive: 'id-null',
   });

@@ -228,7 +228,12 @@ export function deliveryToday(rows: readonly OrderListRow[], reader: ListReader)
 type Overdue = ProvHome['today']['overdue'];
 
 export function overdueWords(overdue: Overdue): string {
-  return `${plural(overdue.length, 'earlier order')} still to be received`;
+  const sent = overdue.filter(({ is_sent }) => is_sent).length;
+  const unsent = overdue.length - sent;
+  return joinPresent([
+    sent > 0 && `${plural(sent, 'earlier order')} still to be received`,
+    unsent > 0 && `${plural(unsent, 'earlier order')} never sent`,
+  ]);
 }
 
 /** What should have come before today; null once all of it was received, paid or cancelled. */

@@ -25,7 +25,6 @@ import { shortNote } from '../orders/words';
 import { zonedIso } from '../words/time';
 import { type LineRow, lineRow } from './line-row';
 import {
-  asCounted,
   billWords,
   committedBefore,
   countWords,
@@ -38,15 +37,11 @@ import {
 import { deliveryPhotos } from './photos';
 
 /** The places that the goods may go to. Parts go anywhere. */
-async function placeSelect(
-  mcId: number,
-  { dept, kind }: OrderDetail['answer']['order'],
-  value = '',
-): Promise<HTMLSelectElement> {
+async function placeSelect(mcId: number, { dept, kind }: OrderDetail['answer']['order']): Promise<HTMLSelectElement> {
   const { places } = await bridge.provPlaces(mcId).catch(() => ({ places: [] }));
   const fitting = places.filter((place) => !place.dept || place.dept === dept || kind === 'parts');
   const choices = fitting.map(({ location: value, name: label }) => ({ value, label }));
-  return select([{ value: '', label: 'Not put away yet' }, ...choices], { value });
+  return select([{ value: '', label: 'Not put away yet' }, ...choices]);
 }
 
 /** By item, why its serial numbers are kept. */
@@ -115,21 +110,16 @@ function outcomeWords(answer: OrderDetail['answer'], open: readonly OrderLine[])
   return { countLine, rest, money: banner(money), show };
 }
 
-/**
- * Reads the order anew: more of it may have been received since its page was drawn. `isLate` is for what turns out to have
- * been missing from an order that was received.
- */
-export async function openReceiving(ctx: ProvContext, id: string, isLate = false): Promise<void> {
+/** Reads the order anew: more of it may have been received since its page was drawn. */
+export async function openReceiving(ctx: ProvContext, id: string): Promise<void> {
   const { mcId } = ctx;
   const page = await bridge.provOrder(mcId, id);
   if (!page) return ctx.reload();
-  const answer = isLate ? asCounted(page.answer) : page.answer;
+  const { answer } = page;
   const open = openLines(answer);
   if (open.length === 0) return ctx.reload();
   const { order, check } = answer;
-  // What was missing after all is taken off the stock of the place where it was booked.
-  const bookedAt = (isLate && answer.receipts.at(-1)?.locations?.default) || '';
-  const [place, kept] = await Promise.all([placeSelect(mcId, order, bookedAt), keptItems(mcId, order)]);
+  const [place, kept] = await Promise.all([placeSelect(mcId, order), keptItems(mcId, order)]);
   const showsAllergens = order.funding === 'apa' || open.every(({ allergens }) => allergens?.length);
 
   const photos = deliveryPhotos(mcId, order.qzid);
@@ -149,7 +139,7 @@ export async function openReceiving(ctx: ProvContext, id: string, isLate = false
   const table = liveTable('The delivery', heads, ['', rest.words, '', '', rest.state, rest.amount]);
   const rows = open.map((line) => {
     const why = (line.item && kept.get(line.item)) || null;
-    return { line, row: lineRow({ line, answer, kept: why, showsAllergens, isLate }, recount) };
+    return { line, row: lineRow({ line, answer, kept: why, showsAllergens }, recount) };
   });
   table.body.append(...rows.map(({ row }) => table.rowOf(...row.cells)));
 
@@ -169,7 +159,7 @@ export async function openReceiving(ctx: ProvContext, id: string, isLate = false
 
   recount();
   p6Sheet({
-    eyebrow: isLate ? 'What was missing' : 'Receive the delivery',
+    eyebrow: 'Receive the delivery',
     title: `Receiving · ${order.number || 'the order'}`,
     sub: subtitle(page, ctx),
     width: 900,
@@ -186,7 +176,6 @@ export async function openReceiving(ctx: ProvContext, id: string, isLate = false
       const unread = rows.map(({ row }) => row.why()).find(isPresent);
       if (unread) return unread;
       const sent = rows.flatMap(({ line, row }) => sentLine(line, row) ?? []);
-      if (isLate && differences().length === 0) return 'Mark what was missing first';
       const options = {
         photos: await photos.documents(),
         location: place.value || null,

@@ -23,8 +23,6 @@ export interface LineFacts {
   kept: string | null;
   /** In place of what the supplier owes for it. */
   showsAllergens: boolean;
-  /** The delivery is over, and nothing of it is to follow. */
-  isLate: boolean;
 }
 
 export interface LineRow {
@@ -43,7 +41,7 @@ function allergenCell({ line, answer }: LineFacts): Content {
 }
 
 export function lineRow(facts: LineFacts, onChange: () => void): LineRow {
-  const { line, answer, kept, showsAllergens, isLate } = facts;
+  const { line, answer, kept, showsAllergens } = facts;
   const { text } = line;
   const { currency } = answer.order;
 
@@ -55,8 +53,7 @@ export function lineRow(facts: LineFacts, onChange: () => void): LineRow {
     value: String(line.qty_milli / 1000),
     attributes: { min: 0, step: 0.1 },
   });
-  const choices = OUTCOME_CHOICES.filter(({ value }) => !isLate || value !== 'to_follow');
-  const outcome = select(choices, { label: `What happened to ${text}`, value: 'ok' });
+  const outcome = select(OUTCOME_CHOICES, { label: `What happened to ${text}`, value: 'ok' });
   const substitute = textInput({ label: `Substitute for ${text}`, placeholder: 'What came instead' });
   const price = amountInput({ label: `Price of the substitute for ${text}`, placeholder: 'price' });
   const serial = textInput({

@@ -34,11 +34,6 @@ export function openLines({ order, receipts }: Answer): OrderLine[] {
   });
 }
 
-/** The same as if nothing had come but what was counted: the rest was only taken to be as ordered. */
-export function asCounted<Known extends Answer>(answer: Known): Known {
-  return { ...answer, receipts: answer.receipts.map((receipt) => ({ ...receipt, rest: null })) };
-}
-
 /** What the order had committed before this delivery, beside its bills for a part of it. */
 export function committedBefore({ order, receipts, billed_in_part }: Received): number {
   return receivedFigures(order, receipts).committed_minor - (billed_in_part ?? 0);

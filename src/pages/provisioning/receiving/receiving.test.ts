@@ -2,7 +2,6 @@ import { expect, test } from 'vitest';
 import { type Difference, makeReceipt } from '#shared/provisioning/receiving';
 import { orderBody } from '#testing/fixtures/order-rows';
 import {
-  asCounted,
   billWords,
   committedBefore,
   countWords,
@@ -76,10 +75,6 @@ test('the sheet shows the money that the core will record, and the next one only
   const answered = { ...receipt, receipt: 'first' };
   expect(committedBefore({ order, receipts: [answered], billed_in_part: 0 })).toBe(receipt.committed_after_minor);
   expect(openLines({ order, receipts: [answered] })).toMatchObject([{ n: 1, qty_milli: 6000, est_minor: 1200 }]);
-  // What was only taken to be as ordered may turn out to be missing. What was counted was counted.
-  const all = { ...makeReceipt({ qzid: 'order', body: order }, differences.slice(1), WHO), receipt: 'all' };
-  expect(openLines({ order, receipts: [all] })).toEqual([]);
-  expect(openLines(asCounted({ order, receipts: [all] }))).toMatchObject([{ n: 1, qty_milli: 10_000 }]);
 });
 
 test('what is said of the delivery', () => {

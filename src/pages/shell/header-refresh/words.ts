@@ -1,13 +1,10 @@
 import type { CompanyRefreshState } from '#core/sync/refresh/company';
-import { SIGN_IN_TO_REFRESH, updatedWords } from '#pages/sync/time-words';
+import { updatedWords } from '#pages/sync/time-words';
 import { MINUTE_MS } from '#shared/days';
 import { upToDateWords } from '#shared/written-days';
 import { formatCount } from '#shared/written-money';
 
-export type RefreshStatus = Pick<
-  CompanyRefreshState,
-  'running' | 'at' | 'ok' | 'failedFiles' | 'error' | 'needsSignIn' | 'bank'
->;
+export type RefreshStatus = Pick<CompanyRefreshState, 'running' | 'at' | 'ok' | 'failedFiles' | 'error' | 'bank'>;
 
 interface RefreshWords {
   line: string;
@@ -24,7 +21,6 @@ export function refreshWords(status: RefreshStatus | null, pressedAt: number | u
   if (!justPressed || !status || status.ok === null) {
     return { line: updatedWords(status?.at, now), button: 'Refresh', tone: 'quiet' };
   }
-  if (!status.ok && status.needsSignIn) return { line: SIGN_IN_TO_REFRESH, button: 'Retry', tone: 'warn' };
   if (!status.ok) return { line: failureWords(status.failedFiles), button: 'Retry', tone: 'warn' };
   // The rest did come, but the balances and the ledger are as old as before.
   if (status.bank === 'failed') return { line: 'A bank could not be read', button: 'Retry', tone: 'warn' };

@@ -36,7 +36,7 @@ async function loadBadges(company: number): Promise<Badges> {
   const [needs, toPay] = await Promise.all([bridge.overviewNeeds(company).catch(() => null), readToPay(company)]);
   const served = badgesFor(company);
   const toPayCount = served ? toPay?.on !== false && served.to_pay : toPay?.on && toPay.counts?.open;
-  const orders = pageEdition() !== 'lanternwick' && (served ? served.provisioning : await readOrders(company));
+  const orders = pageEdition() !== 'lanternwick' && (await readOrders(company, served?.provisioning));
   return {
     payments: counted(needs?.paymentsWaiting, 'rose'),
     documents: counted(needs?.documentsToCheck, 'grey'),
@@ -59,8 +59,12 @@ function counted(count: number | false | null | undefined, tone: Badge['tone']):
   return count && count > 0 ? { text: String(count), tone } : undefined;
 }
 
-async function readOrders(company: number): Promise<number | undefined> {
-  return (await bridge.provWaiting(company).catch(() => null))?.decide;
+/** The service counts only the orders to decide. */
+async function readOrders(company: number, served?: number): Promise<number | undefined> {
+  const waiting = await bridge.provWaiting(company).catch(() => null);
+  if (!waiting) return served;
+  const { decide, send, change } = waiting;
+  return (served ?? decide.length) + send.length + change.length;
 }
 
 async function readToPay(company: number) {

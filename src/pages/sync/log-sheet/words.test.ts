@@ -35,7 +35,7 @@ test('a change that gave way says what it was, and what stands', () => {
     'Home port: you put “Malta”, it says nothing',
     'Annual: you put 1,200.00, it says 50.50',
     'Allergies, peanuts, severity: you put “severe”, it says “mild”',
-    'Monthly: it says what the other person put',
+    'Monthly: your change was left out',
     'and 1 more',
   ]);
   const worded = [

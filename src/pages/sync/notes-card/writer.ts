@@ -2,7 +2,8 @@
 import { writeOn } from '#pages/account/begun';
 import { button } from '#pages/kit/button';
 import { type Content, el } from '#pages/kit/el';
-import { textArea } from '#pages/kit/field';
+import { onEscapeKey, textArea } from '#pages/kit/field';
+import { swallow } from '#pages/kit/keys';
 import { row, spacer } from '#pages/kit/layout';
 
 const MAX_BODY = 4000;
@@ -44,13 +45,11 @@ export function noteWriter({ place, saveLabel, hint, onSave, onCancel, ...look }
   offerSave();
 
   box.addEventListener('keydown', (event) => {
-    const isSave = event.key === 'Enter' && (event.metaKey || event.ctrlKey);
-    const action = isSave ? () => save.click() : event.key === 'Escape' && onCancel;
-    if (!action) return;
-    event.preventDefault();
-    event.stopPropagation();
-    action();
+    if (event.key !== 'Enter' || !(event.metaKey || event.ctrlKey)) return;
+    swallow(event);
+    save.click();
   });
+  if (onCancel) onEscapeKey(box, onCancel);
   const cancel = onCancel && button('Cancel', { size: 'small', onClick: onCancel });
   return { root: el('div', { class: 'note-writer' }, box, row({}, hint, spacer(), cancel, save)), box };
 }

@@ -24,7 +24,7 @@ export const ISSUE_LABEL: Record<IssueCode, string> = {
 export const ISSUE_FIX: Partial<Record<IssueCode, string>> = {
   no_invoice_number: 'Re-parse or edit the invoice so the number is captured.',
   no_supplier_vat_id: 'Add the supplier’s VAT id to the invoice — without it the VAT is not reclaimable.',
-  fiscal_pending: 'VAT report → Recalculate: the invoice is checked again. Only verified invoices count.',
+  fiscal_pending: 'Run the fiscal check (Claimable VAT) — only verified invoices count.',
   fiscal_invalid: 'Ask the supplier for a proper VAT invoice.',
   fiscal_review:
     'Open the document: the checks name what does not hold (amounts, rate, tax number, exemption, to whom it is addressed).',

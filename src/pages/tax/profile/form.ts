@@ -115,6 +115,6 @@ export function profileForm(
     row({ justify: 'end' }, button('Confirm the profile', { kind: 'primary', onClick: save })),
   );
   // Most of it is chosen rather than typed.
-  form.addEventListener('input', () => form.setAttribute('data-unsaved', ''));
+  form.addEventListener('input', () => Object.assign(form.dataset, { unsaved: '', form: 'filled' }));
   return form;
 }

@@ -5,6 +5,7 @@ import { card } from '#pages/kit/card';
 import { chip } from '#pages/kit/chip';
 import { el, fill } from '#pages/kit/el';
 import { muted } from '#pages/kit/text';
+import { leaving } from '#pages/kit/unsaved';
 import { profileForm } from './form';
 import { profileLine } from './words';
 
@@ -21,7 +22,7 @@ export function vatProfileCard(companyId: number, onSaved: () => unknown): HTMLE
       : chip('Read from the records — not confirmed', 'warn');
     const toggle = button(isOpen ? 'Close' : confirmed ? 'Edit' : 'Review and confirm', {
       kind: isOpen || confirmed ? undefined : 'primary',
-      onClick: () => show(!isOpen),
+      onClick: () => leaving(host, () => show(!isOpen)),
     });
     const hadFocus = host.contains(document.activeElement);
     fill(

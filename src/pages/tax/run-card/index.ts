@@ -42,11 +42,10 @@ function runsTable(runs: FrozenRunSummary[]): Child {
 }
 
 function keptNote({ runId, gaps }: FrozenRunSummary): HTMLElement {
-  const notReady =
-    gaps.length > 0 ? ` — ${plural(gaps.length, 'thing was', 'things were')} not ready, as listed in it` : '';
+  const open = plural(gaps.length, 'thing was not ready; it is', 'things were not ready; they are');
   return banner({
     tone: 'ok',
-    text: `Run ${runId} kept${notReady}.`,
+    text: `Run ${runId} kept${gaps.length > 0 ? ` — ${open} listed in it` : ''}.`,
     actions: button('Save the files for the accountant', { kind: 'primary', onClick: () => saveFiles(runId) }),
   });
 }

@@ -9,11 +9,11 @@ import { indexBy } from '#shared/collections';
 import { joinPresent } from '#shared/text';
 import { FILED, VAT_TYPE_LABELS } from '#shared/vat-words';
 import { scrollTable, subhead, titledTable } from '../parts';
-import { typePicker } from '../profile/type-picker';
+import { typingTable } from '../profile/type-picker';
 import { DASH, money } from '../words';
 import { docLabel, movementsHead, ROUTE_LABEL, statusLine } from './words';
 
-const SHOWN = { documents: 200, flows: 100, movements: 150 };
+const SHOWN = { documents: 200, flows: 100 };
 const DIRECTION = { in: 'In', out: 'Out', none: DASH };
 
 function returnTable({ country, vatNumber, currency, lines, netDue, otherFiling }: ReturnDraft): Child {
@@ -98,14 +98,12 @@ function movementTables(movements: Movements, toType: TxnVatClassification[]): C
       { title: 'Out', numeric: true, cell: ({ outflow, currency }) => flow(outflow, currency) },
       { title: 'Movements', numeric: true, cell: ({ count }) => String(count) },
     ]),
-    titledTable(`Movements to type or confirm (${toType.length})`, toType.slice(0, SHOWN.movements), [
-      { title: 'Date', cell: ({ date }) => date || DASH },
-      { title: 'Counterparty', wrap: true, cell: ({ counterparty, narrative }) => counterparty || narrative || DASH },
-      { title: 'Amount', numeric: true, cell: ({ amount, currency }) => money(amount, currency) },
-      { title: 'Read as', cell: ({ type }) => VAT_TYPE_LABELS[type] },
-      { title: 'Why', wrap: true, cell: ({ signals, reason }) => muted(signals.join(' ') || reason) },
-      { title: 'It is', width: 180, cell: typePicker },
-    ]),
+    toType.length > 0 &&
+      stack(
+        { gap: 1 },
+        subhead(`Movements to type or confirm (${toType.length})`),
+        typingTable('Movements to type or confirm', toType),
+      ),
   ];
 }
 

@@ -1,5 +1,5 @@
 /** A prepared run as cards. */
-import type { Movements, ReturnDraft, ShownDocument, ShownVatRun, VatRunSummary } from '#core/vat/runs/record';
+import type { ReturnDraft, ShownDocument, ShownVatRun, VatRunSummary } from '#core/vat/runs/record';
 import { amountText } from '#pages/kit/amount';
 import { linkButton } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
@@ -13,6 +13,7 @@ import { indexBy } from '#shared/collections';
 import { compareText, joinPresent, plural } from '#shared/text';
 import { FILED, VAT_SCOPE_LABELS } from '#shared/vat-words';
 import { noted } from '../parts';
+import { typingTable } from '../profile/type-picker';
 import { choicesOf, countryName, DASH, money, shortDay } from '../words';
 import { documentName, outsideLine, type ReadinessAction, type ReadinessItem, ROUTE, refundNote } from './model';
 
@@ -37,7 +38,7 @@ export interface RunView {
   /** The company's seat, through whose portal an EU refund is claimed. */
   seat: string | null;
   openId: number | null;
-  actions: Record<ReadinessAction, () => unknown>;
+  actions: Record<ReadinessAction | 'prepare', () => unknown>;
   openDocument(invoiceId: number): unknown;
   /** Lists the documents behind a figure, so that a person can also put right what Tolvik had no question about. */
   openDocuments(figure: Figure): unknown;
@@ -47,11 +48,10 @@ export interface RunView {
 type Documents = ReadonlyMap<number, ShownDocument>;
 
 function readinessCard({ items, actions }: RunView): HTMLElement {
-  const entries = items.map(({ text, detail, tone, action }) =>
+  const entries = items.map(({ text, tone, action }) =>
     listRow({
       start: plainDot(tone),
       title: text,
-      subtitle: detail,
       wrap: true,
       key: action && text,
       onOpen: action && (() => void actions[action]()),
@@ -133,7 +133,9 @@ function filings(view: RunView): HTMLElement {
     : stack({ gap: 4 }, returns);
 }
 
-function movementsCard({ count, byScope, outsideFlows, toType }: Movements, openReport: () => unknown): HTMLElement {
+function movementsCard({ preview, actions }: RunView): HTMLElement {
+  const { count, byScope, outsideFlows } = preview.summary.transactions;
+  const toType = preview.items.transactions.filter(({ scope }) => scope === 'review');
   const chips = choicesOf(VAT_SCOPE_LABELS).map(
     ({ value, label }) =>
       byScope[value] > 0 && chip(`${label} ${byScope[value]}`, value === 'review' ? 'warn' : 'neutral'),
@@ -142,9 +144,10 @@ function movementsCard({ count, byScope, outsideFlows, toType }: Movements, open
     {
       title: `Bank movements · ${count}`,
       class: MOVEMENTS_CARD,
-      actions: toType > 0 && linkButton('Type them in the full report', openReport),
+      actions: toType.length > 0 && linkButton('Prepare the run again', () => actions.prepare()),
     },
     count > 0 ? row({ wrap: true, gap: 1 }, chips) : muted('None in this period.'),
+    toType.length > 0 && typingTable('Movements to type', toType),
     outsideFlows.length > 0 && muted(outsideLine(outsideFlows)),
   );
 }
@@ -228,7 +231,7 @@ export function runCards(view: RunView): Child[] {
   return [
     readinessCard(view),
     filings(view),
-    movementsCard(summary.transactions, view.openReport),
+    movementsCard(view),
     summary.review.length > 0 && toCheckCard(view, documents),
     summary.ecSales.length > 0 && ecSalesCard(summary),
     summary.notRecoverable.length > 0 && unrecoverableCard(view, documents),

@@ -9,7 +9,6 @@ import { repaint } from '#pages/kit/redraw/repaint';
 import { failedState, loadingState } from '#pages/kit/states';
 import type { Surface } from '#pages/kit/surfaces';
 import { reducedMotion } from '#pages/kit/theme';
-import { openBanking } from '#pages/navigation/ledger-link';
 import { openInShell } from '#pages/navigation/routes/open-in-shell';
 import { localDay } from '#shared/days';
 import type { TaxCompany } from '../company';
@@ -78,12 +77,9 @@ export function renderVatTab(surface: Surface, { headerTools, setTitle, place, .
     documents: openLibrary,
     toCheck: () => scrollTo(TO_CHECK_CARD),
     movements: () => scrollTo(MOVEMENTS_CARD),
-    payments() {
-      const { from, to } = run.period;
-      openBanking(mcId, { filter: { dateFrom: from, dateTo: to, direction: 'out', compliance: 'undocumented' } });
-    },
     profile: side.openProfile,
     vies: () => run.prepare({ askVies: true }),
+    prepare: () => run.prepare(),
   };
 
   function mainContent(): Content {

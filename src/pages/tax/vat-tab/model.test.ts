@@ -1,8 +1,7 @@
 import { expect, test } from 'vitest';
 import type { VatDetermination } from '#core/vat/determinations';
-import { joinPresent } from '#shared/text';
 import { askedAbout, chargesWrongVat, correctionRequest, lawFacts, leadingLine, linesAsked, naturesWith } from './law';
-import { customPeriod, periods, readiness, refundNote } from './model';
+import { customPeriod, periodHolding, periods, readiness, refundNote } from './model';
 
 function listed(
   gaps: string[],
@@ -10,7 +9,7 @@ function listed(
 ): string[] {
   const byStatus = { 'not-read': pending, review: pending };
   const summary = { byStatus, transactions: { toType: pending }, gaps, billsToPay };
-  return readiness(summary, { profileConfirmed, viesAsked }).map(({ text, detail }) => joinPresent([text, detail]));
+  return readiness(summary, { profileConfirmed, viesAsked }).map(({ text }) => text);
 }
 
 test('in January both quarters are last year’s, and a range must be in order', () => {
@@ -19,6 +18,13 @@ test('in January both quarters are last year’s, and a range must be in order',
   expect(labelOf('2026-03-01', '2026-04-02')).toBe('1 Mar – 2 Apr');
   expect(labelOf('2025-01-01', '2025-12-31')).toBe('1 Jan – 31 Dec 2025');
   expect(customPeriod('2026-03-02', '2026-03-01')).toBeNull();
+  // A count of documents leads to days that hold them all.
+  const holding = (from?: string, to?: string) => periodHolding(from, to, '2026-10-15')?.label;
+  expect([holding('2026-07-04', '2026-09-01'), holding('2026-07-04', '2026-10-01')]).toEqual([
+    'Q3 2026',
+    '2026 so far',
+  ]);
+  expect([holding('2025-11-04', '2026-10-01'), holding()]).toEqual(['4 Nov 2025 – 1 Oct', undefined]);
 });
 
 test('a run is ready only when VIES was asked and has answered for every number', () => {
@@ -29,7 +35,7 @@ test('a run is ready only when VIES was asked and has answered for every number'
   expect(listed(['1 EU VAT number has not been checked with VIES'])).toEqual(['Ask VIES for the VAT numbers']);
 });
 
-test('all that a run names is listed with what to do about it, and nothing twice', () => {
+test('at most five things are named, each in short, and none twice', () => {
   const gaps = [
     'No registration on its profile — none.',
     '1 movement (group transfers, unmarked own transfers …) must be typed: funding is outside VAT.',
@@ -40,37 +46,23 @@ test('all that a run names is listed with what to do about it, and nothing twice
     '1 document not read yet',
     '1 document to check',
     '1 movement to type',
-    'Where the company is established is not set · It matters.',
-    'Another',
+    'Where the company is established is not set',
     'The VAT profile is not confirmed',
-    'Every EU number checked with VIES',
   ]);
   // A confirmed profile may lack the number all the same.
-  expect(listed(gaps.slice(0, 1))).toEqual([
-    'No registration on its profile · None.',
+  expect(listed([...gaps, 'A '.repeat(40), 'A fifth'])).toEqual([
+    'No registration on its profile',
+    'Where the company is established is not set',
+    'Another',
+    expect.stringMatching(/^.{71}…$/),
     'Every EU number checked with VIES',
   ]);
-});
-
-test('what is to be set in the VAT profile leads there, and payments without a document to themselves', () => {
-  const points = { byStatus: { 'not-read': 0, review: 0 }, transactions: { toType: 0 } };
-  const gaps = [
-    'Where the company is established is not set — it matters.',
-    'None — set it in the VAT profile.',
-    '1 payment for supplies (€86.30) has no VAT document — their VAT cannot be determined or deducted.',
-    'Another',
-  ];
-  const items = readiness({ ...points, gaps }, { profileConfirmed: true, viesAsked: true });
-  expect(items.map(({ action }) => action)).toEqual(['profile', 'profile', 'payments', undefined, undefined]);
 });
 
 test('a run isn’t ready while it deducts another share than its kept one, though the advice names the profile', () => {
   expect(
     listed(['1 purchase deducts another share than in the kept run — set that of the time in its profile.']),
-  ).toEqual([
-    '1 purchase deducts another share than in the kept run · Set that of the time in its profile.',
-    'Every EU number checked with VIES',
-  ]);
+  ).toEqual(['1 purchase deducts another share than in the kept run', 'Every EU number checked with VIES']);
 });
 
 test('a refund claim whose last day has passed says so', () => {

@@ -4,12 +4,14 @@ import type { OutsideFlow, RefundClaim, ShownDocument, ShownVatRun, VatRunSummar
 import { dayWord } from '#pages/kit/format';
 import { type DatePreset, quarterOf } from '#pages/kit/periods';
 import { dayParts, localDay, localTime, makeDay } from '#shared/days';
-import { capitalize, joinPresent, plural } from '#shared/text';
+import { clip, joinPresent, plural } from '#shared/text';
 import type { VatType } from '#shared/vat-words';
 import { nearDayText } from '#shared/written-days';
 import { billsToPayText, countryName, money } from '../words';
 
 const FLOWS_NAMED = 3;
+const POINTS_NAMED = 5;
+const POINT_LENGTH = 72;
 
 /** Gaps that the list already names in words of its own. */
 const NAMED_ELSEWHERE = /not read|VIES|decision|to check|must be typed|outside VAT from their wording/i;
@@ -56,6 +58,12 @@ export function customPeriod(from: string, to: string, today = localDay()): TabP
   return from && to && from <= to ? { label, from, to, kind: 'custom' } : null;
 }
 
+/** The first of the periods offered that holds these days, or else just these. */
+export function periodHolding(from = '', to = '', today = localDay()): TabPeriod | undefined {
+  const days = customPeriod(from, to, today);
+  return days ? (periods(today).find((offered) => offered.from <= from && to <= offered.to) ?? days) : undefined;
+}
+
 export function countSupplierNumbers({ items }: ShownVatRun): number {
   return new Set(items.documents.map(({ supplierVat }) => supplierVat).filter(Boolean)).size;
 }
@@ -67,12 +75,10 @@ export function preparedLine(at: number, viesNumbers: number | null): string {
   ]);
 }
 
-export type ReadinessAction = 'documents' | 'toCheck' | 'movements' | 'payments' | 'profile' | 'vies';
+export type ReadinessAction = 'documents' | 'toCheck' | 'movements' | 'profile' | 'vies';
 
 export interface ReadinessItem {
   text: string;
-  /** Why it matters, or what to do about it. */
-  detail?: string;
   tone: 'warn' | 'ok';
   action?: ReadinessAction;
 }
@@ -84,19 +90,7 @@ interface OpenPoints {
   billsToPay?: number;
 }
 
-const GAP_ACTIONS: readonly [RegExp, ReadinessAction][] = [
-  [/company is established|profile/, 'profile'],
-  [/ no VAT document/, 'payments'],
-];
-
-/** "3 purchases … — prepare that period again." */
-function itemOf(gap: string): ReadinessItem {
-  const [text = gap, detail = ''] = gap.split(/(?: — |: )(.*)$/s);
-  const [, action] = GAP_ACTIONS.find(([words]) => words.test(gap)) ?? [];
-  return { text, tone: 'warn', detail: capitalize(detail), action };
-}
-
-/** "Before it goes". */
+/** What comes first. The VAT report lists every gap, with what to do about it. */
 export function readiness(
   { byStatus, transactions, gaps, billsToPay }: OpenPoints,
   { profileConfirmed, viesAsked }: { profileConfirmed: boolean; viesAsked: boolean },
@@ -106,9 +100,9 @@ export function readiness(
   if (byStatus['not-read'] > 0) warn(`${plural(byStatus['not-read'], 'document')} not read yet`, 'documents');
   if (byStatus.review > 0) warn(`${plural(byStatus.review, 'document')} to check`, 'toCheck');
   if (transactions.toType > 0) warn(`${plural(transactions.toType, 'movement')} to type`, 'movements');
-  // All of them: some tell of VAT that the return has wrongly.
   const isNamed = (text: string) => NAMED_ELSEWHERE.test(text) || (!profileConfirmed && text.includes('profile'));
-  items.push(...gaps.map(itemOf).filter(({ text }) => !isNamed(text)));
+  const further = gaps.map((gap) => gap.split(/ — |: /)[0] ?? gap).filter((text) => !isNamed(text));
+  for (const text of further.slice(0, POINTS_NAMED - 1 - items.length)) warn(clip(text, POINT_LENGTH));
   if (!profileConfirmed) warn('The VAT profile is not confirmed', 'profile');
   // Asking is not enough: VIES may not have answered.
   if (viesAsked && !gaps.some((gap) => gap.includes('VIES')))
@@ -116,7 +110,7 @@ export function readiness(
   else warn('Ask VIES for the VAT numbers', 'vies');
   if (billsToPay) items.push({ text: billsToPayText(billsToPay), tone: 'ok' });
   if (items.every(({ tone }) => tone === 'ok')) items.unshift({ text: 'Ready to keep', tone: 'ok' });
-  return items;
+  return items.slice(0, POINTS_NAMED);
 }
 
 export function refundNote(

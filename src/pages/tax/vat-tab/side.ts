@@ -7,6 +7,7 @@ import { type Content, el, fill } from '#pages/kit/el';
 import { dayWord } from '#pages/kit/format';
 import { loadingState } from '#pages/kit/states';
 import { muted } from '#pages/kit/text';
+import { askBeforeClosing } from '#pages/kit/unsaved';
 import type { TaxCompany } from '../company';
 import { vatProfileCard } from '../profile';
 import { documentList, type Figure } from './cards';
@@ -22,9 +23,13 @@ interface OpenedProfile {
 /** By company. What is chosen there and not saved yet outlives a look at a document, an Escape or another screen. */
 const profiles = new Map<number, OpenedProfile>();
 
+const isUnsaved = ({ card }: OpenedProfile) => card.querySelector('[data-unsaved]') !== null;
+const holdsUnsaved = () => [...profiles.values()].some(isUnsaved);
+
 function profileCardOf(mcId: number, onSaved: () => unknown): HTMLElement {
+  askBeforeClosing(holdsUnsaved);
   const earlier = profiles.get(mcId);
-  if (earlier?.card.querySelector('[data-unsaved]')) {
+  if (earlier && isUnsaved(earlier)) {
     earlier.onSaved = onSaved;
     return earlier.card;
   }
@@ -82,7 +87,7 @@ export function runSide({ company, run, main, proRataPct, onChange, onProfileSav
     openId = null;
     openFigure = null;
     onChange();
-    show('VAT profile', profileCardOf(company.managedClientId, onProfileSaved));
+    show('VAT profile', el('div', { 'data-let-go': '' }, profileCardOf(company.managedClientId, onProfileSaved)));
   }
 
   function openDocuments(figure: Figure): void {
@@ -118,7 +123,7 @@ export function runSide({ company, run, main, proRataPct, onChange, onProfileSav
         openOther: (other) => showDocument(other.invoiceId, other),
         onChanged,
       }),
-      button('Open the documents', { kind: 'quiet', size: 'small', onClick: openLibrary }),
+      button('Open in Documents', { kind: 'quiet', size: 'small', onClick: openLibrary }),
     );
   }
 

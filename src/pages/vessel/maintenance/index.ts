@@ -7,7 +7,7 @@ import { el, fill } from '#pages/kit/el';
 import { coalesced, until } from '#pages/kit/lifetime';
 import type { DrawContext, ScreenBlock, ScreenRecord } from '#pages/kit/screens/blocks';
 import { drawPage, openBlockSheet } from '#pages/kit/screens/hosts';
-import { confirmLeaving, confirmSheet } from '#pages/kit/sheets/ask';
+import { confirmSheet } from '#pages/kit/sheets/ask';
 import { loadingState } from '#pages/kit/states';
 import type { Surface } from '#pages/kit/surfaces';
 import { toast } from '#pages/kit/toast';
@@ -48,16 +48,10 @@ function stepSheet(
   };
   const on = (act: string) => {
     const [kind, order] = splitAct(act);
-    return kind === 'order' ? leaveFor({ order }) : acts[kind]?.();
+    return kind === 'order' ? openProvisioning(plan.mcId, { order }) : acts[kind]?.();
   };
   const sheet = openBlockSheet(draw, { vals, on, changed: () => sheet.repaint() });
   until(plan.signal, sheet.close);
-
-  /** The sheet goes with its page. */
-  async function leaveFor(place: RouteParams): Promise<void> {
-    const isTyped = Object.values(vals).some(Boolean);
-    if (!isTyped || (await confirmLeaving())) openProvisioning(plan.mcId, place);
-  }
 
   async function finish(step: Promise<{ ok: true } | { ok: false; error: string }>, words: string): Promise<void> {
     const result = await step;
@@ -73,7 +67,7 @@ function stepSheet(
     toast(words);
     await plan.reload();
   }
-  return { vals, repaint: sheet.repaint, leaveFor, finish };
+  return { vals, repaint: sheet.repaint, finish };
 }
 
 function isReadingRight(message: string): Promise<boolean> {
@@ -101,7 +95,7 @@ function openMarkDone(plan: Plan, job: MaintJob): void {
 
 function openQuotes(plan: Plan, job: MaintJob): void {
   const sheet = stepSheet(plan, (typed) => quotesSheet(plan.answer, job, plan.viewer, typed), {
-    'add-supplier': () => sheet.leaveFor({ view: 'suppliers' }),
+    'add-supplier': () => openProvisioning(plan.mcId, { view: 'suppliers' }),
     async 'ask-quotes'() {
       const suppliers = tickedSuppliers(plan.answer, sheet.vals);
       const asked = bridge.p3AskQuotes(plan.mcId, job.job, { suppliers, note: sheet.vals.note?.trim() || null });

@@ -7,7 +7,7 @@ import { sum } from '#shared/collections';
 import { stateWords } from '#shared/provisioning/order/states';
 import { capitalize, joinPresent } from '#shared/text';
 import { isPresent } from '#shared/values';
-import type { EquipmentUnit, MaintenanceAnswer, MaintJob } from '#shared/vessel/maintenance';
+import type { EquipmentUnit, JobsAnswer, MaintenanceAnswer, MaintJob } from '#shared/vessel/maintenance';
 import { dateLong, dayLong } from '#shared/written-days';
 import { jobSheet, partsLink } from './job-sheet';
 import {
@@ -20,6 +20,7 @@ import {
   everyWords,
   hoursLeft,
   hoursWords,
+  jobsSoon,
   lastDone,
   lineWords,
   openJobs,
@@ -105,13 +106,16 @@ function hourMeters(read: Units, fiscal_year: number): ScreenBlock {
   return { k: 'card', title: 'Hour meters', body };
 }
 
-function equipmentCard(units: Units): ScreenBlock {
+function equipmentCard(units: Units, plan: JobsAnswer): ScreenBlock {
+  const soon = jobsSoon(plan);
   const rows = (units ?? []).map((unit) => {
     const { name, system, next_job, confirmed } = unit;
+    // After its service a unit's next job is the one after that.
+    const isDue = soon.some(({ job }) => job.equipment?.name === name);
     const meter = readingsByDay(unit).at(-1);
     const unconfirmed = confirmed ? undefined : { text: 'to confirm', tone: 'mute' };
     const sub = joinPresent([capitalize(system), meter && hoursWords(meter.hours)]);
-    return { title: name, sub, chip: next_job ? { text: `${next_job.name} due`, tone: 'warn' } : unconfirmed };
+    return { title: name, sub, chip: next_job && isDue ? { text: `${next_job.name} due`, tone: 'warn' } : unconfirmed };
   });
   const body: ScreenBlock[] = [
     rows.length > 0
@@ -163,7 +167,7 @@ export function maintScreen(
     open.find(({ job }) => job === chosenId) ?? open.find(({ status }) => status !== 'deferred') ?? open[0];
   const units = answer.equipment?.equipment ?? null;
   const left: ScreenBlock[] = [
-    { k: 'cols', cols: [[hourMeters(units, year)], [equipmentCard(units)]] },
+    { k: 'cols', cols: [[hourMeters(units, year)], [equipmentCard(units, answer.jobs)]] },
     ...engineeringCard(answer),
     doneCard(answer, year),
   ];

@@ -70,15 +70,25 @@ export function deferredWords({ deferred_to }: MaintJob): string {
   return say0250('phase3.maint.deferred_to', { year: deferred_to ?? 'later' });
 }
 
+function dueLimit(plan: JobsAnswer): string {
+  return addDays(plan.as_of ?? localDay(), plan.due.within_days ?? DUE_WITHIN_DAYS);
+}
+
+/** The jobs to do in the next 30 days, each with its day. */
+export function jobsSoon(plan: JobsAnswer): { job: MaintJob; on: string }[] {
+  return openJobs(plan).flatMap((job) => {
+    const on = dueOn(job);
+    return job.status !== 'deferred' && on && on <= dueLimit(plan) ? { job, on } : [];
+  });
+}
+
 export function dueChip(plan: JobsAnswer): ChipDecl {
   if (!plan.due.count) return { text: 'Nothing due in the next 30 days', tone: 'good' };
-  const limit = addDays(plan.as_of ?? localDay(), plan.due.within_days ?? DUE_WITHIN_DAYS);
+  const limit = dueLimit(plan);
   // A job that is due by its hours may have a date far beyond the window, which says nothing of this chip.
-  const days = openJobs(plan).flatMap((job) => {
-    const [on, { due_by_date }] = [dueOn(job), job.next_due];
-    if (job.status === 'deferred' || !on || on > limit) return [];
-    return due_by_date && due_by_date <= limit ? due_by_date : on;
-  });
+  const days = jobsSoon(plan).map(({ job: { next_due }, on }) =>
+    next_due.due_by_date && next_due.due_by_date <= limit ? next_due.due_by_date : on,
+  );
   return { text: `${plan.due.count} due before ${dayAndMonth(days.sort().at(-1) ?? limit)}`, tone: 'warn' };
 }
 

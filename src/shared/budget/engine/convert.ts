@@ -9,6 +9,9 @@ export type Conversion =
   | { amount_minor: number; rate_date: string | null; unconverted: false }
   | { amount_minor: null; rate_date: null; unconverted: true };
 
+/** Hundredths in another currency, at the rate of a day; null without a rate. */
+export type Exchange = (minor: number, from: string, to: string, day: string) => number | null;
+
 /** No rates are published on weekends and holidays. */
 export const RATE_LOOKBACK_DAYS = 7;
 

@@ -223,7 +223,7 @@ export type PeriodBody = PeriodSpan & {
 };
 export type PeriodRow = Row<PeriodBody>;
 
-type ApaReceipt = { on?: string; minor: number };
+type ApaPayment = { on?: string; minor: number };
 
 /** A charterer's advance. */
 export type ApaBody = {
@@ -232,8 +232,8 @@ export type ApaBody = {
   state?: string | null;
   /** The charter's, which need not be the plan's. */
   currency?: string | null;
-  received?: ApaReceipt[] | null;
-  topups?: ApaReceipt[] | null;
+  received?: ApaPayment[] | null;
+  topups?: ApaPayment[] | null;
 };
 
 /** Work that the reserve is expected to pay for. */

@@ -320,11 +320,11 @@ function reserveOf({ reserve, plan, as_of }: ReportInput, money: YearMoney): Rep
   };
 }
 
-/** What the charterers of the year's charters have paid in. */
+/** What the charterers of the year's charters have paid in. One over the turn of the year is of both. */
 function advancesOf({ plan, periods, apa }: ReportInput): ReportTotals['apa'] {
   const charters = periods
     .filter(({ body }) => body.kind === 'charter' && body.status !== 'cancelled')
-    .filter(({ body }) => isInYear(plan.body, body.starts_on))
+    .filter(({ body }) => monthIndex(plan.body, body.starts_on) <= 11 && monthIndex(plan.body, body.ends_on) >= 0)
     .map(({ qzid }) => qzid);
   const advances = apa.map(({ body }) => body).filter((advance) => charters.includes(advance.period));
   const paidIn = (list: 'received' | 'topups') =>

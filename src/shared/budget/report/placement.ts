@@ -3,6 +3,7 @@ import type { Category } from '#shared/categories';
 import { range, sum } from '#shared/collections';
 import { addDays } from '#shared/days';
 import { atOnce, eachInSteps, type Steps } from '#shared/steps';
+import { supplierKey } from '#shared/supplier-names';
 import { isOneOf } from '#shared/values';
 import { CASH_TRANSFERS, isPayment } from '../engine/figures';
 import { spreadBy } from '../engine/spreads';
@@ -13,7 +14,6 @@ import {
   defaultPlacer,
   fundingOf,
   type Movement,
-  nameKey,
   periodFinder,
 } from '../rules/default-placement';
 import type { MoneyItem } from './records';
@@ -93,7 +93,7 @@ export function* placementSteps(input: PlacementInput): Steps<Placement[]> {
 }
 
 function supplierOf({ m }: Placement): string {
-  return nameKey(m.counterparty ?? '');
+  return supplierKey(m.counterparty);
 }
 
 /** Whether nothing but its supplier can tell its line. */

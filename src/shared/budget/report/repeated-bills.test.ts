@@ -15,7 +15,17 @@ test.each<[string, free: number[], bills: Partial<MoneyItem>[], tied?: number]>(
   [
     'a photo of an invoice that came by mail',
     [1],
-    [{ invoice_number: 'A-77' }, { invoice_number: 'A 77' }, { invoice_number: 'A-78' }],
+    [
+      { invoice_number: 'A-77' },
+      { invoice_number: 'A 77', counterparty: 'Cantiere Rossi' },
+      { invoice_number: 'A-78' },
+    ],
+  ],
+  [
+    'neither of two equal invoices, though only one has a payment',
+    [],
+    [{ invoice_number: 'A-746' }, { invoice_number: 'A-747' }],
+    0,
   ],
   [
     'the correction of an invoice',

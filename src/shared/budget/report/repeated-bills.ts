@@ -3,10 +3,11 @@
  * statement of account. Whoever marks them as paid means one payment. Without an order, only the payee, the sum and the day tell.
  */
 import { minBy } from '#shared/collections';
-import { withoutCorrection } from '#shared/corrected-invoices';
 import { addDays, daysBetween } from '#shared/days';
 import { isAboutEstimate } from '#shared/document-kinds';
-import { compareText, folded, oneSpelling } from '#shared/text';
+import { type InvoiceFacts, kinshipOf } from '#shared/papers/kinship';
+import { supplierKey } from '#shared/supplier-names';
+import { compareText } from '#shared/text';
 import { numberOr, text } from '#shared/values';
 import type { MoneyItem } from './records';
 
@@ -22,53 +23,48 @@ type IsTied = (bill: MoneyItem) => boolean;
 
 const sumOf = ({ original, amount_minor }: MoneyItem) => original?.minor ?? amount_minor;
 
-/** One supplier's in one currency. Its legal form may be written with dots or without. */
+/** One supplier's in one currency. */
 function accountOf({ counterparty, original }: MoneyItem): string {
-  const payee = oneSpelling(folded(text(counterparty)).replace(/[^\p{L}\p{N}]+/gu, ''));
-  return `${payee} ${original?.currency ?? ''}`;
+  return `${supplierKey(counterparty)} ${original?.currency ?? ''}`;
 }
 
-const numberOf = ({ invoice_number: number }: MoneyItem) => text(number).replace(/[^\p{L}\p{N}]+/gu, '');
+/** What its paper says. All of a group are of one supplier and currency. */
+function paperOf(bill: MoneyItem): InvoiceFacts {
+  return {
+    document_type: bill.is_proforma ? 'proforma' : 'invoice',
+    invoice_number: bill.invoice_number ?? null,
+    issue_date: bill.date,
+    total: sumOf(bill),
+    currency: 'any',
+    vendor_name: bill.counterparty ?? null,
+    supplier_vat_id: null,
+  };
+}
 
 /** Whether an invoice asks only for what the pro forma, which was for a deposit, has left of it. */
 function isRestAfter(ahead: MoneyItem, invoice: MoneyItem): boolean {
   return isAboutEstimate(numberOr(invoice.printed_minor, 0) - sumOf(invoice), sumOf(ahead));
 }
 
-/** One invoice by mail and as a photo, but for the one to which the payment is tied. */
+/** Whether a bill is for the invoice of another one. Two with numbers of their own may be for two people, and both count. */
+function isOfOne(bill: MoneyItem, other: MoneyItem, isOtherTied: boolean): boolean {
+  const kinship = kinshipOf(paperOf(bill), paperOf(other));
+  const isSoon = Math.abs(daysBetween(bill.date, other.date)) <= WITHIN_MONTH;
+  if (kinship === 'numbered') return isOtherTied && isSoon && sumOf(bill) === sumOf(other);
+  // The instalments of one premium may differ only in their due days.
+  return kinship === 'corrected' || (kinship === 'one' && text(bill.due) === text(other.due));
+}
+
+/** Further scans of an invoice, its reminders and its correction, but for those to which a payment is tied. */
 function copies(bills: readonly MoneyItem[], isTied: IsTied): MoneyItem[] {
-  const alike = Map.groupBy(
-    bills.filter((bill) => !bill.repeats && numberOf(bill)),
-    // The instalments of one premium may differ only in their due days.
-    (bill) => [sumOf(bill), bill.date, text(bill.due), Boolean(bill.is_proforma), numberOf(bill)].join(' '),
-  );
-  return [...alike.values()].flatMap((papers) => {
-    const counted = papers.find(isTied) ?? papers[0];
-    return papers.filter((bill) => bill !== counted);
-  });
-}
-
-/** Of an invoice and its reminder, which has a day of its own, the one to which no payment is tied. */
-function besideReminders(bills: readonly MoneyItem[], isTied: IsTied): MoneyItem[] {
-  const isPaidAs = (bill: MoneyItem) => (other: MoneyItem) =>
-    numberOf(other) === numberOf(bill) &&
-    sumOf(other) === sumOf(bill) &&
-    other.date !== bill.date &&
-    Math.abs(daysBetween(other.date, bill.date)) <= WITHIN_MONTH &&
-    isTied(other);
-  return bills.filter((bill) => numberOf(bill) && !bill.repeats && !isTied(bill) && bills.some(isPaidAs(bill)));
-}
-
-/** Of an invoice and its correction, the one to which no payment is tied. */
-function besideCorrections(bills: readonly MoneyItem[], isTied: IsTied): MoneyItem[] {
-  return bills.flatMap((corrected) => {
-    const number = withoutCorrection(corrected.invoice_number);
-    if (number === text(corrected.invoice_number)) return [];
-    const first = bills.find(
-      (bill) => bill.date <= corrected.date && numberOf(bill) === numberOf({ ...bill, invoice_number: number }),
-    );
-    if (!first) return [];
-    return isTied(corrected) ? first : corrected;
+  const standing: MoneyItem[] = [];
+  const tiedFirst = bills
+    .filter(({ repeats }) => !repeats)
+    .toSorted((one, other) => Number(isTied(other)) - Number(isTied(one)));
+  return tiedFirst.filter((bill) => {
+    const isCopy = !isTied(bill) && standing.some((other) => isOfOne(bill, other, isTied(other)));
+    if (!isCopy) standing.push(bill);
+    return isCopy;
   });
 }
 
@@ -146,18 +142,11 @@ function besideStatements(bills: readonly MoneyItem[], isTied: IsTied): MoneyIte
 
 export function repeatedBills(paid: readonly MoneyItem[], isTied: IsTied): Set<MoneyItem> {
   const byDay = paid
-    .filter(({ order, counterparty }) => !order && counterparty)
+    .filter(({ order, counterparty }) => !order && supplierKey(counterparty))
     .toSorted((one, other) => compareText(one.date, other.date));
   const repeated = new Set<MoneyItem>();
   for (const bills of Map.groupBy(byDay, accountOf).values()) {
-    for (const find of [
-      copies,
-      besideReminders,
-      besideCorrections,
-      invoicesOfProformas,
-      besideReceipts,
-      besideStatements,
-    ]) {
+    for (const find of [copies, invoicesOfProformas, besideReceipts, besideStatements]) {
       const others = bills.filter((bill) => !repeated.has(bill));
       for (const bill of find(others, isTied)) repeated.add(bill);
     }

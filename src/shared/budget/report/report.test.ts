@@ -49,11 +49,12 @@ function placed(...parts: [line: string, amount_minor: number, funding?: Funding
   return { parts: parts.map(([line, amount_minor, funding = 'owner']) => ({ line, amount_minor, funding })) };
 }
 
-test('an advance belongs to the year in which its charter begins', () => {
+test('an advance for a charter over New Year counts in both years', () => {
   const receivedFor = (from: string, to: string) =>
     buildReport(inputOf([], { periods: [period('charter', from, to)] })).totals.apa.received_minor;
-  expect(receivedFor('2025-12-28', '2026-01-03')).toBe(0);
+  expect(receivedFor('2025-12-28', '2026-01-03')).toBe(900);
   expect(receivedFor('2026-12-28', '2027-01-03')).toBe(900);
+  expect(receivedFor('2025-12-20', '2025-12-27')).toBe(0);
 });
 
 describe('the report', () => {

@@ -1,4 +1,5 @@
 /** The line, funding and period on which money lands when nobody has placed it by hand. */
+import { supplierKey } from '#shared/supplier-names';
 import { isKeyOf, texts } from '#shared/values';
 import { dayOf } from '../engine/calendar';
 import { CASH_CATEGORY } from '../engine/figures';
@@ -33,10 +34,6 @@ const UNPLACED: DefaultPlacement = { line: null, head: null, funding: 'owner', p
 /** Lower-cased a character at a time, so that a final Σ reads like any other. */
 function lowerCased(text: string): string {
   return text.replaceAll('Σ', 'σ').toLowerCase();
-}
-
-export function nameKey(name: string): string {
-  return lowerCased(name.replace(/^\p{White_Space}+|(?<!\p{White_Space})\p{White_Space}+$/gu, ''));
 }
 
 /** Who pays for what a person has put on a period of that kind. */
@@ -83,7 +80,7 @@ function lineFinder(lines: readonly CandidateLine[]): (movement: Movement) => Fo
     return (key: string | null | undefined) => (key ? firsts.get(key) : undefined);
   };
   const byId = firstBy((line) => [line.id]);
-  const byName = firstBy((line) => texts(line.match?.counterparties).map(nameKey));
+  const byName = firstBy((line) => texts(line.match?.counterparties).map(supplierKey));
   const byCategory = firstBy((line) => texts(line.match?.categories));
   const byHead = firstBy((line) => [line.head]);
   const keywords = lines.flatMap((line) =>
@@ -97,7 +94,7 @@ function lineFinder(lines: readonly CandidateLine[]): (movement: Movement) => Fo
   return ({ link, counterparty, category, text, head_hint }) => {
     if (link) return found(byId(link.line), link.why || 'person');
     return (
-      found(byName(nameKey(counterparty ?? '')), 'counterparty') ??
+      found(byName(supplierKey(counterparty)), 'counterparty') ??
       found(byCategory(category), 'category') ??
       found(byKeyword(lowerCased(text ?? '')), 'keyword') ??
       found(byHead(head_hint || (isKeyOf(category, CATEGORY_HEAD) ? CATEGORY_HEAD[category] : null)), 'head')

@@ -3,6 +3,13 @@ import { isKeyOf } from '#shared/values';
 import { say, word } from './fill';
 import { WORDS } from './table';
 
+const TROUBLED: readonly string[] = ['over', 'over_once_paid', 'will_be_over', 'unbudgeted'];
+
+/** Whether the budget calls the line "On plan". One that is over never is, though the rest of its year is projected so. */
+export function isOnPlan({ state, projection }: { state: string; projection?: { rule: string } | null }): boolean {
+  return projection?.rule === 'on_plan' && !TROUBLED.includes(state);
+}
+
 export function stateWord({ state, projection }: { state: string; projection?: { rule: string } | null }): string {
   if (projection?.rule === 'on_plan') return WORDS.states.on_plan;
   return state !== 'about' && isKeyOf(state, WORDS.states) ? WORDS.states[state] : state;

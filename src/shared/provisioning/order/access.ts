@@ -12,16 +12,29 @@ function runsTheYacht({ role }: Viewer): boolean {
   return isOneOf(role, ['captain', 'manager']);
 }
 
-/** What somebody who has left was still writing, and the viewer goes on with: for their own department, or for the yacht. */
+/** Its author has left, and the viewer goes on with it: for their own department, or for the yacht. */
+function isInherited(body: OrderBody, viewer: Viewer): boolean {
+  return viewer.heirOf.includes(authorOf(body) ?? '') && (runsTheYacht(viewer) || viewer.dept === body.dept);
+}
+
+/** What somebody who has left was still writing. */
 export function isTakenOver(body: OrderBody, viewer: Viewer): boolean {
-  const isTheirs = viewer.heirOf.includes(authorOf(body) ?? '') && (runsTheYacht(viewer) || viewer.dept === body.dept);
-  return isTheirs && allowsStep(body, 'edit') && !awaitsApproval(body);
+  return isInherited(body, viewer) && allowsStep(body, 'edit') && !awaitsApproval(body);
 }
 
 /** An order that names no author is everybody's. */
 export function isAuthor(body: OrderBody, viewer: Viewer): boolean {
   const author = authorOf(body);
   return author === null || author === bareUid(viewer.uid) || isTakenOver(body, viewer);
+}
+
+/** What the viewer has to do about an order of theirs: only its author changes one that came back, or sends it by hand. */
+export function authorsTurn(body: OrderBody, viewer: Viewer): 'send' | 'change' | null {
+  const author = authorOf(body);
+  const isOwn = author !== null && (author === bareUid(viewer.uid) || isInherited(body, viewer));
+  if (!isOwn || awaitsApproval(body)) return null;
+  if (body.state === 'approved') return 'send';
+  return body.state === 'submitted' ? 'change' : null;
 }
 
 export function listedFor(body: OrderBody, viewer: Viewer): boolean {

@@ -1,4 +1,5 @@
 /** How much of an order its bills and the cash for it stand for. */
+import type { Exchange } from '#shared/budget/engine/convert';
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import type { Settled } from '#shared/budget/report/counting';
 import type { MoneyItem } from '#shared/budget/report/records';
@@ -24,9 +25,6 @@ export interface Billed {
   /** The day on which cash from a box paid it, without a bill. */
   cash_on?: string;
 }
-
-/** Hundredths in another currency, at the rate of a day; null without a rate. */
-export type Exchange = (minor: number, from: string, to: string, day: string) => number | null;
 
 /** What the bills for an order's goods should come to: once all has come, what came. */
 export function fullCostOf(order: OrderBody): number {

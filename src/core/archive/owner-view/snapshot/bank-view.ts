@@ -59,11 +59,19 @@ function fundingSetting(mcId: number) {
   );
 }
 
-/** What the bank has just said of one account. With a sign-in no view is built from live answers, so this is how one gets it. */
-export function keepFunding(mcId: number, accountNumber: string, instructions: readonly FundingInstruction[]): void {
-  if (instructions.length === 0) return;
+/** How an account is paid into. The bank is asked once and, with `anew`, again. */
+export async function fundingOfAccount(
+  mcId: number,
+  accountNumber: string,
+  { anew = false } = {},
+): Promise<FundingInstruction[]> {
   const setting = fundingSetting(mcId);
-  setting.set({ ...setting.get(), [accountNumber]: instructions.map(normalizeFunding) });
+  const kept = setting.get()?.[accountNumber] ?? [];
+  if (kept.length > 0 && !anew) return kept;
+  const told = await getFundingInstructions(mcId, accountNumber);
+  if (told.length === 0) return kept;
+  setting.set({ ...setting.get(), [accountNumber]: told.map(normalizeFunding) });
+  return told;
 }
 
 /** Never asks the bank. */

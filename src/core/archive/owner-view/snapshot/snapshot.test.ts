@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { readCache } from '#core/bank/read-cache';
 import { linkDocument } from '#core/documents/links';
 import { documentRow } from '#core/documents/rows';
-import { saveCardBalance, saveWalletCards } from '#core/ledger/wallets';
+import { saveCardBalance, saveWalletAccounts, saveWalletCards } from '#core/ledger/wallets';
 import { setConnectionUid } from '#core/store/managed-clients';
 import { nowIso } from '#shared/clock';
 import { startOfflineCore } from '#testing/core';
@@ -49,6 +49,16 @@ test('the owner goes on seeing cards that nobody has opened since the app starte
   readCache().accountsByClient.keep(mcId, accounts);
   const { balances } = await buildLanternwickSnapshot(mcId, nowIso());
   expect(balances).toMatchObject({ accounts: [{ amount: 5 }], cards: [{ amount: 90, asOf: null }] });
+});
+
+test('a balance is as old as its own reading, also once a card was opened', async () => {
+  await startOfflineCore();
+  const mcId = addBank();
+  const readAt = '2026-06-14T08:00:00.000Z';
+  saveWalletAccounts(mcId, [walletAccount({ readAt })]);
+  saveCardBalance(mcId, walletCard().id, { amount: 90, currency: 'EUR' });
+  const { balances } = await buildLanternwickSnapshot(mcId, nowIso());
+  expect(balances).toMatchObject({ accounts: [{ asOf: readAt }] });
 });
 
 test('with several banks, a document is linked only in the block of the bank that paid it', async () => {

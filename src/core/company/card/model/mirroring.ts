@@ -131,8 +131,7 @@ function keptBeside(
 }
 
 /** The stored VAT profile with the card's VAT number as its one primary registration; null when nothing changes. */
-export function vatProfileMirror(body: JsonRecord | null, card: CompanyCard, change: CardChange): JsonRecord | null {
-  if (!body || body.rulesOnly) return null;
+export function vatProfileMirror(body: JsonRecord, card: CompanyCard, change: CardChange): JsonRecord | null {
   const primary = primaryRegistration(card);
   const written = foldTaxNumber(primary?.vat_number ?? card.tax.vat_number);
   const country = stateOf(primary?.country ?? card.tax.tax_country);

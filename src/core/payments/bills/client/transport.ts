@@ -26,6 +26,8 @@ export interface Failure {
   details?: JsonRecord;
   /** It seems to be paid. Whoever pays it all the same sends this back. */
   told?: string[];
+  /** Whoever pays was told of it as they approved the bill, and so isn't asked again. */
+  isAnswered?: boolean;
   /** The payment of what is still owed of it: a part, or the whole when the money came back. */
   rest?: PaymentDraft;
   /** The same where what was paid may be a part of it. Its sum is 0 where only the person can tell what is left. */

@@ -1,6 +1,6 @@
 /** Which documents belong to which bills. */
+
 import { documentsOfFiles } from '#core/documents/consolidate/identity';
-import { areOneInvoice, type InvoiceFacts } from '#core/documents/consolidate/keys';
 import { askForTheSame } from '#core/documents/likely-copies';
 import { SEPARATE_DOCUMENTS } from '#core/documents/links/decisions';
 import { hasFiledBills } from '#core/documents/record-facts';
@@ -12,6 +12,7 @@ import { type BillVat, moneyOf, payeeOf, vatOf } from '#shared/bills/blocks';
 import { majorOf, paperTypeOf } from '#shared/bills/conversions';
 import type { BillDetail, BillDoc } from '#shared/bills/detail';
 import { DROPPED_BILLS } from '#shared/bills/vocabulary';
+import { areOneInvoice, type InvoiceFacts } from '#shared/papers/kinship';
 import { bareBill } from '#shared/provisioning/ids';
 import { isOneOf, type JsonRecord, numberOr, record, records, text, textOrNull } from '#shared/values';
 import type { PaymentRow } from '../../records';

@@ -1,5 +1,5 @@
 /** Whether a pro forma's invoice has come: until then its VAT can't be deducted, and what was paid on it may be a deposit. */
-import { areOfOneSupplier, type InvoiceFacts } from '#core/documents/consolidate/keys';
+
 import { askForTheSame } from '#core/documents/likely-copies';
 import { type DocumentRow, documentRow } from '#core/documents/rows';
 import { scopeSql } from '#core/store/companies';
@@ -9,6 +9,7 @@ import { PREPAYMENT } from '#core/vat/law/markers';
 import { DROPPED_BILLS } from '#shared/bills/vocabulary';
 import { sumBy } from '#shared/collections';
 import { isAboutEstimate } from '#shared/document-kinds';
+import { areOfOneSupplier, type InvoiceFacts } from '#shared/papers/kinship';
 import { bareBill } from '#shared/provisioning/ids';
 import { compareText } from '#shared/text';
 import { isOneOf, numberOr, parseJson, record, records, text } from '#shared/values';

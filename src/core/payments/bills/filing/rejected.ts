@@ -1,11 +1,11 @@
 /** What rejected bills have left in Records: their own papers, and the credit notes that take them back. */
-import { areOfOneSupplier, type InvoiceFacts } from '#core/documents/consolidate/keys';
-import { normInvoiceNo } from '#core/documents/invoice-numbers';
+
 import type { DocumentRow } from '#core/documents/rows';
 import { primaryOf } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { untilWritten } from '#core/store/until-written';
 import { DROPPED_BILLS } from '#shared/bills/vocabulary';
+import { areOfOneSupplier, type InvoiceFacts, kinshipOf } from '#shared/papers/kinship';
 import { isOneOf, text } from '#shared/values';
 import { billState, keptBills } from '../told';
 import { askedBy, billsOfDocuments, documentOfBill, factsOf } from './papers';
@@ -34,12 +34,13 @@ const rejectedBills = untilWritten((primary: number) => {
     const isRejected = isOneOf(kept.state.state, DROPPED_BILLS);
     return { ...askedBy(kept), facts: factsOf(kept), isRejected };
   });
-  const numberOf = (bill: InvoiceFacts) => normInvoiceNo(bill.invoice_number);
-  const byNumber = Map.groupBy(bills, numberOf);
   const isCopy = (bill: InvoiceFacts) =>
-    byNumber
-      .get(numberOf(bill))
-      ?.some((other) => !other.isRejected && other.total === bill.total && areOfOneSupplier(other, bill));
+    bills.some(
+      (other) =>
+        !other.isRejected &&
+        other.total === bill.total &&
+        isOneOf(kinshipOf(other, bill), ['one', 'alike', 'numbered']),
+    );
   return bills.filter((bill) => bill.isRejected && bill.document_type !== 'credit_note' && !isCopy(bill));
 });
 

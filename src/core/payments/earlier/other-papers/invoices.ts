@@ -1,10 +1,11 @@
 /** The payee's other invoices, and which of them a payment was most likely for. */
-import { firstInvoiceNo, namesNumber, namesSibling } from '#core/documents/invoice-numbers';
+
 import { primaryOf, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { untilWritten } from '#core/store/until-written';
 import { sumBy } from '#shared/collections';
 import { toCents } from '#shared/money';
+import { firstInvoiceNo, namesNumber, namesSibling } from '#shared/papers/invoice-numbers';
 import { text } from '#shared/values';
 import { askedByBills } from '../../bills/told';
 import type { Wanted } from '../owed';

@@ -1,24 +1,19 @@
 /** How much of a payment the papers that are matched to it leave for the one that is to be paid now. */
 import { isSha } from '#core/base/hash';
-import { namesNumber, namesSibling, normInvoiceNo, TELLING_NUMBER } from '#core/documents/invoice-numbers';
-import { type DocumentRow, documentRow, type LinkRow } from '#core/documents/rows';
+import type { DocumentRow } from '#core/documents/rows';
 import { docKeyOf } from '#core/sharing/outbox/hooks/documents';
-import { primaryOf } from '#core/store/companies';
 import { sql } from '#core/store/db';
-import { otherAddressee } from '#core/vat/company-identity';
 import { NEVER_PAID } from '#shared/document-kinds';
+import { namesNumber, namesSibling, normInvoiceNo, TELLING_NUMBER } from '#shared/papers/invoice-numbers';
 import { isOneOf, text } from '#shared/values';
-import { billsOfDocuments } from '../../bills/filing/papers';
-import { billsPaidOutside } from '../../bills/told';
 import type { LedgerPayment } from '../ledger';
 import { comeTo, restToPay } from '../rest';
 import type { Paying } from '../same-invoice';
 
 type PaperType = string | null | undefined;
-export type Payee = Paying & { paperType: PaperType; issued?: string | null; mcId?: number };
+export type Payee = Paying & { paperType: PaperType; issued?: string | null };
 type MatchedPaper = Pick<LedgerPayment, 'amount' | 'currency'> &
-  Pick<DocumentRow, 'id' | 'document_type' | 'invoice_number' | 'content_sha256' | 'file_hash'> &
-  Pick<LinkRow, 'created_by'>;
+  Pick<DocumentRow, 'document_type' | 'invoice_number' | 'content_sha256' | 'file_hash'>;
 
 /**
  * The type of a `document`. A settlement is our own statement of what a payroll company is owed, for which that may send an
@@ -44,31 +39,24 @@ function isMereLine(paper: MatchedPaper): boolean {
 }
 
 /**
- * Whether a payment may have been for what is paid now, although it is matched to another paper: it is of the very sum, and its words
- * name no other invoice.
+ * Whether a payment may have been for what is paid now, although it is matched to another paper: it is of the very sum, and that paper
+ * bears the same number, or is the line of a list while the payment's words name no other invoice.
  */
-function mayBeForThis({ mcId, day }: LedgerPayment, says: Paying, paper: MatchedPaper, wanted: Payee): boolean {
+function mayBeForThis({ day }: LedgerPayment, says: Paying, paper: MatchedPaper, wanted: Payee): boolean {
   if (!comeTo(wanted.amount, wanted.currency, [{ ...says, day }])) return false;
+  const number = normInvoiceNo(wanted.invoiceNumber);
+  if (number.length >= TELLING_NUMBER && number === normInvoiceNo(paper.invoice_number)) return true;
   const words = text(says.reference);
-  if (namesNumber(words, paper.invoice_number) || namesSibling(words, wanted.invoiceNumber)) return false;
-  if (isMereLine(paper)) return text(wanted.issued) <= text(day);
-  if (paper.created_by !== 'auto') return false;
-  // A pass takes what looks alike. Its paper may have been paid in cash, as somebody has marked its bill, or by its real addressee. But
-  // what another company has paid is hardly for this one then.
-  const primary = primaryOf(mcId);
-  if (wanted.mcId && primaryOf(wanted.mcId) !== primary) return false;
-  const own = billsOfDocuments(primary).get(paper.id);
-  if (billsPaidOutside(primary).some(({ bill }) => bill === own)) return true;
-  const document = documentRow(paper.id);
-  return document !== null && otherAddressee(document) !== null;
+  const namesOther = namesNumber(words, paper.invoice_number) || namesSibling(words, wanted.invoiceNumber);
+  return isMereLine(paper) && text(wanted.issued) <= text(day) && !namesOther;
 }
 
 /** What the papers that are matched to a payment leave of it for the one that is to be paid now. */
 export function leftOf(payment: LedgerPayment, says: Paying, wanted: Payee): number {
   const { mcId, key, amount, currency, day } = payment;
   const papers = sql<MatchedPaper>(
-    `SELECT document.id, coalesce(allocated_amount, total, ?) AS amount, coalesce(allocated_currency, currency) AS currency,
-       document_type, invoice_number, content_sha256, file_hash, created_by
+    `SELECT coalesce(allocated_amount, total, ?) AS amount, coalesce(allocated_currency, currency) AS currency,
+       document_type, invoice_number, content_sha256, file_hash
      FROM document_links AS link JOIN parsed_invoices AS document ON document.id = link.invoice_id
      WHERE link.managed_client_id = ? AND transfer_id = ? AND status = 'active' AND role IN ('invoice', 'receipt')`,
   ).all(amount, mcId, key);

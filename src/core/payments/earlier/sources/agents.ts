@@ -1,11 +1,12 @@
 /** What an agent has paid for the company. Their invoice lists it, and the supplier's may come to the company as well. */
-import { areOfOneSupplier, type InvoiceFacts } from '#core/documents/consolidate/keys';
-import { namesNumber } from '#core/documents/invoice-numbers';
+
 import type { DocumentRow } from '#core/documents/rows';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { ownSaleFinder } from '#core/vat/company-identity';
 import { aboutEuros } from '#shared/money';
+import { namesNumber } from '#shared/papers/invoice-numbers';
+import { areOfOneSupplier, type InvoiceFacts } from '#shared/papers/kinship';
 import { text } from '#shared/values';
 import type { Wanted } from '../owed';
 import { isLikelyPayee } from '../same-invoice';

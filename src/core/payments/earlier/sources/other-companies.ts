@@ -1,10 +1,10 @@
 /** What the person's other companies have paid for the very invoice: it was sent to them as well, or paid from the wrong account. */
 import { copiesIn } from '#core/documents/consolidate/identity';
-import { namesNumber, namesSibling, tellsInvoice } from '#core/documents/invoice-numbers';
 import { documentRow } from '#core/documents/rows';
 import { mayRead } from '#core/identity/access';
 import { companyNameOf, lite, primaryOf } from '#core/store/companies';
 import { unique, uniqueBy } from '#shared/collections';
+import { namesNumber, namesSibling, tellsInvoice } from '#shared/papers/invoice-numbers';
 import { joinPresent } from '#shared/text';
 import { text } from '#shared/values';
 import { paidForDocuments } from '../certain';

@@ -1,7 +1,8 @@
 /** The app's own payments that are for what is to be paid now, or may be. */
-import { namesSibling } from '#core/documents/invoice-numbers';
+
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
+import { namesSibling } from '#shared/papers/invoice-numbers';
 import { requestNamedIn } from '#shared/payment-requests/reference';
 import { text } from '#shared/values';
 import { declinedAt } from '../../approval/decisions';

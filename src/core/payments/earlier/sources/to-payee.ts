@@ -1,10 +1,11 @@
 /** What the banks show as sent to a payee, and how much of it is for other papers than that which is paid now. */
 import { isReceivedAs } from '#core/documents/as-paid';
-import { tellsInvoice } from '#core/documents/invoice-numbers';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { uniqueBy } from '#shared/collections';
-import { joinPresent, oneSpelling, stripAccents } from '#shared/text';
+import { tellsInvoice } from '#shared/papers/invoice-numbers';
+import { readName } from '#shared/supplier-names';
+import { joinPresent } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { text } from '#shared/values';
 import { asPayment, COLUMNS, hasStayed, type LedgerPayment, type LedgerRow, linesWhere, OF_SUM } from '../ledger';
@@ -26,17 +27,23 @@ export function payingOf({ amount, currency, txn }: LedgerPayment): Paying {
 const PAYEE = `iif(json_valid(data), json_extract(data, '$.partnerName', '$.merchant', '$.narrative', '$.partnerAccount'), '[]')`;
 
 /**
- * The rows of what went to the payee since that day. Names with accents are all compared here, as SQL can't, and others may have
- * "ue" for "u".
+ * The rows of what went to the payee since that day. SQL passes over those that bear no word of the name, but for those with accents,
+ * and others may have "ue" for "u".
  */
 function rowsTo(mcId: number, payee: Paying, since: string): number[] {
   const scope = scopeSql(mcId);
-  const [word] = oneSpelling(stripAccents(text(payee.beneficiaryName))).match(/[a-z0-9]{3,}/i) ?? [];
+  const words = readName(text(payee.beneficiaryName)).words.filter((word) => word.length > 2);
   const rows = sql<{ id: number; payee: string }>(
-    `SELECT rowid AS id, ${PAYEE} AS payee FROM bank_transactions
-     WHERE ${scope.sql} AND direction = 'out' AND date >= ?
-       AND (instr(replace(${PAYEE}, ' ', ''), ?) OR ${PAYEE} LIKE ? OR octet_length(${PAYEE}) <> length(${PAYEE}))`,
-  ).all(...scope.args, since, payeeAccountOf(payee) || null, word ? `%${word.replace(/[adiou]/gi, '$&%')}%` : null);
+    `SELECT id, payee FROM (
+       SELECT rowid AS id, ${PAYEE} AS payee, replace(${PAYEE}, ' ', '') AS letters FROM bank_transactions
+       WHERE ${scope.sql} AND direction = 'out' AND date >= ?
+     ) WHERE instr(letters, ?) OR octet_length(payee) <> length(payee)${' OR letters LIKE ?'.repeat(words.length)}`,
+  ).all(
+    ...scope.args,
+    since,
+    payeeAccountOf(payee) || null,
+    ...words.map((word) => `%${word.replace(/[adiou]/g, '$&%')}%`),
+  );
   const isTheirs = ({ payee: facts }: (typeof rows)[number]) => {
     const [partnerName, merchant, narrative, beneficiaryIban] = JSON.parse(facts);
     const says = { amount: 0, currency: '', beneficiaryIban };

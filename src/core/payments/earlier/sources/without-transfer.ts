@@ -2,13 +2,13 @@
 import type { LoggedMove } from '#core/cash/book/logged-moves';
 import { expensesOf, spentOn } from '#core/cash/book/spent';
 import { documentsOfFiles } from '#core/documents/consolidate/identity';
-import { normInvoiceNo } from '#core/documents/invoice-numbers';
 import { isWagesPaper } from '#core/documents/rights';
 import { type DocumentRow, documentRow } from '#core/documents/rows';
 import { orderOf, orderSupplierReader } from '#core/provisioning/store/records';
 import { primaryOf } from '#core/store/companies';
 import { shaOfDocQzid } from '#shared/doc-qzid';
 import { fromMinor } from '#shared/money';
+import { normInvoiceNo } from '#shared/papers/invoice-numbers';
 import { joinPresent } from '#shared/text';
 import { isKeyOf, parseJson, record, text } from '#shared/values';
 import { billsOfDocuments } from '../../bills/filing/papers';

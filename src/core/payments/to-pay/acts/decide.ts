@@ -19,7 +19,7 @@ import { failed } from '../../bills/client/transport';
 import { paidBeforeRefusal } from '../../bills/paid-before';
 import { asOrdered, bankRefusal, type PayInput, payFromMac, paymentUnderWay } from '../../bills/pay';
 import type { OutgoingPayment } from '../../records';
-import { rememberAct, rememberPayeeWait } from '../kept';
+import { rememberAct, rememberPayeeWait, rememberTold } from '../kept';
 import { keyed, type ToPayRefusal } from './confirmation';
 import { offline } from './offline';
 
@@ -65,7 +65,10 @@ export async function decide(
   );
   if (!answer.ok) return answer;
   const { via, moved } = answer;
-  if (isApproval) rememberAct(primary, bill, 'approved', via);
+  if (isApproval) {
+    rememberAct(primary, bill, 'approved', via);
+    rememberTold(primary, bill, told ?? []);
+  }
   return { ok: true, state: moved.state, via };
 }
 

@@ -9,7 +9,7 @@ import { DAY_MS } from '#shared/days';
 import { bareUid } from '#shared/provisioning/ids';
 import { BILL_DAYS_AFTER } from '#shared/provisioning/order/billed';
 import { APPROVED_STATES, UNBILLED } from '#shared/provisioning/order/states';
-import { isSupplier } from '#shared/supplier-names';
+import { mayBeOneSupplier } from '#shared/supplier-names';
 import { isOneOf } from '#shared/values';
 import { actOnBill, dismissOrderMatch, getBill } from '../../bills/client';
 import { companyPeople } from '../../bills/client/people';
@@ -78,7 +78,9 @@ export async function ordersFor(mcId: number, bill: string): Promise<ToPayOrder[
   const isOffered = ({ billed, state, supplier, receivedAt, approvedAt, ...entry }: OrderEntry) => {
     if (!billed) return isOneOf(state, UNBILLED);
     const isLate = !isRecent(Date.parse(receivedAt ?? approvedAt ?? ''), BILL_DAYS_AFTER * DAY_MS);
-    return isSupplier(payee, supplier) && !isLate && isOneOf(state, APPROVED_STATES) && entry.order !== order?.order;
+    return (
+      mayBeOneSupplier(payee, supplier) && !isLate && isOneOf(state, APPROVED_STATES) && entry.order !== order?.order
+    );
   };
   const offered = (await orderBook(primary)).all().filter(isOffered);
   return offered.map(({ state: _state, requester, ...entry }) => ({

@@ -21,6 +21,7 @@ import { queueRecord, revToStore, sharingCompany } from '../../outbox/hooks';
 import { onRecordSent } from '../../outbox/receipts';
 import { recQzid } from '../../program-ids';
 import { recordAuthorLabel } from '../kinds';
+import { waitingKinds } from '../state';
 import { NEWEST_FIRST_SQL, type RecordRow, storedRecord, writeRecord } from './rows';
 
 export const LOCAL_KINDS = ['account_profile', 'relation', 'vessel_particulars', 'asset', 'dashboard_layout'] as const;
@@ -235,9 +236,7 @@ export function shareUnsentRecords(mcId: number): void {
 
 /** Of every kind. */
 export function pendingLocalRecords(mcId: number): number {
-  return (
-    sql<number>('SELECT count(*) FROM records WHERE managed_client_id = ? AND synced_rev < rev').pluck().get(mcId) ?? 0
-  );
+  return waitingKinds('records', mcId).length;
 }
 
 /** Notes that a revision of a record is no longer to be sent. Objects that are not records of this table are ignored. */

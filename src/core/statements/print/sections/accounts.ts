@@ -48,7 +48,7 @@ function accountsNote(request: StatementRequest, accounts: readonly StatementAcc
     const banks = plural(unique(accounts.map(bankOf)).length, 'bank');
     return `Accounts held by ${holder || 'the company'} at ${banks}, as each bank reports them. ${balances} are ${balancesAsAt(request, 'each bank’s latest record')}.`;
   }
-  const asAt = balancesAsAt(request, 'the issue date');
+  const asAt = balancesAsAt(request);
   if (holder) return oneFullStop(`Accounts registered to ${holder}. ${balances} are ${asAt}.`);
   return `Accounts in this statement. Balances are ${asAt}.`;
 }

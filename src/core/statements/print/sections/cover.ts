@@ -1,8 +1,7 @@
 import { joinPresent } from '#shared/text';
-import { shortDayText } from '#shared/written-days';
 import { issueDate } from '../../fingerprint';
 import type { CashBookSection, StatementMeta, StatementRequest } from '../../records';
-import { DASH, isCompany, signed } from '../../vocabulary';
+import { DASH, isCompany, signed, upTo } from '../../vocabulary';
 import { block, type Html } from '../html';
 import { type CoverRow, renderCover, renderHolder } from '../page';
 import { cashClosing, periodWords } from '../vocabulary';
@@ -30,7 +29,7 @@ export function renderCoverBand(request: StatementRequest, meta: StatementMeta, 
   if (isCompany(request) && banks?.length) coverRows.push(['Banks', banks.join(' · ')]);
   if (cashBook) coverRows.push(...cashRows(cashBook, request, meta));
   else coverRows.push(['Transactions', request.transactions.length], ['Accounts', request.accounts?.length ?? 0]);
-  if (!cashBook && dataUntil) coverRows.push(['Bank data', `up to ${shortDayText(dataUntil)}`]);
+  if (!cashBook && dataUntil) coverRows.push(['Bank data', upTo(dataUntil)]);
   if (docLine) coverRows.push(['Documentation', docLine]);
 
   return renderCover({

@@ -147,7 +147,7 @@ function renderWalletSection(
 
 export function renderSummaryOfAccounts(rows: readonly StatementRow[], request: StatementRequest): Content {
   const lines = aggregateWallets(rows, isCompany(request), request.banks ?? []);
-  const asAt = `${balancesAsAt(request, 'the issue date')}.`;
+  const asAt = `${balancesAsAt(request)}.`;
   const accounts = request.accounts ?? [];
   return [
     renderWalletSection('account', lines, accounts, asAt, isCompany(request) ? accounts : []),

@@ -50,6 +50,8 @@ function upsertRecord(
   stored: RecordRow | null,
 ): void {
   const deleted = entry.op === 'delete';
+  // What this Mac has shared itself has no record yet.
+  const before = stored?.body ?? JSON.stringify(contentOf(priorState(ctx.companyUid, entry.object)));
   writeRecord({
     managed_client_id: ctx.primaryId,
     author_kind: 'network',
@@ -60,7 +62,7 @@ function upsertRecord(
     record_id: recordIdOf(entry.object),
     kind,
     parent_id: text(state?.parent_id) || (stored?.parent_id ?? null),
-    body: deleted && stored ? stored.body : JSON.stringify(state?.body ?? state ?? {}),
+    body: deleted ? before : JSON.stringify(state?.body ?? state ?? {}),
     rev: entry.rev,
     author_label: (state && authorName(ctx, entry, state.author_label)) ?? stored?.author_label ?? null,
     client_updated_at: text(state?.client_updated_at) || entry.at,

@@ -3,7 +3,10 @@ import { attempt, backgroundAfter } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { refreshSetupKeys } from '#core/identity/provided-keys';
+import { isOnline } from '#core/network/installation';
 import { syncLogEnabled } from '#core/network/registry';
+import { vaultCtx } from '#core/network/vault/state';
+import { networkTransport } from '#core/network/vault/transport';
 import { historyState } from '#core/sharing/arrival';
 import { primaryIds, shortVersion, tagOf } from '#core/sharing/pass/companies';
 import { jobFailed, jobOk, noteJob } from '#core/sharing/pass/jobs';
@@ -20,6 +23,7 @@ import { getOrCreate } from '#shared/collections';
 import { HOUR_MS, MINUTE_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { pullVault } from '../../vault/pull';
+import { needsMerge } from '../../vault/pull/plan';
 import { pushVault } from '../../vault/push';
 import { capabilities, takesPart, vaultEligible } from '../capabilities';
 import { classifyFailure, isCutOff } from '../outcome';
@@ -111,12 +115,29 @@ export function tablesAwaited(mcId: number): void {
 }
 
 /** For what can't wait: no round that is due later, as after a failure, holds it up. */
-export async function tablesNow(mcId: number): Promise<void> {
+export async function sendTablesNow(mcId: number): Promise<void> {
   const primaryId = primaryOf(mcId);
   const areas = areasOf(primaryId);
   if (!memory().started || steadyNow() < areas.refusedUntil) return;
   areas.lastPullAt = Number.NEGATIVE_INFINITY;
   await areasPool().push(primaryId);
+}
+
+/**
+ * For a person who waits for what colleagues have typed. A round would also send what was typed here, which takes many requests. One
+ * that is under way is waited for only if the vault has news.
+ */
+export async function readTablesNow(mcId: number): Promise<void> {
+  const primaryId = primaryOf(mcId);
+  const areas = areasOf(primaryId);
+  const ctx = vaultCtx(primaryId, false);
+  if (!memory().started || !isOnline() || steadyNow() < areas.refusedUntil) return;
+  if (!ctx || !takesTables(primaryId)) return;
+  if (historyState(ctx.uid) === 'never') return sendTablesNow(primaryId);
+  await attempt(`${tagOf(primaryId)} reading what colleagues typed`, async () => {
+    const { version, manifest } = await networkTransport(primaryId).latest();
+    if (version && needsMerge(ctx, version.version_id, manifest)) await pullTables(primaryId, areas);
+  });
 }
 
 /** The companies whose vault lacks what people typed here, and would take it. */
@@ -252,9 +273,13 @@ async function syncTables(primaryId: number, areas: Areas): Promise<void> {
   }
 }
 
+function takesTables(primaryId: number): boolean {
+  const isMember = syncLogEnabled() && isPrimary(primaryId) && takesPart(capabilities(primaryId));
+  return isMember && !updateRequired().required;
+}
+
 export async function areasRun(primaryId: number): Promise<void> {
-  if (!syncLogEnabled() || !isPrimary(primaryId) || !takesPart(capabilities(primaryId))) return;
-  if (updateRequired().required) return;
+  if (!takesTables(primaryId)) return;
   noteJob(primaryId, 'records', await sendRecords(primaryId), AREAS_TICK_MS);
   noteJob(primaryId, 'register', await drainAccessEvents(primaryId), AREAS_TICK_MS);
   await attempt(`${tagOf(primaryId)} the set-up keys`, () => setupKeys(primaryId));

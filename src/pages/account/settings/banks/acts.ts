@@ -32,7 +32,7 @@ export async function moveHere(ctx: RoomContext, mcId: number, bank: string): Pr
 export async function forgetLogin(ctx: RoomContext, mcId: number, bank: string): Promise<void> {
   const agreed = await confirmSheet({
     title: `Forget the bank login kept on ${SERVICE_NAME}?`,
-    message: `Tolvik deletes the saved login for ${bank}; neither you nor your colleagues can use it any more, and ${bank} will ask for your username and password again.`,
+    message: `Tolvik deletes the login you saved for ${bank}; no device can use it any more, and ${bank} will ask for your username and password again.`,
     confirmLabel: 'Forget it',
     danger: true,
   });

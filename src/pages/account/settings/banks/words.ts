@@ -9,7 +9,7 @@ export type Connector = Awaited<ReturnType<BridgeOperations['bankConnectorStatus
 export type Ownership = Awaited<ReturnType<BridgeOperations['bankOwnershipState']>>;
 
 export const KEPT_LOGIN_WORDS = {
-  active: `Your login is saved on ${SERVICE_NAME}, so you only type the code the bank sends. Tolvik keeps the username and the SHA-512 of the password (what the bank receives) encrypted. You and colleagues who may connect this bank can use it, and every use is recorded; technically Tolvik could use it too. `,
+  active: `Your login is saved on ${SERVICE_NAME}, so you only type the code the bank sends. Tolvik keeps the username and the SHA-512 of the password (what the bank receives) encrypted. Only your own signed-in devices can use it, and every use is recorded; technically Tolvik could use it too. `,
   reenter: 'The bank no longer accepts the saved login — type it again the next time you sign in. ',
 };
 

@@ -41,7 +41,7 @@ export async function moveToNetwork(mcId: number): Promise<{ moved: boolean; err
 export function confirmForgetOnNetwork(bank: string): Promise<boolean> {
   return confirmSheet({
     title: `Forget your bank login on ${SERVICE_NAME}?`,
-    message: `Tolvik deletes the saved login for ${bank}; neither you nor your colleagues can use it any more. You can save it again the next time you sign in.`,
+    message: `Tolvik deletes the saved login for ${bank}; no device can use it any more. You can save it again the next time you sign in.`,
     confirmLabel: 'Forget it',
     danger: true,
   });

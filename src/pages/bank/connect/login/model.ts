@@ -6,7 +6,7 @@ import { SERVICE_NAME } from '#shared/addresses';
 export const WAITING = 'Waiting for the bank…';
 export const CONNECTED = 'Bank connected';
 
-export const REMEMBER_ON_NETWORK = `Next time only the bank’s code is asked. Tolvik keeps your username and a fingerprint of your password (its SHA-512 — exactly what the bank receives), encrypted on ${SERVICE_NAME}; never the password itself. You and colleagues who may connect this bank can use it, and every use is recorded. You can remove it whenever you like. Because the bank accepts that fingerprint, Tolvik could technically use it too.`;
+export const REMEMBER_ON_NETWORK = `Next time only the bank’s code is asked. Tolvik keeps your username and a fingerprint of your password (its SHA-512 — exactly what the bank receives), encrypted on ${SERVICE_NAME}; never the password itself. Only your own signed-in devices can use it, and every use is recorded. You can remove it whenever you like. Because the bank accepts that fingerprint, Tolvik could technically use it too.`;
 
 export interface LoginState {
   /** "saved" signs in with the login that the network service keeps. */
@@ -44,7 +44,7 @@ const STEPS = {
     primary: 'Connect',
   },
   saved: {
-    subtitle: `A login is saved on ${SERVICE_NAME}. The bank sends its one-time code to the person whose login it is.`,
+    subtitle: `Your login is saved on ${SERVICE_NAME} — the bank only needs its one-time code.`,
     primary: 'Sign in with a code',
   },
 };
@@ -78,7 +78,7 @@ export function loginWords({ mode, step, channel, busy, hasKeychainLogin }: Logi
 }
 
 export function savedNote(bank: string): string {
-  return `This ${bank} login is kept on ${SERVICE_NAME}, encrypted. Tolvik opens it for this Mac only after you confirm it’s you, and every use is recorded. The bank then asks for its one-time code.`;
+  return `Your ${bank} login is kept on ${SERVICE_NAME}, encrypted. Tolvik opens it for this Mac only after you confirm it’s you, and every use is recorded. The bank then asks for its one-time code.`;
 }
 
 export function moveNote(bank: string, username: string): string {

@@ -10,7 +10,7 @@ import { localDay } from '#shared/days';
 import { joinPresent, plural, pluralWord } from '#shared/text';
 import { withTransferDetail } from '#shared/transfer-detail';
 import { type Period, rowsIn } from '../periods';
-import { isSignedOut } from '../transfer-details';
+import { asksLeft, isSignedOut, KEPT_FOR_PAYMENTS } from '../transfer-details';
 import { pathParts } from '../words';
 import { type ExportArguments, type ExportChoices, refusalOf, resolveRange } from './model';
 
@@ -57,7 +57,7 @@ async function saveBank(job: Job): Promise<boolean> {
   const listed = rowsIn(job.given.transactions, job.range);
   const isDeep = deepFields && docType === 'bank';
   if (isDeep && !(await confirmDeepFields(listed.length))) return false;
-  const { rows, isCutShort } = isDeep ? await fetchDetails(job, listed) : { rows: listed, isCutShort: false };
+  const { rows, cutShort } = isDeep ? await fetchDetails(job, listed) : { rows: listed, cutShort: null };
   job.say('Exporting…');
   const request = await requestOf(job, rows);
 
@@ -68,7 +68,7 @@ async function saveBank(job: Job): Promise<boolean> {
   const answer = await bridge.exportHistory({ ...request, docType });
   if (!answer.ok) return refused('Export failed', answer.error);
   // This toast takes the place of the one about the session, so it has to say that too.
-  const shortfall = isCutShort && 'The bank session expired, so some rows are without their full detail';
+  const shortfall = cutShort && `${cutShort}, so some rows are without their full detail`;
   const summary = `Exported ${plural(answer.rowsExported, 'transaction')}${toPlace(answer.savedTo)}`;
   return saved(joinPresent([summary, shortfall, answer.notCertified], '. '));
 }
@@ -85,16 +85,17 @@ async function fetchDetails({ given, say }: Job, listed: readonly BankTransactio
   const rows = [...listed];
   for (const [index, row] of listed.entries()) {
     if (row.id === null) continue;
+    if ((await asksLeft(given.managedClientId)) === 0) return { rows, cutShort: KEPT_FOR_PAYMENTS };
     say(`Fetching detail ${index + 1}/${listed.length}…`);
     try {
       rows[index] = withTransferDetail(row, await bridge.bankTransactionDetail(given.managedClientId, String(row.id)));
     } catch (error) {
       if (!isSignedOut(error)) continue;
       complain(SESSION_EXPIRED);
-      return { rows, isCutShort: true };
+      return { rows, cutShort: 'The bank session expired' };
     }
   }
-  return { rows, isCutShort: false };
+  return { rows, cutShort: null };
 }
 
 async function requestOf({ given, choices, range }: Job, rows: readonly BankTransaction[]): Promise<StatementRequest> {

@@ -4,7 +4,7 @@ import type { BankTransaction } from '#shared/bank-records';
 import { plural } from '#shared/text';
 import { withTransferDetail } from '#shared/transfer-detail';
 import type { MarkState } from '../parts';
-import { isSignedOut } from '../transfer-details';
+import { isSignedOut, KEPT_FOR_PAYMENTS } from '../transfer-details';
 
 export interface RunStep {
   state: MarkState;
@@ -18,13 +18,15 @@ interface Asking {
   bankName: string;
   ask(transferId: string): Promise<BankTransaction>;
   isStopped(): boolean;
+  /** How many more the bank may be asked about now. */
+  asksLeft(): Promise<number>;
   report(step: RunStep): void;
 }
 
 /** Answers the fuller form of each row that the bank told more of. */
 export async function askDetails(
   rows: readonly BankTransaction[],
-  { bankName, ask, isStopped, report }: Asking,
+  { bankName, ask, isStopped, asksLeft, report }: Asking,
 ): Promise<Map<BankTransaction, BankTransaction>> {
   const merged = new Map<BankTransaction, BankTransaction>();
   const total = rows.length;
@@ -36,6 +38,10 @@ export async function askDetails(
     const stopped = `Stopped after ${asked} of ${total} transfer details`;
     if (isStopped()) {
       const sub = 'The statement is issued with what Tolvik has; the other transfers show what the bank listed.';
+      return end({ state: 'warn', title: stopped, sub });
+    }
+    if ((await asksLeft()) === 0) {
+      const sub = `${KEPT_FOR_PAYMENTS}. The other transfers show what the bank listed; issue it again later for more.`;
       return end({ state: 'warn', title: stopped, sub });
     }
     const title = `Asking ${bankName} for the details of each transfer — ${asked} of ${total}`;

@@ -7,9 +7,9 @@ import { toast } from '#pages/kit/toast';
 import type { BankTransaction } from '#shared/bank-records';
 import { localDay } from '#shared/days';
 import { hasPeriod } from '../documents';
-import { enrichFor, isSignedInTo, storedAccounts, storedBankLedger } from '../reads';
+import { enrichFor, isSignedInTo, storedBankLedger } from '../reads';
 import { chosenBank, type Draft, type Flow, mayAskBank, periodCount } from '../steps/draft';
-import { needsDetail } from '../transfer-details';
+import { asksLeft, needsDetail } from '../transfer-details';
 import { movements, rangeWords } from '../words';
 import { askDetails, type RunStep } from './details';
 import { type Issued, showDone } from './done';
@@ -58,6 +58,7 @@ async function gatherRows(draft: Draft, run: Run): Promise<BankTransaction[]> {
     bankName: bank.name,
     ask: (transferId) => bridge.bankTransactionDetail(bank.mc.id, transferId),
     isStopped: () => run.stopAsked,
+    asksLeft: () => asksLeft(bank.mc.id),
     report: run.add(),
   });
   return rows.map((row) => merged.get(row) ?? row);
@@ -67,7 +68,7 @@ async function gatherAccounts(draft: Draft, run: Run): Promise<readonly Statemen
   const bank = chosenBank(draft);
   if (!bank) return [];
   // The balances go with the movements, which were read just now. The page may have been open for long.
-  const stored = await storedAccounts(bank.mc.id);
+  const stored = await bridge.statementsAccounts(bank.mc.id);
   const areComplete = (accounts: readonly StatementAccount[]) => accounts.every(({ iban }) => iban);
   if (draft.kind === 'vat' || areComplete(stored) || !(await isSignedInTo(bank.mc.id))) return stored;
 

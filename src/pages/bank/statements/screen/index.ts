@@ -8,7 +8,6 @@ import type { MountContext } from '#pages/navigation/modules';
 import { storedHolder } from '#pages/navigation/stored';
 import { bankName } from '#shared/bank-kinds';
 import type { ManagedClient } from '#shared/managed-client';
-import { storedAccounts } from '../reads';
 import type { StatementBank, StatementFacts } from '../records';
 import { renderStatementsFlow } from './desk';
 import { renderExportSurface } from './export-surface';
@@ -45,20 +44,19 @@ async function readFacts(companyId: number): Promise<StatementFacts> {
 }
 
 function readBanks(clients: readonly ManagedClient[]): Promise<StatementBank[]> {
-  const reading = bridge.syncOverview().catch(() => null);
   const read = async (mc: ManagedClient): Promise<StatementBank> => {
-    const [days, accounts, overview] = await Promise.all([
+    const [days, accounts, state] = await Promise.all([
       bridge.bankStoredDays(mc.id),
-      storedAccounts(mc.id),
-      reading,
+      bridge.statementsAccounts(mc.id),
+      bridge.bankSyncState(mc.id).catch(() => null),
     ]);
-    const status = overview?.accounts.find(({ managedClientId }) => managedClientId === mc.id);
     return {
       mc,
       name: bankName(mc.bank_kind),
       days,
       accounts,
-      bankAt: status?.bankAt ?? status?.bank.fetchedAt ?? null,
+      bankAt: state?.readBeforePayment ?? state?.answeredAt ?? null,
+      paidSince: Boolean(state?.readBeforePayment),
     };
   };
   return Promise.all(clients.map(read));

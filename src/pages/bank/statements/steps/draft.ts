@@ -36,7 +36,13 @@ export interface Draft {
   /** Whether the bank is to be asked for the details of each transfer. */
   details: boolean;
   /** Of how many transfers it could tell more, once they were counted for a bank and period. */
-  askable: (Pick<Period, 'from' | 'to'> & { bankId: number; count: number }) | null;
+  askable: (Pick<Period, 'from' | 'to'> & Askable & { bankId: number }) | null;
+}
+
+export interface Askable {
+  count: number;
+  /** About how many of them it may be asked now. */
+  now: number;
 }
 
 /** A draft on screen. */
@@ -131,10 +137,10 @@ export function mayAskBank(draft: Draft): boolean {
 }
 
 /** Null until the transfers of this bank and period were counted. */
-export function askableCount(draft: Draft): number | null {
+export function askableOf(draft: Draft): Askable | null {
   const { askable, bankId, period } = draft;
-  if (!mayAskBank(draft)) return 0;
-  return askable?.bankId === bankId && hasSameDays(period, askable) ? askable.count : null;
+  if (!mayAskBank(draft)) return { count: 0, now: 0 };
+  return askable?.bankId === bankId && hasSameDays(period, askable) ? askable : null;
 }
 
 export function bankWithAccounts(draft: Draft): string {
@@ -188,7 +194,7 @@ const CERTIFYING = ['pack', 'cert', 'card'] as const;
 /** The sign button's words, why it cannot be pressed when it cannot, and the line under it. */
 export function signing(draft: Draft): { label: string; refusal?: string; note: string } {
   const { facts, kind, scope, steps, at, details } = draft;
-  const asks = (details && askableCount(draft)) || 0;
+  const asks = (details && askableOf(draft)?.now) || 0;
   const label = joinPresent([DOCUMENTS[kind].sign, asks > 0 && counted(asks, 'bank request')]);
   if (!facts.mayIssue) {
     const refusal = 'Your role here reads statements but does not issue them';

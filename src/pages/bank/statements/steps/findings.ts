@@ -1,6 +1,6 @@
 /** What is found before a document is signed. A finding only tells: none of them stops the issue. */
 import type { AccountHolder } from '#core/statements/records';
-import { addDays } from '#shared/days';
+import { addDays, localDay } from '#shared/days';
 import { bankDay } from '#shared/stamps';
 import { joinPresent } from '#shared/text';
 import type { MarkState } from '../parts';
@@ -33,7 +33,7 @@ export function bankFindings(draft: Draft, today: string): Finding[] {
   return banks.map((bank) => bankFinding(bank, draft, today));
 }
 
-function bankFinding(bank: StatementBank, { scope, period }: Draft, today: string): Finding {
+function bankFinding(bank: StatementBank, { kind, scope, period }: Draft, today: string): Finding {
   const { name, bankAt } = bank;
   if (!bankAt && !isHeard(bank)) {
     const leftOut = scope === 'company' && 'It is left out of the statement, which names only the banks it covers.';
@@ -49,11 +49,20 @@ function bankFinding(bank: StatementBank, { scope, period }: Draft, today: strin
   const lastDay = isPast ? addDays(period.to, 1) : period.to;
   const readUntil = (isPast && bankDay(bankAt)) || dayOf(bankAt);
   if (readUntil < lastDay) return behindFinding(name, readUntil, period);
+  // The certificate of a past period's pack has the balances of today.
+  const beforePayment = (!isPast || kind === 'pack') && beforePaymentFinding(bank, today);
+  if (beforePayment) return beforePayment;
   return {
     state: 'done',
     title: `${name}: the bank data reaches the end of the period`,
     sub: `${bankDataWords(bankAt, today)}, after ${dayWords(period.to)}.`,
   };
+}
+
+function beforePaymentFinding({ name, bankAt, paidSince }: StatementBank, today: string): Finding | null {
+  if (!bankAt || !paidSince) return null;
+  const sub = `${bankDataWords(bankAt, today)}, and the document says so. Refresh the bank in Banking.`;
+  return { state: 'warn', title: `${name} was read before its last payment`, sub, remedies: [OPEN_BANKING] };
 }
 
 function behindFinding(name: string, day: string, { from, to, label }: Period): Finding {
@@ -171,5 +180,6 @@ export function identityFindings(draft: Draft): Finding[] {
       return { state: 'done', title, sub: joinPresent([account.iban, account.bic && `BIC ${account.bic}`]) };
     return { state: 'todo', title, sub: 'Its IBAN is asked from the bank when you sign, if you are signed in to it.' };
   });
-  return [first, ...accounts];
+  const beforePayment = draft.kind === 'cert' && beforePaymentFinding(bank, localDay());
+  return [first, ...accounts, ...(beforePayment ? [beforePayment] : [])];
 }

@@ -14,6 +14,7 @@ test.each([
     days,
     accounts: [],
     bankAt,
+    paidSince: false,
   } as const;
   const facts = {
     companyId: 1,

@@ -9,9 +9,9 @@ import { checkRow, option, optionGroup } from '../parts';
 import { movementsOn } from '../periods';
 import { countUndocumented, storedBankLedger } from '../reads';
 import type { StatementBank } from '../records';
-import { needsDetail } from '../transfer-details';
+import { asksLeft, KEPT_FOR_PAYMENTS, needsDetail } from '../transfer-details';
 import { accountWords, bankDataWords, movements } from '../words';
-import { askableCount, coveredBanks, type ExtraFormat, type Flow, periodCount } from './draft';
+import { askableOf, coveredBanks, type ExtraFormat, type Flow, periodCount } from './draft';
 import {
   bankFindings,
   documentsFinding,
@@ -160,18 +160,21 @@ function documentsRow(flow: Flow): HTMLElement {
 
 function detailsOffer(flow: Flow): HTMLElement[] {
   const { draft } = flow;
-  const count = askableCount(draft);
-  if (count === null) return [offerOnceCounted(flow)];
+  const askable = askableOf(draft);
+  if (!askable) return [offerOnceCounted(flow)];
+  const { count, now } = askable;
   if (count === 0) return [];
   const asks = count === 1 ? 'once' : `once for each of the ${count} transfers, one at a time`;
+  const limit = now < count ? ` ${now > 0 ? `Only ${now}` : 'None'} can be asked about now: ${KEPT_FOR_PAYMENTS}.` : '';
   return [
     eyebrow('Add, if you need it'),
     option({
       kind: 'check',
       title: 'The other bank’s details on each transfer',
-      sub: `Bank name, SWIFT and address of whoever you paid or who paid you. The bank is asked ${asks} — only while you are signed in to it. You can stop it; keep the bank closed in your browser meanwhile.`,
-      meta: counted(count, 'ask'),
-      on: draft.details,
+      sub: `Bank name, SWIFT and address of whoever you paid or who paid you. The bank is asked ${asks} — only while you are signed in to it. You can stop it; keep the bank closed in your browser meanwhile.${limit}`,
+      meta: counted(now, 'ask'),
+      on: draft.details && now > 0,
+      disabled: now === 0,
       onClick: () => flow.change({ details: !draft.details }),
     }),
   ];
@@ -183,9 +186,13 @@ function offerOnceCounted(flow: Flow): HTMLElement {
   const { bankId, period } = draft;
   const place = el('div', { hidden: '' });
   const count = async () => {
-    const rows = await storedBankLedger(bankId, { period, signal: desk.surface.signal });
+    const [rows, left] = await Promise.all([
+      storedBankLedger(bankId, { period, signal: desk.surface.signal }),
+      asksLeft(bankId),
+    ]);
     if (!place.isConnected) return;
-    draft.askable = { ...period, bankId, count: rows.filter(needsDetail).length };
+    const askable = rows.filter(needsDetail).length;
+    draft.askable = { ...period, bankId, count: askable, now: Math.min(askable, left) };
     place.replaceWith(...detailsOffer(flow));
     if (draft.details) flow.paintSummary();
   };

@@ -164,7 +164,7 @@ async function askBank(account: BankAccount): Promise<void> {
   beingAsked.add(key);
   redraw();
   try {
-    fundingCache.set(key, await fundingOf(account.bankMc, account));
+    fundingCache.set(key, await fundingOf(account.bankMc, account, { anew: true }));
   } catch (error) {
     toastError(error, 'The bank did not answer');
   }

@@ -14,6 +14,7 @@ import { isPresent } from '#shared/values';
 import { beforeSet, setLines, setTotalHow } from '../../approval/set-total';
 import { usesFuel } from '../../approval/story-tables';
 import type { YearContext } from '../../frame/context';
+import { toggleLine } from '../../lines/saving';
 import { lineName } from '../../parts/line-table';
 import { note } from '../../parts/text';
 import { mx, screenMoney0, screenMoney2 } from '../../words/money';
@@ -35,11 +36,11 @@ export function linesCard(ctx: YearContext): HTMLElement {
     groupBy: ({ bucket }) => (bucket === 'planned' ? GROUPS.planned : GROUPS.operational),
     isSelected: ({ qzid }) => qzid === ctx.openLine,
     rowAttributes: ({ qzid }) => ({ 'data-act': qzid }),
-    onOpen({ qzid }) {
-      ctx.openLine = ctx.openLine === qzid ? null : qzid;
-      ctx.paint();
-      showLinePanel(ctx);
-    },
+    onOpen: ({ qzid }) =>
+      toggleLine(ctx, qzid, () => {
+        ctx.paint();
+        showLinePanel(ctx);
+      }),
   });
   const emptyGroup = (words: string) =>
     el('tr', { class: 'k-table-group' }, el('td', { colspan: columns.length }, words));

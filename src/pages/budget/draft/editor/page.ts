@@ -27,11 +27,11 @@ import {
   draftLines,
   draftSum,
   exactWords,
+  lastShaped,
   monthName,
   planTime,
   proposalDay,
   setAfterAsk,
-  shapeTime,
   standingTotal,
 } from '../words';
 import { linesCard } from './lines-card';
@@ -165,12 +165,12 @@ function monthsWords(ctx: YearContext): { bar: string; title: string; note: stri
       note: `Months after Set the total (${time}): each changed line keeps its month curve at the new year; monthly-fixed lines stay equal.`,
     };
   }
-  const time = shapeTime(ctx);
-  if (!time) return { bar: 'months by the year’s curve', title: 'by the year’s curve', note: PIN_HINT };
+  const at = lastShaped(ctx);
+  if (!at) return { bar: 'months by the year’s curve', title: 'by the year’s curve', note: PIN_HINT };
   return {
-    bar: `the calendar shape from ${time}`,
+    bar: `shaped from the calendar ${atWords(at, ctx.report.plan.time_zone)}`,
     title: 'with the calendar shape',
-    note: `The lines that follow use or the job plan (${shapedHeads(ctx)}) carry the calendar shape from ${time}. ${PIN_HINT}`,
+    note: `The lines that follow use or the job plan (${shapedHeads(ctx)}) carry the calendar shape from ${planTime(ctx, at)}. ${PIN_HINT}`,
   };
 }
 

@@ -19,6 +19,7 @@ import { screenMoney0 } from '../../words/money';
 import { doneFromWords } from '../../words/projection';
 import { editable, notesOpen } from '../edit-rules';
 import { headAndName } from '../rows';
+import { toggleLine } from '../saving';
 import { box } from './boxes/box';
 import { commentsBox } from './boxes/comments';
 import { marketBox } from './boxes/market';
@@ -87,9 +88,8 @@ function moveAction(ctx: YearContext, { qzid, state, delta_minor }: ReportLine):
 
 function closeAction(ctx: YearContext, { qzid }: ReportLine): HTMLElement {
   function close(): void {
-    ctx.openLine = null;
     ctx.paint();
     ctx.page.querySelector<HTMLElement>(`tr[data-act="${CSS.escape(qzid)}"]`)?.focus();
   }
-  return button('Close', { onClick: close });
+  return button('Close', { onClick: () => toggleLine(ctx, qzid, close) });
 }

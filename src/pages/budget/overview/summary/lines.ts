@@ -147,7 +147,7 @@ export function unbudgetedCard({ plan, totals, unbudgeted }: BudgetReport): HTML
     el('div', {}, rows),
     note(
       more > 0 && `${more} more. `,
-      'Give a line a match rule (open the line), or the payment another category in Banking; until then it counts in no line.',
+      'Give a line a match rule (open the line) or place the money on a line from To Pay or Banking; until then it counts in no line.',
     ),
   );
 }

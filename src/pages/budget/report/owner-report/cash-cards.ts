@@ -1,6 +1,7 @@
 /** The report's cards on money that comes and goes beside the budget: charters, cash, advances and the accounts. */
 import { coversWords, payrollName } from '#pages/cash/words';
 import type { ScreenBlock } from '#pages/kit/screens/blocks';
+import { stateWords as apaStateWords } from '#pages/provisioning/charters/words';
 import type {
   ApaRow,
   ApaSection,
@@ -95,7 +96,7 @@ function settlementWords({ settlement, received_minor, currency }: ApaRow, ccy: 
 function stateWords({ settlement, open, state, opened_on }: ApaRow): string {
   if (!settlement) {
     const isOpen = open || isOneOf(state, ['planned', 'open']);
-    return isOpen ? joinPresent(['Open', opened_on && `from ${dayLong(opened_on)}`]) : state;
+    return isOpen ? joinPresent(['Open', opened_on && `from ${dayLong(opened_on)}`]) : apaStateWords(state);
   }
   const { state: how, kind, on } = settlement;
   const isMatched = how === 'matched';

@@ -110,7 +110,7 @@ function shapedMonths(ctx: YearContext, { copied }: Story): HTMLElement | null {
     ? ` (the ${numWord(copied.periods)} ${pluralWord(copied.periods, 'owner trip')} copied to ${ctx.fy})`
     : '';
   return monthsTables(ctx, {
-    title: `Months · ${ctx.fy} draft · the calendar shape from ${time}`,
+    title: `Months · ${ctx.fy} draft · shaped from the calendar ${atWords(at, plan.time_zone)}`,
     note: `The lines marked “shaped” carry the calendar shape from ${time}${trips}; F and D lines keep their months. Every line keeps its year: the total is still ${screenMoney2(totals.budget_minor, plan.currency)}.`,
   });
 }

@@ -16,8 +16,8 @@ import { typedCurrency } from '../exchange-rate';
 import { peopleOf } from '../people';
 import { type BookDesk, type BoxDesk, cashSheet, send } from './form';
 
-/** Up to all of last year, whose books are closed in this one. */
-const MONTHS_OFFERED = 24;
+/** This one and a year of them before it. */
+const MONTHS_OFFERED = 13;
 /** Before this day of a month, the one just ended is the one that people want. */
 const MONTH_TURNS_ON = 10;
 

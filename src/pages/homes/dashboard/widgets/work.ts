@@ -1,7 +1,9 @@
 /** The widgets of what waits, what falls due and what was done. */
 
 import type { DashboardSummary } from '#core/homes/dashboard/records';
+import type { OrdersWaiting } from '#core/provisioning/orders/lists';
 import type { NetworkEvent } from '#core/reconcile/events/record';
+import { can } from '#pages/companies/access';
 import { chip as kitChip } from '#pages/kit/chip';
 import { type Content, el } from '#pages/kit/el';
 import { spacer } from '#pages/kit/layout';
@@ -55,26 +57,27 @@ type NeedsView = Pick<DashboardView, 'has' | 'go' | 'orders'> & { d: Pick<Dashbo
 
 /** Only what the person can open from here. */
 export function needRows({ d: { needs }, has, go, orders }: NeedsView): NeedRow[] {
-  if (!needs) return [];
-  const { paymentsWaiting, paymentsAmount, documentsToCheck, documentsNotRead, vatRun } = needs;
+  const ordered = orders && has('provisioning') ? orderRows(orders, go) : [];
+  // The crew read no payments and no documents, and have their orders.
+  return needs ? [...paymentRows(needs, has, go), ...ordered, ...paperRows(needs, has, go)] : ordered;
+}
+
+function paymentRows(needs: Needs, has: NeedsView['has'], go: NeedsView['go']): NeedRow[] {
+  const { paymentsWaiting, paymentsAmount } = needs;
+  if (paymentsWaiting === 0 || !has('payments')) return [];
+  const amounts = Object.entries(paymentsAmount).map(([currency, amount]) => money(amount, currency));
+  const text = joinPresent([paymentWords(paymentsWaiting), ...amounts]);
+  return [{ dot: 'light', text, action: 'Review', go: () => go('payments') }];
+}
+
+function paperRows(needs: Needs, has: NeedsView['has'], go: NeedsView['go']): NeedRow[] {
+  const { documentsToCheck, toCheckWithin, documentsNotRead, vatRun } = needs;
   const found: NeedRow[] = [];
-  if (paymentsWaiting > 0 && has('payments')) {
-    const amounts = Object.entries(paymentsAmount).map(([currency, amount]) => money(amount, currency));
-    found.push({
-      dot: 'light',
-      text: joinPresent([paymentWords(paymentsWaiting), ...amounts]),
-      action: 'Review',
-      go: () => go('payments'),
-    });
-  }
-  if (orders > 0 && has('provisioning')) {
-    const text = plural(orders, 'order to approve', 'orders to approve');
-    found.push({ dot: 'rose', text, action: 'Review', go: () => go('provisioning') });
-  }
   if (documentsToCheck + documentsNotRead > 0 && (has('documents') || has('tax'))) {
     const inTax = documentsToCheck > 0 && has('tax');
     const text = documentWords(documentsToCheck, documentsNotRead);
-    found.push({ dot: 'warn', text, action: 'Open', go: () => go(inTax ? 'tax' : 'documents') });
+    const open = () => (inTax ? go('tax', undefined, { ...toCheckWithin }) : go('documents'));
+    found.push({ dot: 'warn', text, action: 'Open', go: open });
   }
   if (vatRun?.ended && !vatRun.kept && has('tax')) {
     const { toCheck, toConfirm, period } = vatRun;
@@ -84,6 +87,17 @@ export function needRows({ d: { needs }, has, go, orders }: NeedsView): NeedRow[
     found.push({ dot: 'rose', text, action: 'Open', go: () => go('tax') });
   }
   return found;
+}
+
+function orderRows({ decide, send, change }: OrdersWaiting, go: NeedsView['go']): NeedRow[] {
+  /** Leads to the first, and once that is done to the next. */
+  const rowOf = ([order]: readonly string[], text: string, action: string): NeedRow[] =>
+    order ? [{ dot: 'rose', text, action, go: () => go('provisioning', undefined, { order }) }] : [];
+  return [
+    ...rowOf(decide, plural(decide.length, 'order to approve', 'orders to approve'), 'Review'),
+    ...rowOf(send, `${plural(send.length, 'approved order')} to send`, 'Open'),
+    ...rowOf(change, `${plural(change.length, 'order')} sent back to you`, 'Open'),
+  ];
 }
 
 function paymentWords(waiting: number): string {
@@ -112,9 +126,11 @@ function documentsElsewhere({ documentsToCheck, documentsNotRead }: Needs): stri
 
 export function needsBody(view: DashboardView): Content {
   const { needs } = view.d;
-  if (!needs) return [ph('Not read yet'), line('Payments waiting, documents to check and the VAT run appear here.')];
   const found = needRows(view);
-  const payments = paymentsElsewhere(needs).map((words) =>
+  if (!needs && can(view.mcId, 'txn.read')) {
+    return [ph('Not read yet'), line('Payments waiting, documents to check and the VAT run appear here.')];
+  }
+  const payments = (needs ? paymentsElsewhere(needs) : []).map((words) =>
     line(linkButton(words, () => openOwnersPayments(view.mcId))),
   );
   if (found.length > 0) {
@@ -123,6 +139,7 @@ export function needsBody(view: DashboardView): Content {
       ...(view.has('payments') ? [] : payments),
     ];
   }
+  if (!needs) return [chip('Nothing waits for you', 'ok'), line('Your orders to send or to change appear here.')];
   const elsewhere = [...payments, ...documentsElsewhere(needs).map((words) => line(words))];
   if (elsewhere.length > 0) return elsewhere;
   const { vatRun } = needs;

@@ -51,6 +51,8 @@ interface LibraryOptions {
   onOpenReconcile?: () => unknown;
   /** Leaves out the bills to pay, and shows one kind of document at a time. */
   records?: boolean;
+  /** The ids of the only documents to list. */
+  only?: readonly number[];
 }
 
 interface Library extends LibraryOptions {
@@ -90,8 +92,9 @@ export function renderInvoiceLibrary(surface: Surface, mcId: number, options: Li
   const inboxNote = el('div', { class: 'dl-inbox' });
   let headShown: Promise<void> | undefined;
   async function showHead(): Promise<void> {
-    const documents = await bridge.invoiceNewestBriefs(mcId, { records }).catch(() => null);
-    if (documents && !surface.signal.aborted) fill(body, libraryPage({ ...library, documents }, 0));
+    const newest = await bridge.invoiceNewestBriefs(mcId, { records }).catch(() => null);
+    if (newest && !surface.signal.aborted)
+      fill(body, libraryPage({ ...library, documents: listedOf(newest, options) }, 0));
   }
   const reload = loadInto(body, {
     signal: surface.signal,
@@ -99,7 +102,7 @@ export function renderInvoiceLibrary(surface: Surface, mcId: number, options: Li
       headShown ??= showHead();
       await headShown;
       void showInboxLeft(library, inboxNote);
-      return bridge.invoiceBriefs(mcId, { records });
+      return listedOf(await bridge.invoiceBriefs(mcId, { records }), options);
     },
     draw(documents) {
       Object.assign(library, { documents, isWhole: true });
@@ -130,12 +133,17 @@ export function renderInvoiceLibrary(surface: Surface, mcId: number, options: Li
   if (takesDrops(mcId)) wireDocumentDrop(body, mcId, reload);
 }
 
+function listedOf(documents: ListedBrief[], { only }: Pick<LibraryOptions, 'only'>): ListedBrief[] {
+  return only ? documents.filter(({ id }) => only.includes(id)) : documents;
+}
+
 /** What colleagues add comes by itself, and copies go when they are folded. A list that stays the same is not drawn again. */
 function followChanges(library: Library, inboxNote: HTMLElement): void {
   const { surface, mcId, records = false, reload } = library;
   const renew = coalesced(async () => {
     await showInboxLeft(library, inboxNote);
-    const documents = await bridge.invoiceBriefs(mcId, { records }).catch(() => library.documents);
+    const all = await bridge.invoiceBriefs(mcId, { records }).catch(() => library.documents);
+    const documents = listedOf(all, library);
     if (library.isWhole && JSON.stringify(documents) !== JSON.stringify(library.documents)) await reload();
   });
   const soon = debounced(surface.signal, SETTLE_MS, () => void renew());
@@ -259,7 +267,7 @@ function libraryPage(library: Library, rowsBefore: number): HTMLElement {
 
 /** The filter and the list under it, for all documents or for one kind. */
 function poolView(library: Library, pool: ListedBrief[], kind: RecordKind | null, rowsBefore: number): Content {
-  const { mcId, need, documents, importLine, records, isWhole, keepsBooks } = library;
+  const { mcId, need, documents, importLine, records, isWhole, keepsBooks, only } = library;
   const viewOnly = isViewOnlyEdition();
   const counts = docCounts(pool, need);
   const listHost = el('div');
@@ -282,8 +290,9 @@ function poolView(library: Library, pool: ListedBrief[], kind: RecordKind | null
     show(filter);
   }
 
-  const first = keepsBooks ? (chosen.filter ?? (counts.needYou > 0 ? 'needs' : 'all')) : 'all';
-  if (isWhole && keepsBooks) chosen.filter = first;
+  const isChosen = keepsBooks && !only;
+  const first = isChosen ? (chosen.filter ?? (counts.needYou > 0 ? 'needs' : 'all')) : 'all';
+  if (isWhole && isChosen) chosen.filter = first;
   const filters = segmented<LibraryFilter>(
     [
       { value: 'all', label: 'All', count: countOf(library, counts.all) },

@@ -147,15 +147,6 @@ export function matchQuestion(pending: number): string {
   return `Match ${plural(pending, 'document')} to ${pending === 1 ? 'its payment' : 'their payments'}? Each one with a payment of exactly its amount is read to confirm the name — only sure matches are made; the rest stay for you.`;
 }
 
-/** `left` could not be read, or wait for the next run. */
-export function doubleCheckedWords(checked: number, left: number): string {
-  if (checked > 0 || left === 0) {
-    return joinPresent([`Double-checked ${plural(checked, 'document')}`, left > 0 && `${left} left`]);
-  }
-  const files = left === 1 ? 'Its file' : `None of the ${left} files`;
-  return `${files} could ${left === 1 ? 'not ' : ''}be compared — open the document and choose “Check again”`;
-}
-
 /** Repeats the matching run until no document remains or a run gets no further, and says how it went. */
 export async function matchAll(run: () => Promise<StrictResult>): Promise<{ ok: boolean; words: string }> {
   const sum = { downloaded: 0, matched: 0, left: 0, signedOut: false };

@@ -17,7 +17,7 @@ export interface FileOutcome {
   path: string;
   /** Why it was not added; null when it was. */
   why: string | null;
-  /** It will be read once that can be done, and is not to be put aside till then. */
+  /** It will be read once that can be done. */
   waits?: boolean;
 }
 
@@ -28,7 +28,7 @@ interface Outcomes {
   /** Puts a file aside for good. Without it, nothing is left of a file that was not added. */
   onSettle?: (file: FileOutcome) => Promise<unknown>;
   /** Runs when the sheet closes, if a document was added in it. */
-  onAdded: () => unknown;
+  onAdded?: () => unknown;
 }
 
 export function outcomeWords(files: readonly FileOutcome[]): string {
@@ -94,11 +94,11 @@ export function openOutcomes({ title, mcId, files, onSettle, onAdded }: Outcomes
   const close = () => sheet.close();
   const footer = button('Done', { kind: 'primary', onClick: close });
   const sheet = openSheet({ card: sheetCard({ title, body: rows, footer, width: 620 }), onDismiss: close });
-  sheet.signal.addEventListener('abort', () => hasAdded && onAdded());
+  sheet.signal.addEventListener('abort', () => hasAdded && onAdded?.());
   draw();
 }
 
-/** The files of the inbox folder that became no document. */
+/** The files of the inbox folder that could not be read. */
 export async function openInboxLeft(mcId: number, onAdded: () => unknown, onClose: () => unknown): Promise<void> {
   const files: FileOutcome[] = await bridge.inboxFolderLeft(mcId);
   if (files.length === 0) return void onClose();

@@ -9,11 +9,10 @@ import { toast, toastError } from '#pages/kit/toast';
 import { ACTIVITY_KEY, endActivity, setActivity } from '#pages/sync/activity';
 import { MINUTE_MS } from '#shared/days';
 import { READING_NOT_SET_UP } from '#shared/errors';
-import { unreadableKind } from '#shared/mime';
+import { isDocumentFile } from '#shared/mime';
 import { plural } from '#shared/text';
-import { awaitsDoubleCheck } from '../needs';
 import { readingIsSetUp } from '../parse-and-link';
-import { doubleCheckedWords, matchAll, matchQuestion } from './model';
+import { matchAll, matchQuestion } from './model';
 import { type FileOutcome, openOutcomes, outcomeWords } from './outcomes';
 
 type Reload = () => Promise<void>;
@@ -60,8 +59,7 @@ export async function runAiCheck(mcId: number, waiting: number, reload: Reload):
   setActivity(ACTIVITY_KEY.docs, { label: `Double-checking ${documents}…` }, CHECK_WATCHDOG_MS);
   const { ok, checked, error } = await bridge.docCheckRun(mcId).finally(() => endActivity(ACTIVITY_KEY.docs));
   if (!ok) return toastError(error === 'no-api-key' ? READING_NOT_SET_UP : `Double-check stopped: ${error}`);
-  const left = (await bridge.invoiceBriefs(mcId)).filter(awaitsDoubleCheck).length;
-  toast(doubleCheckedWords(checked, left));
+  toast(`Double-checked ${plural(checked, 'document')}`);
   await reload();
 }
 
@@ -94,15 +92,12 @@ async function readFiles(mcId: number, files: readonly File[]): Promise<FileOutc
 }
 
 async function readDropped(mcId: number, dropped: readonly File[], reload: Reload): Promise<void> {
-  const others = dropped.flatMap(({ name }) => {
-    const why = unreadableKind(name);
-    return why ? { name, path: '', why } : [];
-  });
-  const readable = dropped.filter(({ name }) => !unreadableKind(name));
-  if (readable.length > 0 && !(await readingIsSetUp(mcId))) return;
-  const files = [...others, ...(await readFiles(mcId, readable))];
+  const readable = dropped.filter(({ name }) => isDocumentFile(name));
+  if (readable.length === 0) return toast('PDFs and photos (JPG, PNG, WebP, GIF) can be added');
+  if (!(await readingIsSetUp(mcId))) return;
+  const files = await readFiles(mcId, readable);
   const title = outcomeWords(files);
-  if (readable.length > 0) await reload();
+  await reload();
   if (files.every(({ why }) => why === null)) toast(title);
   else openOutcomes({ title, mcId, files, onAdded: reload });
 }

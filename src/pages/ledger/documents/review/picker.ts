@@ -20,7 +20,6 @@ import { moneyDirectionOf } from '#shared/document-kinds';
 import { docWriteMode } from '../chain/context';
 import { correctFigures } from '../figures';
 import { askAgain } from '../force';
-import { awaitsDoubleCheck } from '../needs';
 import { openDocumentFile } from '../open-file';
 import { candidateRow } from './candidate';
 import { foldedPapers } from './folded';
@@ -92,7 +91,7 @@ function headActions(doc: StoredDocument, refresh: Refresh): Content {
     doc.readingOlder && chip('Older reading', 'warn', { title: older }),
     chip(text, tone),
     mayCorrect(doc) && readAgainButton(doc.id, refresh),
-    mayCorrect(doc) && (doc.aiCheckStatus || awaitsDoubleCheck(doc)) && checkAgainButton(doc.id, refresh),
+    mayCorrect(doc) && doc.aiCheckStatus && checkAgainButton(doc.id, refresh),
     mayCorrect(doc) &&
       doc.total !== null &&
       button('Correct…', {

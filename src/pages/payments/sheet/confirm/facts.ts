@@ -2,6 +2,7 @@ import { fmtMoney } from '#pages/kit/format';
 import { now } from '#shared/clock';
 import { MINUTE_MS } from '#shared/days';
 import { groupIban } from '#shared/iban';
+import { parseStamp } from '#shared/stamps';
 import { joinPresent } from '#shared/text';
 import { dayTime } from '#shared/written-days';
 import { buyingAccount, findAcct, type PayAccount, paysToIban, type SheetDraft, TYPE_LABELS } from '../form/model';
@@ -25,7 +26,7 @@ export interface PaymentFacts {
   isSentInBankApp: boolean;
 }
 
-/** The sheet reads the bank as it opens, and is then filled in. */
+/** The sheet may read the bank as it opens, and is then filled in. */
 const COUNTS_AS_NOW_MS = 10 * MINUTE_MS;
 
 type PayingBank = Pick<Opening, 'source' | 'accounts' | 'isSentInBankApp'> &
@@ -46,9 +47,10 @@ function recipientWords(draft: SheetDraft, { accounts }: PayingBank): string {
   }
 }
 
-/** A bank that was signed out when the sheet opened gave what it held when it was last read. */
-function balanceWords({ amount, currency, readAt }: PayAccount): string {
-  const isOld = readAt !== undefined && now() - Date.parse(readAt) > COUNTS_AS_NOW_MS;
+/** A bank that could not be asked when the sheet opened gave what it held when it was last read. */
+function balanceWords({ amount, currency, readAt }: PayAccount, paidAt: string | null | undefined): string {
+  const readTime = parseStamp(readAt);
+  const isOld = readAt !== undefined && (now() - readTime > COUNTS_AS_NOW_MS || readTime < parseStamp(paidAt));
   return `${fmtMoney(amount, currency)} ${isOld ? `on ${dayTime(readAt)}` : 'now'}`;
 }
 
@@ -59,7 +61,7 @@ function senderWords(draft: SheetDraft, { company, source, accounts }: PayingBan
   return joinPresent([
     company,
     `${source?.bankName ?? 'Tolvik'} ${account?.currency ?? draft.currency} ···· ${lastFour}`,
-    account && balanceWords(account),
+    account && balanceWords(account, source?.paidAt),
   ]);
 }
 

@@ -7,7 +7,6 @@ import { button } from '#pages/kit/button';
 import { el } from '#pages/kit/el';
 import { stack } from '#pages/kit/layout';
 import { openSheet } from '#pages/kit/sheets';
-import { leavingAsks } from '#pages/kit/sheets/ask';
 import { sheetNote } from '#pages/kit/sheets/card';
 import { showProgressOverlay } from '#pages/kit/surfaces';
 import { toastError } from '#pages/kit/toast';
@@ -21,7 +20,7 @@ import { type Opening, type PaymentSheetOptions, readOpening } from './opening';
 import { PaymentForm } from './payment-form';
 
 const LOCKED_NOTE =
-  'This is the payment as it was stored — it cannot be changed here. To change it, cancel it under “Payments…” in Banking and start a new one.';
+  'This is the payment as it was stored — it cannot be changed here. To change it, cancel it and start a new one.';
 
 /** A second sheet would share the Escape slot of the first, and invite paying twice. */
 let isShowing = false;
@@ -68,17 +67,16 @@ function showSheet(opening: Opening): void {
   const mayPay = can(opening.payMc, 'payments.execute');
   const words = sheetWords(opening, mayPay);
   const form = new PaymentForm(opening);
-  const mayLeave = leavingAsks(form.element, options.isTyped);
+  form.element.dataset.form = options.isTyped ? 'filled' : '';
   const card = el('div', { class: 'modal sheet pay-sheet', tabindex: -1 });
   const sheet = openSheet({
     card,
     label: words.title,
     focus: options.locked ? undefined : form.controls.type,
     backdropCloses: () => !stepEscape.action && !sending.holdsKey,
-    async onDismiss() {
+    onDismiss() {
       if (stepEscape.action) stepEscape.action();
-      // What is recorded stays in the list of payments.
-      else if (!sending.isBusy && (sending.holdsKey || (await mayLeave()))) sheet.close();
+      else if (!sending.isBusy) sheet.close();
     },
   });
   sheet.signal.addEventListener('abort', () => {

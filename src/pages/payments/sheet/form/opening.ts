@@ -3,6 +3,10 @@ import type { PaymentSource } from '#core/bank/entity';
 import { accessFor, can } from '#pages/companies/access';
 import { bridge } from '#pages/kit/bridge';
 import { toast, toastError } from '#pages/kit/toast';
+import { isPortalKind } from '#shared/bank-kinds';
+import { isRecent } from '#shared/clock';
+import { HOUR_MS } from '#shared/days';
+import { parseStamp } from '#shared/stamps';
 import { bankHolding, ENABLED_TYPES, type PayAccount, pickPayBank, type SheetDraft, seedOf } from './model';
 
 export interface PaymentSheetOptions {
@@ -47,6 +51,14 @@ async function startingDraft(mcId: number, { draft, invoiceId }: PaymentSheetOpt
   }
 }
 
+/** A portal allows so many requests an hour, and each payment takes some. The review tells the time of an older balance. */
+const READ_ONCE_IN_MS = HOUR_MS;
+
+function isWorthReading({ kind, accounts }: PaymentSource): boolean {
+  const isKnown = accounts.length > 0 && accounts.every(({ readAt }) => isRecent(parseStamp(readAt), READ_ONCE_IN_MS));
+  return !isKnown || !isPortalKind(kind);
+}
+
 export async function readOpening(mcId: number, options: PaymentSheetOptions) {
   const sources: PaymentSource[] = await bridge.paymentSources(mcId).catch(() => []);
   const draft = await startingDraft(mcId, options);
@@ -55,7 +67,7 @@ export async function readOpening(mcId: number, options: PaymentSheetOptions) {
   const source = sources.find((each) => each.mcId === payMc);
   const paysCards = [...(source?.paymentTypes ?? []), draft?.type].includes('card_topup');
   const [live, cards, payees, capabilities, session, hasDecider] = await Promise.all([
-    bridge.bankAccounts(payMc).catch(() => []),
+    !source || isWorthReading(source) ? bridge.bankAccounts(payMc).catch(() => []) : [],
     paysCards ? bridge.bankCards(payMc).catch(() => []) : [],
     bridge.beneficiariesList(mcId).catch(() => []),
     bridge.bankCapabilities(payMc).catch(() => null),

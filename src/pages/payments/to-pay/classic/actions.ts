@@ -13,7 +13,7 @@ import { type BillDetail, canCorrect, canFillIn } from '#shared/bills/detail';
 import { payableFromWords } from '#shared/bills/words';
 import { FILLED_IN, fillInSheet } from '../fill-in';
 import { confirmDiscard, MAIL_DONE } from '../unknown-mail';
-import { plainMoney, REOPENED } from '../words';
+import { plainMoney } from '../words';
 import { billPayOffer } from '../words/offer';
 import { act } from './act';
 import { alreadyPaid, payFlow, payWithCash } from './pay';
@@ -110,7 +110,7 @@ function moreMenu(screen: Screen, bill: BillDetail): HTMLElement | null {
     entry('A duplicate of…', can.duplicate, duplicateSheet),
     entry('Move to Records', can.withdraw || can.deny, toRecords),
     entry('Withdraw', can.withdraw, withdraw),
-    entry('Reopen', can.reopen, () => act(screen, bill, { action: 'reopen', done: REOPENED })),
+    entry('Reopen', can.reopen, () => act(screen, bill, { action: 'reopen', done: 'Back in review' })),
   ].flat();
   return entries.length > 0 ? menuButton('More…', () => entries, { endIcon: undefined }) : null;
 }

@@ -14,11 +14,8 @@ import { failedState, loadingState } from '#pages/kit/states';
 import { eyebrow, mono, muted, strong, toned } from '#pages/kit/text';
 import type { BillCheck } from '#shared/bills/blocks';
 import type { BillDetail } from '#shared/bills/detail';
-import { DROPPED_BILLS } from '#shared/bills/vocabulary';
-import { localDay } from '#shared/days';
-import { isOneOf } from '#shared/values';
 import { payAgain } from '../bill-payments';
-import { checkWords, dayWords, OVERDUE, payreqBillChip, trustChip, VERDICT } from '../words';
+import { checkWords, dayWords, payreqBillChip, trustChip, VERDICT } from '../words';
 import { payeeWaitOfBill } from '../words/payee-waits';
 import { billActions } from './actions';
 import { closeAside, refill, showInAside } from './aside';
@@ -101,10 +98,6 @@ function paintBill(screen: Screen, open: OpenBill, { bill, moneyBack, accountCau
   );
 }
 
-function isOverdue({ state, money: { due } }: BillDetail): boolean {
-  return !isOneOf(state, ['paid', 'filed', ...DROPPED_BILLS]) && Boolean(due && due < localDay());
-}
-
 function summary(bill: BillDetail): HTMLElement {
   const { money, payee } = bill;
   const trust = payreqBillChip(bill) ?? trustChip(bill);
@@ -115,7 +108,6 @@ function summary(bill: BillDetail): HTMLElement {
       { wrap: true },
       trust && chipOf(trust),
       money.due && chip(`Due ${dayWords(money.due)}`),
-      isOverdue(bill) && chipOf(OVERDUE),
       payee.iban && chip(mono(ibanGrouped(payee.iban))),
     ),
   );
@@ -144,7 +136,6 @@ function decisions(bill: BillDetail): Content {
   return [
     infoNeeded && banner({ tone: 'warn', title: 'Needs info', text: infoNeeded.what }),
     denied && banner({ tone: 'bad', title: payreq ? 'Declined' : 'Rejected', text: denied.reason }),
-    denied && payreq && muted('A declined request stays closed. Whoever sent it can send a new one.'),
     approved && muted(approved),
   ];
 }

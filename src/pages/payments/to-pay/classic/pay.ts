@@ -80,7 +80,7 @@ function paySheet(screen: Screen, bill: BillDetail, choices: AccountChoice[], ca
       }
       form.close();
       void screen.reload();
-      openOrdered(screen.mcId, answer.payment, cautions, told);
+      openOrdered(screen.mcId, answer.payment, ordered.cautions, told);
       return null;
     },
   });

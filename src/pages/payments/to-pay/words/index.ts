@@ -19,8 +19,6 @@ export interface Chip {
   hint?: string;
 }
 
-export const REOPENED = 'Back in review';
-
 export const STATE_WORDS: Record<BillState, string> = {
   received: 'Received',
   reading: 'Being read',
@@ -67,7 +65,6 @@ export const VERDICT: Record<BillVerdict, Chip> = {
   stop: { text: 'AI: stop', tone: 'bad' },
 };
 
-export const OVERDUE = { text: 'Overdue', tone: 'bad' } as const;
 /** Of a bill that the service still calls paid. */
 export const CAME_BACK = { text: 'Money came back', tone: 'warn' } as const;
 

@@ -8,7 +8,7 @@ import { sql } from '#core/store/db';
 import { addDays, utcDay } from '#shared/days';
 import { txnKey } from '#shared/txn-key';
 import { text } from '#shared/values';
-import { BILLED_WITHIN, billedTogether } from '../../../earlier/bought-by-card';
+import { billedTogether, MONTH_BILLED_WITHIN } from '../../../earlier/bought-by-card';
 import type { LedgerPayment } from '../../../earlier/ledger';
 import { comeTo } from '../../../earlier/rest';
 import type { Paying } from '../../../earlier/same-invoice';
@@ -28,7 +28,7 @@ function boughtAlone<Bought extends ReturnType<typeof sentTo>[number]>(
   const alike = bought.filter(
     (payment) =>
       payment.isAtTill &&
-      addDays(owed.issued, -BILLED_WITHIN) <= text(payment.day) &&
+      addDays(owed.issued, -MONTH_BILLED_WITHIN) <= text(payment.day) &&
       text(payment.day) <= latest &&
       comeTo(owed.amount, owed.currency, [{ ...payment, amount: payment.left }]) &&
       wentTo(owed, payment),

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { linkDocument, linksOf, unlinkDocument } from '#core/documents/links';
+import { linksOf, unlinkDocument } from '#core/documents/links';
 import { addDays, DAY_MS, daysBetween, utcDay } from '#shared/days';
 import { addPayment } from '#testing/fixtures/documents';
 import { startMarking, TO_SUPPLIER } from '#testing/fixtures/marked-bills';
@@ -54,18 +54,4 @@ test('a payment that a person has taken off its bill is for none of the row, nor
   addPayment(mcId, 'next', 1180, { ...TO_SUPPLIER, date: '2026-09-20', narrative: 'Berth' });
   await readBank();
   expect([...paid(), paidBy('next').join()]).toEqual(['101', '102', '', '']);
-});
-
-test('where two Macs have matched one bill to a payment each, the next like bill gets the later one', async () => {
-  const { mcId, approve, mark, paidBy } = await startMarking();
-  const bills = [
-    await approve({ number: '101', date: '2026-05-10' }),
-    await approve({ number: '102', date: '2026-06-10' }),
-  ];
-  for (const date of ['2026-05-12', '2026-06-12']) addPayment(mcId, date, 1180, { ...TO_SUPPLIER, date });
-  await mark(bills[0] ?? '');
-  const [first = 0] = [...billsOfDocuments(mcId)].find(([, bill]) => bill === bills[0]) ?? [];
-  for (const date of ['2026-05-12', '2026-06-12']) linkDocument(first, date, { by: 'auto' });
-  await mark(bills[1] ?? '');
-  expect(['2026-05-12', '2026-06-12'].map(paidBy)).toEqual([['101'], ['102']]);
 });

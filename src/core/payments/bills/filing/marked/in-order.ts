@@ -20,7 +20,7 @@ import { sentTo, wentTo } from '../../../earlier/sources/to-payee';
 import { billsPaidOutside } from '../../told';
 import { documentsOfBills } from '../papers';
 import { isOfPayee, type MarkedBill, tiedPayments } from './bills';
-import { BILLED_WITHIN, isNamedBy } from './payments';
+import { isNamedBy, PAID_AHEAD_WITHIN } from './payments';
 
 /** Days. Until then, a bill's own payment may still come. */
 const PAID_WITHIN = 31;
@@ -56,19 +56,10 @@ function likeBills(primary: number, bill: MarkedBill): Billed[] {
     });
 }
 
-function guessesOf(bill: Billed, payments: readonly Payment[]): Guess[] {
-  const links = guessedLinks(bill.documentId);
-  return payments.flatMap((payment) => {
-    const link = links.find((each) => each.managed_client_id === payment.mcId && each.transfer_id === payment.key);
-    return link ? [{ link, payment }] : [];
-  });
-}
-
-/** Two Macs may have matched one bill to a payment each. Then the later one is free again. */
-function keepFirst(bill: Billed, guesses: readonly Guess[]): Guess | undefined {
-  const [first, ...others] = guesses;
-  for (const { link, payment } of others) if (!isNamedBy(payment.txn, bill)) unlinkDocument(link.id, 'auto');
-  return first;
+function guessOf(bill: Billed, payments: readonly Payment[]): Guess | undefined {
+  const [link] = guessedLinks(bill.documentId);
+  const payment = payments.find(({ mcId, key }) => mcId === link?.managed_client_id && key === link.transfer_id);
+  return link && payment && { link, payment };
 }
 
 function mayPay({ mcId, key, day, txn }: Payment, bill: Billed, alike: readonly Billed[]): boolean {
@@ -116,8 +107,8 @@ function closeGap(primary: number, bill: MarkedBill, row: readonly Billed[]): vo
   const payments = sentTo(primary, owed, addDays(first, -PAID_WITHIN))
     .filter((payment) => isSameSum(owed, payment) && wentTo(owed, payment))
     .sort(byDay);
-  const alike = row.map((each) => ({ ...each, guess: keepFirst(each, guessesOf(each, payments)) }));
-  const since = utcDay() <= addDays(own.issued, PAID_WITHIN) ? addDays(own.issued, -BILLED_WITHIN) : '';
+  const alike = row.map((each) => ({ ...each, guess: guessOf(each, payments) }));
+  const since = utcDay() <= addDays(own.issued, PAID_WITHIN) ? addDays(own.issued, -PAID_AHEAD_WITHIN) : '';
   const possible = freePayments(primary, bill, alike, payments)
     .filter(({ day }) => text(day) >= since)
     .map((free) => ({ free, dealt: dealOut(own, free, alike) }))

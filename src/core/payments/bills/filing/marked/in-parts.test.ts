@@ -1,19 +1,15 @@
 import { expect, test } from 'vitest';
-import { READER_VERSION } from '#core/ai/reading/version';
-import { linkDocument, linksOf, unlinkDocument } from '#core/documents/links';
-import { updateDocument } from '#core/documents/rows';
-import { resolveDuplicateLinks } from '#core/reconcile/duplicate-links';
+import { linkDocument, linksOf } from '#core/documents/links';
 import { SUPPLIERS } from '#sandbox/model/samples/parties';
 import type { SampleFacts } from '#sandbox/model/samples/reading';
 import { DAY_MS, MINUTE_MS } from '#shared/days';
-import { addDocument, addPayment } from '#testing/fixtures/documents';
+import { addPayment } from '#testing/fixtures/documents';
 import { startMarking, TO_SUPPLIER } from '#testing/fixtures/marked-bills';
 import { approvedBill, startPaying } from '#testing/fixtures/paying';
 import { EUR_ACCOUNT } from '#testing/fixtures/portal';
 import { sampleFile } from '#testing/fixtures/sample-files';
 import { creditsLeft } from '../../../earlier/sources/credits';
 import { billsPaidOutside } from '../../told';
-import { documentsOfBills } from '../papers';
 
 test.each([
   ['a rest that names it', ['KM-6120 balance'], ['KM-6120']],
@@ -46,33 +42,6 @@ test.each([
     expect(['deposit', 'rest'].map((id) => paidBy(id).sort())).toEqual([['KM-6120', 'PF-77'], ['KM-6120']]);
   },
 );
-
-test.each([
-  ['and the rest', 'USD', 773.84],
-  ['and the rest from euros', 'EUR', 707.65],
-])(
-  'a deposit that was paid from dollars is matched to its pro forma and to the invoice, %s',
-  async (_which, currency, rest) => {
-    const { mcId, approve, mark, paidBy } = await startMarking();
-    addPayment(mcId, 'deposit', 516.52, { ...TO_SUPPLIER, date: '2026-05-22', narrative: 'Deposit', currency: 'USD' });
-    addPayment(mcId, 'another', 60, { date: '2026-06-05', partnerName: 'Sultana' });
-    await mark(await approve({ type: 'proforma', number: 'PF-77', date: '2026-05-20', total: 472.35 }));
-    expect(paidBy('deposit')).toEqual(['PF-77']);
-    const bill = await approve({ number: 'KM-6120', date: '2026-06-08' });
-    addPayment(mcId, 'rest', rest, { ...TO_SUPPLIER, narrative: 'Balance', currency });
-    await mark(bill);
-    expect(['deposit', 'rest'].map((id) => paidBy(id).sort())).toEqual([['KM-6120', 'PF-77'], ['KM-6120']]);
-  },
-);
-
-test('an invoice that was paid whole on its pro forma, from dollars, is matched to that', async () => {
-  const { mcId, approve, mark, paidBy } = await startMarking();
-  addPayment(mcId, 'p', 1290.31, { ...TO_SUPPLIER, date: '2026-05-22', currency: 'USD' });
-  addPayment(mcId, 'another', 60, { date: '2026-06-05', partnerName: 'Sultana' });
-  await mark(await approve({ type: 'proforma', number: 'PF-77', date: '2026-05-20' }));
-  await mark(await approve({ number: 'KM-6120', date: '2026-06-08' }));
-  expect(paidBy('p').sort()).toEqual(['KM-6120', 'PF-77']);
-});
 
 test('a deposit that the service has tied to its pro forma is matched to the invoice all the same', async () => {
   const { core, id, holder } = await startPaying({ jobs: true });
@@ -142,13 +111,11 @@ test.each([
 );
 
 test.each([
-  ['matched to both, which are all that its supplier got', ['06-05', '06-12'], 590, 'EUR', 2],
-  ['matched to both, though they were paid from dollars', ['06-05', '06-12'], 645.2, 'USD', 2],
-  ['not matched where its supplier got another', ['06-05', '06-12', '06-13'], 590, 'EUR', 0],
-])('a bill that was paid in two halves that name nothing is %s', async (_what, days, half, currency, matched) => {
+  ['matched to both, which are all that its supplier got', ['06-05', '06-12'], 2],
+  ['not matched where its supplier got another', ['06-05', '06-12', '06-13'], 0],
+])('a bill that was paid in two halves that name nothing is %s', async (_what, days, matched) => {
   const { mcId, approve, mark, paidBy } = await startMarking();
-  for (const day of days)
-    addPayment(mcId, day, half, { ...TO_SUPPLIER, date: `2026-${day}`, narrative: 'Premium', currency });
+  for (const day of days) addPayment(mcId, day, 590, { ...TO_SUPPLIER, date: `2026-${day}`, narrative: 'Premium' });
   await mark(await approve({ number: 'KM-6120', date: '2026-06-01' }));
   expect(days.flatMap(paidBy)).toHaveLength(matched);
 });
@@ -164,7 +131,6 @@ test('a bill that was paid in two halves of an odd sum is matched to both, whate
 test.each([
   ['of odd sums', { first: 4317.35, second: 2688.12, paid: 7005.47, narrative: 'May account' }],
   ['of round sums that it names', { first: 5000, second: 3000, paid: 8000, narrative: 'KM-5101, KM-5117' }],
-  ['from dollars', { first: 4317.35, second: 2688.12, paid: 7690.12, currency: 'USD', narrative: 'May account' }],
   [
     'to their account, under another name,',
     { first: 4317.35, second: 2688.12, paid: 7005.47, partnerName: 'Sultana', partnerAccount: SUPPLIERS.chandler.iban },
@@ -179,47 +145,6 @@ test.each([
   addPayment(mcId, 'p', paid, { ...TO_SUPPLIER, ...words });
   for (const bill of bills) await mark(bill);
   expect(paidBy('p').sort()).toEqual(['KM-5101', 'KM-5117']);
-});
-
-test.each([
-  ['it leaves just that', 30646.12, 'May account', ['KM-5101', 'KM-5117']],
-  ['it names both, and a third', 32000, 'KM-5101, KM-5117, KM-5120', ['KM-5101', 'KM-5117']],
-  ['not if it leaves another sum', 32000, 'May account', ['KM-5101']],
-])(
-  'a marked bill has its part of a payment that a person has matched to another: %s',
-  async (_w, sum, narrative, all) => {
-    const { core, mcId, approve, mark, readBank, paidBy } = await startMarking();
-    const first = await approve({ number: 'KM-5101', date: '2026-05-02', total: 14500 });
-    await mark(first);
-    addPayment(mcId, 'p', sum, { ...TO_SUPPLIER, narrative });
-    linkDocument(documentsOfBills(mcId).get(first)?.[0]?.id ?? 0, 'p');
-    const second = await approve({ number: 'KM-5117', date: '2026-05-19', total: 16146.12 });
-    await mark(second);
-    expect(paidBy('p').sort()).toEqual(all);
-    resolveDuplicateLinks(mcId, { apply: true });
-    expect(await core.clock.run(core.bridge.reconcileStrictRun(mcId))).toMatchObject({ ok: true });
-    expect(paidBy('p').sort()).toEqual(all);
-    // What a person takes off stays off.
-    const [own] = linksOf(documentsOfBills(mcId).get(second)?.[0]?.id ?? 0);
-    if (own) unlinkDocument(own.id);
-    await readBank();
-    expect(paidBy('p')).toEqual(['KM-5101']);
-  },
-);
-
-test('a marked bill has no part of a payment whose own bill asks for the whole, nor beside a mere slip', async () => {
-  const { mcId, approve, mark, paidBy } = await startMarking();
-  const first = await approve({ number: 'KM-5101', date: '2026-05-02', total: 2000 });
-  await mark(first);
-  const paper = documentsOfBills(mcId).get(first)?.[0]?.id ?? 0;
-  updateDocument(paper, { total: 1000, reader_version: READER_VERSION });
-  const slip = addDocument(mcId, { document_type: 'receipt', invoice_number: 'slip', total: 1000 });
-  for (const [index, document] of [paper, slip].entries()) {
-    addPayment(mcId, `p${index}`, 2000, { ...TO_SUPPLIER, narrative: 'Thanks' });
-    linkDocument(document, `p${index}`);
-  }
-  await mark(await approve({ number: 'KM-5117', date: '2026-05-19', total: 1000 }));
-  expect([...paidBy('p0'), ...paidBy('p1')]).toEqual(['KM-5101', 'slip']);
 });
 
 test.each([

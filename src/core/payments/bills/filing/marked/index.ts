@@ -20,7 +20,6 @@ import { linksByCard, matchBoughtByCard } from './by-card';
 import { matchInOrder } from './in-order';
 import { matchPaidAnew } from './paid-anew';
 import { paymentsOfMarked } from './payments';
-import { matchRests } from './rests';
 
 /** By company, what there was when its bills were last looked at. */
 const lookedAt = perRun(() => new Map<number, string>());
@@ -44,11 +43,9 @@ export async function matchMarkedBills(primary: number): Promise<void> {
   const found = JSON.stringify([...marked, readAt, shownPayments(primary)]);
   if (lookedAt().get(primary) === found) return;
   lookedAt().set(primary, found);
-  const tells = paymentsOfMarked(primary, marked);
-  await autoReconcile(primary, { only: tells });
+  await autoReconcile(primary, { only: paymentsOfMarked(primary, marked) });
   await promptly(matchBoughtByCard(primary, marked));
   await promptly(matchInOrder(primary, marked));
-  await promptly(matchRests(primary, marked, tells));
 }
 
 /** The payment is mostly there before somebody marks its bill. */

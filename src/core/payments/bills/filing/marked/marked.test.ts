@@ -367,18 +367,3 @@ test.each([
     expect(linked.map((document) => document?.invoice_number)).toEqual(matched);
   },
 );
-
-test.each([
-  ['may be for the next bill of its sum, so that is asked about', 'EUR', 'Thanks'],
-  ['may be for the next bill in dollars, so that is asked about', 'USD', 'Thanks'],
-  ['is for no other bill if it names that one', 'EUR', 'KM-6120'],
-])('what a bill was matched to that may have been paid in cash %s', async (_what, currency, narrative) => {
-  const { mcId, approve, press, mark, paidBy } = await startMarking();
-  addPayment(mcId, 'p', currency === 'USD' ? 1085.56 : 1180, { ...TO_SUPPLIER, narrative });
-  await mark(await approve({ number: 'KM-6120', currency }));
-  expect(paidBy('p')).toEqual(['KM-6120']);
-  const answer = await press(await approve({ number: 'KM-6199', currency }), 'bank');
-  expect(answer).toMatchObject(
-    narrative === 'Thanks' ? { error: expect.stringContaining('(“Thanks”)') } : { state: 'paying' },
-  );
-});

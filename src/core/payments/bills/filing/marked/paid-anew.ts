@@ -1,6 +1,7 @@
 /** Bills that were paid once more in the bank's own app, after their first payment had come back. */
-import { tellsInvoice } from '#core/documents/invoice-numbers';
+
 import { linkDocument } from '#core/documents/links';
+import { tellsInvoice } from '#shared/papers/invoice-numbers';
 import { text } from '#shared/values';
 import { isOfOneNumber, isSameInvoice, isSameSum } from '../../../earlier/same-invoice';
 import { sentTo } from '../../../earlier/sources/to-payee';

@@ -1,6 +1,5 @@
 /** Which payments can be those of a marked bill. */
 import { isReceivedAs } from '#core/documents/as-paid';
-import { namesNumber, normInvoiceNo, tellsInvoice } from '#core/documents/invoice-numbers';
 import { documentRow } from '#core/documents/rows';
 import { returnOfListed } from '#core/ledger/returned';
 import type { MarkedPaid } from '#core/reconcile/auto';
@@ -9,6 +8,7 @@ import { quotesAnother } from '#core/reconcile/timing';
 import type { BankTransaction, CompanyTransaction } from '#shared/bank-records';
 import { addDays, dayParts, daysBetween } from '#shared/days';
 import { toCents } from '#shared/money';
+import { namesNumber, normInvoiceNo, tellsInvoice } from '#shared/papers/invoice-numbers';
 import { joinPresent } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { text } from '#shared/values';
@@ -22,7 +22,7 @@ import { isOfLikeSum, isOfPayee, lastDayOf, type MarkedBill, tiedPayments } from
 const SAME_MONTH_WITHIN = 10;
 
 /** Days. Some bills come only after their standing order has paid them. Less than half a month as well. */
-export const BILLED_WITHIN = 14;
+export const PAID_AHEAD_WITHIN = 14;
 
 /** Letters and digits. Two may be a day or a month. */
 const SHORTEST_NUMBER = 3;
@@ -92,7 +92,7 @@ function tieTest(primary: number) {
 /** People mark most bills within days of paying them. What is paid later, when the bill is due, may be next month's. */
 function madeWhenMarked(bill: MarkedBill) {
   const { markedOn, invoiceNumber, issueDate, waiting } = bill;
-  const since = waiting.length === 0 && issueDate ? addDays(issueDate, -BILLED_WITHIN) : markedOn;
+  const since = waiting.length === 0 && issueDate ? addDays(issueDate, -PAID_AHEAD_WITHIN) : markedOn;
   const [first = markedOn] = [addDays(markedOn, -SAME_MONTH_WITHIN), since].sort();
   const last = lastDayOf(markedOn);
   return (txn: CompanyTransaction): boolean => {

@@ -15,7 +15,10 @@ const COMMISSION = /commission|brokerage|courtage|provvigion|provi[sz]i(?:on|j)|
 /** What a broker bills of a commission: all of it, or a share, such as 5 of 20 % of the fee. */
 const SHARES = [1, 1 / 4, 1 / 3, 1 / 2, 2 / 3, 3 / 4];
 
-/** Without what came for an advance alone, as a third of the fee may be what a commission leaves of its half. */
+/**
+ * What may have come for charters, as refunds and funding did not. An advance alone is none of that, as a third of the fee may be what a
+ * commission leaves of its half.
+ */
 function moneyIn({ mcId, currency }: Owed): Received[] {
   const scope = scopeSql(mcId);
   const received = sql<Received & { mc: number; id: string }>(`
@@ -23,6 +26,7 @@ function moneyIn({ mcId, currency }: Owed): Received[] {
       managed_client_id AS mc, transfer_id AS id
     FROM bank_transactions
     WHERE ${scope.sql} AND direction = 'in' AND currency = ? AND date >= ? AND json_valid(data)
+      AND coalesce(category, 'Other') IN ('Charter & revenue', 'Other')
   `).all(...scope.args, currency, toldSince());
   const advances = advancePayments(mcId, new Set());
   return received.filter(({ mc, id }) => !advances.has(txnKey(mc, id)));
@@ -50,11 +54,10 @@ function commissionsOf(owed: Owed, sums: readonly number[]): number[] {
  * Where a charter has two brokers, the one who gets its money keeps the whole commission, and each bills a share. That one's is mostly
  * the smaller.
  */
-function keptForTwo(owed: Owed, sums: readonly number[], received: readonly Received[], hasSent: boolean) {
-  if (!hasSent && !isBroker(owed)) return null;
-  const least = hasSent ? 2 * Math.max(...sums) : 0;
+function keptForTwo(owed: Owed, sums: readonly number[], received: readonly Received[], own: readonly Received[]) {
+  const least = own.length > 0 ? 2 * Math.max(...sums) : 0;
   const commissions = commissionsOf(owed, sums).filter((commission) => commission >= least);
-  const less = paidLess(owed, commissions, received);
+  const less = paidLess(owed, commissions, isBroker(owed) ? received : own);
   return less && { ...less, kept: toCents(owed.amount) };
 }
 
@@ -62,7 +65,7 @@ function keptForTwo(owed: Owed, sums: readonly number[], received: readonly Rece
 export function keptOfCharters(owed: Owed, sums: readonly number[]): { payment: Received; kept: number } | null {
   const received = moneyIn(owed);
   const own = received.filter(({ payer }) => isPayee(owed, payer));
-  return paidLess(owed, sums, own) ?? keptForTwo(owed, sums, received, own.length > 0);
+  return paidLess(owed, sums, own) ?? keptForTwo(owed, sums, received, own);
 }
 
 /** Whether one of the `sums` is a commission that the calendar tells, of a broker who has sent money. */

@@ -1,8 +1,8 @@
 /** What is missing of the invoices that we have sent to a payee, or for which they have sent money. */
 import { documentRow } from '#core/documents/rows';
 import { companyOf } from '#core/invoicing/kept';
+import { receivedFor } from '#core/invoicing/money-received';
 import { lastRead } from '#core/invoicing/read';
-import { receivedFor } from '#core/invoicing/receipts';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { ownSaleFinder } from '#core/vat/company-identity';
@@ -44,12 +44,12 @@ export function keptOfIssued(owed: Owed, sums: readonly number[]): Kept[] {
   );
   return issued.flatMap((invoice) => {
     const { id, number, client, payments = [] } = invoice;
-    const receipts = receivedFor(company, invoice);
-    const received = sumBy(receipts, ({ minor }) => minor);
+    const came = receivedFor(company, invoice);
+    const received = sumBy(came, ({ minor }) => minor);
     const kept = missingOf(invoice, received).find((minor) => sums.includes(minor));
-    const day = [...payments.map(({ paid_on }) => paid_on), ...receipts.map(({ date }) => date)].sort().at(-1);
+    const day = [...payments.map(({ paid_on }) => paid_on), ...came.map(({ date }) => date)].sort().at(-1);
     if (!kept || !day || day < toldSince()) return [];
-    const names = [client?.name, ...receipts.map(({ payer }) => payer)].filter(isPresent);
+    const names = [client?.name, ...came.map(({ payer }) => payer)].filter(isPresent);
     const payer = names.find((beneficiaryName) => isLikelyPayee(owed, { amount, currency, beneficiaryName }));
     return payer ? [{ id, paidFor: `invoice ${number}`, amount: kept / 100, day, payer }] : [];
   });

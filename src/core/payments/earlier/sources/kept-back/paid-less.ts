@@ -62,6 +62,17 @@ function payingWhole(charter: Charter, price: number, received: readonly Receive
   });
 }
 
+/** Where nobody has noted the fee, its other half tells. What came twice is whole. */
+function lessThanHalf(sums: readonly number[], received: readonly Received[]) {
+  const once = received.filter(({ cents }) => received.filter((other) => other.cents === cents).length === 1);
+  const less = once.flatMap((payment) => {
+    const halves = received.filter(({ payer }) => payer === payment.payer).map(({ cents }) => cents);
+    const kept = sums.find((sum) => halves.includes(payment.cents + sum));
+    return kept ? [{ payment, kept }] : [];
+  });
+  return less[0] ?? null;
+}
+
 /** Which of the payments is short of a charter's money by one of the `sums`. */
 export function paidLess(
   owed: Owed,
@@ -93,5 +104,8 @@ export function paidLess(
       }
     }
   }
-  return null;
+  return lessThanHalf(
+    sums,
+    received.filter((payment) => !wholeOf.has(payment)),
+  );
 }

@@ -2,22 +2,20 @@
 import type { KeyStepWhy } from '#core/identity/payment-key';
 import { orNull, orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
-import { checkbox, radioGroup } from '#pages/kit/choice';
+import { radioGroup } from '#pages/kit/choice';
 import { textArea } from '#pages/kit/field';
 import { eyebrow, toned } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
-import { navigate } from '#pages/navigation/routes';
 import { CHANGED_AFTER_APPROVAL, DECIDED_MEANWHILE } from '#shared/bills/words';
 import { nowIso } from '#shared/clock';
 import { isOneOf } from '#shared/values';
 import { approveUnlessPaid } from '../../bill-payments';
 import { FILLED_IN, fillInSheet } from '../../fill-in';
 import { confirmDiscard, MAIL_DONE } from '../../unknown-mail';
-import { REOPENED } from '../../words';
 import { doneBanner } from '../models/done';
 import type { Bill, Seat } from '../models/records';
 import { approveSheet, askSheet, rejectSheet } from '../models/sheets';
-import { amountOf, isApa } from '../models/words';
+import { amountOf } from '../models/words';
 import { billIn, liveView, type Screen } from '../screen/state';
 import { fail, openStep, takeStep } from './sheet';
 
@@ -56,34 +54,24 @@ export function approveFlow(screen: Screen, bill: Bill, seat: Seat): void {
   });
 }
 
-/** Whoever came from the inbox for this one step goes back to it, unless they have gone elsewhere meanwhile. */
-function cameToReject({ act, bill: asked, selected, signal }: Screen, { bill }: Bill): boolean {
-  return act === 'reject' && asked === bill && selected === bill && !signal.aborted;
-}
-
 export function rejectFlow(screen: Screen, bill: Bill): void {
   const model = rejectSheet(bill);
   const placeholder = 'Why it is rejected — the person who added it reads this';
   const note = textArea({ label: 'Why it is rejected', placeholder, rows: 3 });
-  const hint = 'For what is no bill to pay, such as a credit note, a statement or a contract';
-  const isPaper = isOneOf(bill.kind, ['credit_note', 'statement']);
-  const toRecords = checkbox('Keep its file in Records', { checked: isPaper, hint });
+  // It is no bill to pay, but counts from its place in Records.
+  const isPaper = bill.amountMinor < 0 || isOneOf(bill.kind, ['credit_note', 'statement']);
   const what = `reject the bill of ${bill.payee || 'this payee'} for ${amountOf(bill)}`;
   openStep(screen, model, {
-    extra: [note, !isApa(bill) && !bill.onTolvik && toRecords],
+    extra: note,
     why: () => (note.value.trim() ? null : model.hint),
     async go() {
       const reason = note.value.trim();
       const decided = bridge.toPayDecide(screen.mcId, bill.bill, 'deny', reason, what, bill.fingerprint);
       const answer = await orRefusal(decided);
       if (!answer.ok) return refusedStep(screen, answer);
-      const filed = toRecords.input.checked ? await orNull(bridge.billToRecords(screen.mcId, bill.bill)) : { ok: true };
+      const filed = isPaper ? await orNull(bridge.billToRecords(screen.mcId, bill.bill)) : { ok: true };
       if (filed?.ok) toast(`Rejected — ${bill.payee || 'the bill'} leaves To Pay`);
       else toast('It left To Pay, but its file could not be put in Records.', { tone: 'error' });
-      if (cameToReject(screen, bill)) {
-        navigate({ mcId: null, module: 'approvals' });
-        return true;
-      }
       screen.selected = null;
       await screen.reload();
       return true;
@@ -107,10 +95,6 @@ export async function fillInFlow(screen: Screen, { bill }: Bill): Promise<void> 
 export async function mailFlow(screen: Screen, { bill }: Bill, action: 'accept' | 'discard'): Promise<void> {
   if (action === 'discard' && !(await confirmDiscard())) return;
   await takeStep(screen, bridge.billAct(screen.mcId, bill, action), MAIL_DONE[action]);
-}
-
-export function reopenFlow(screen: Screen, { bill }: Bill): Promise<void> {
-  return takeStep(screen, bridge.billAct(screen.mcId, bill, 'reopen'), REOPENED);
 }
 
 export function askFlow(screen: Screen, bill: Bill, seat: Seat): void {

@@ -2,7 +2,7 @@
 import { detailModel } from '../models/detail';
 import type { ActId } from '../models/detail/acts';
 import { billIn, liveView, type Screen } from '../screen/state';
-import { approveFlow, askFlow, fillInFlow, mailFlow, rejectFlow, reopenFlow } from './decide';
+import { approveFlow, askFlow, fillInFlow, mailFlow, rejectFlow } from './decide';
 import { chooserFlow, linkTo } from './links';
 import { alreadyPaidFlow, payFlow } from './pay';
 
@@ -30,8 +30,6 @@ export function startAct(screen: Screen, id: string, act: ActId): unknown {
       return rejectFlow(screen, bill);
     case 'ask':
       return askFlow(screen, bill, seat);
-    case 'reopen':
-      return reopenFlow(screen, bill);
     case 'already-paid':
       return alreadyPaidFlow(screen, bill);
     case 'pay':

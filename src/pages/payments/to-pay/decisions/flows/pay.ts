@@ -76,7 +76,7 @@ async function pay(screen: Screen, bill: Bill, { number, mc }: PayFromAccount): 
     bridge.toPayPay(screen.mcId, bill.bill, { ...order, told }),
   );
   if (ordered === 'rest' || ordered === 'left') return ordered === 'rest';
-  const { answer, told } = ordered;
+  const { answer, cautions, told } = ordered;
   if (!answer.ok) {
     // The bill then says from when its new payee can be paid.
     if (payeeWaitOf(answer)) void screen.reload();
@@ -86,6 +86,6 @@ async function pay(screen: Screen, bill: Bill, { number, mc }: PayFromAccount): 
   // The banner of its approval says that it is still to pay.
   screen.done = null;
   await screen.reload();
-  openOrdered(screen.mcId, answer.payment, cautionsOf(bill), told);
+  openOrdered(screen.mcId, answer.payment, cautions, told);
   return true;
 }

@@ -274,18 +274,6 @@ describe('the acts', () => {
       SEAT,
       { ask: null, reject: null, 'fill-in': null, 'already-paid': null, approve: expect.stringMatching(/^Fill in/) },
     ],
-    [
-      'bring back what was marked as paid by mistake',
-      { state: 'paid', can: BILL.can && { ...BILL.can, reopen: true } },
-      PAYER,
-      { reopen: null },
-    ],
-    [
-      'bring back what was rejected by mistake',
-      { state: 'denied', can: BILL.can && { ...BILL.can, reopen: true } },
-      SEAT,
-      { reopen: null },
-    ],
     ['end with the bill', { state: 'denied' }, SEAT, {}],
   ] as [string, Partial<Bill>, Seat, object][])('%s', (_name, changes, seat, expected) => {
     expect(actsOf(changes, seat)).toEqual(expected);

@@ -2,6 +2,7 @@
 
 import { firstName } from '#pages/budget/words/people';
 import { SAYS_PAID } from '#shared/bills/cautions';
+import { mayBeOneSupplier } from '#shared/supplier-names';
 import { joinPresent } from '#shared/text';
 import { dayLong, dayTime, nearTime } from '#shared/written-days';
 import { money2 } from '#shared/written-money';
@@ -74,7 +75,7 @@ function choiceOf(order: Order, bill: Bill, seat: Seat, isTheirs: boolean): Orde
 
 export function chooserModel(bill: Bill, seat: Seat, orders: readonly Order[]) {
   const { payee } = bill;
-  const isTheirs = ({ supplier }: Order) => Boolean(supplier) && supplier?.toLowerCase() === payee?.toLowerCase();
+  const isTheirs = ({ supplier }: Order) => mayBeOneSupplier(supplier, payee);
   const isCurrent = ({ order }: Order) => Number(order === bill.order?.order);
   const theirs = orders.filter(isTheirs).toSorted((one, other) => isCurrent(other) - isCurrent(one));
   const others = orders.filter((order) => !isTheirs(order));

@@ -2,7 +2,6 @@
 
 import { joinPresent } from '#shared/text';
 import { dayLong, dayTime } from '#shared/written-days';
-import { OVERDUE } from '../../words';
 import type { Bill, Chip, Seat } from './records';
 import {
   approvedWords,
@@ -10,7 +9,6 @@ import {
   checkSentence,
   firstApproval,
   isApa,
-  isOpen,
   isPaid,
   isSaidPaid,
   isToReview,
@@ -25,7 +23,6 @@ import {
   restWords,
   SAID_PAID,
   stateChip,
-  todayOf,
   UNKNOWN_SENDER,
 } from './words';
 
@@ -120,7 +117,6 @@ export function rowOf(bill: Bill, seat: Seat): ToPayRow {
     level?.text === 'Adds nothing' && level,
     isSaidPaid(bill) && SAID_PAID,
     isUnknownMail(bill) && UNKNOWN_SENDER,
-    isOpen(bill) && bill.due !== null && bill.due < todayOf(seat) && OVERDUE,
     stateChip(bill, seat),
   ];
   return {

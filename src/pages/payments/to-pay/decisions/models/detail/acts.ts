@@ -5,18 +5,7 @@ import { pointer, say0250 } from '#shared/budget/words/screen-formats';
 import { decideWord } from '#shared/budget/words/states';
 import { dayTime } from '#shared/written-days';
 import type { Bill, Seat } from '../records';
-import {
-  amountOf,
-  isApa,
-  isApproved,
-  isOpen,
-  isPaid,
-  isSaidPaid,
-  isToReview,
-  isUnknownMail,
-  PAY_AT_BANK,
-  payerOf,
-} from '../words';
+import { amountOf, isApa, isApproved, isSaidPaid, isToReview, isUnknownMail, PAY_AT_BANK, payerOf } from '../words';
 
 export type ActId =
   | 'accept'
@@ -29,7 +18,6 @@ export type ActId =
   | 'reject'
   | 'approve'
   | 'already-paid'
-  | 'reopen'
   | 'pay'
   | 'apa';
 
@@ -70,8 +58,8 @@ function linkActs(bill: Bill, notTheirs: string | null): Act[] {
   if (!canLink(bill) || order?.link === 'exact') return [];
   const choose = act('another-order', order ? 'Another order…' : 'From an order…', notTheirs);
   const none = act('no-order', 'Not from an order', notTheirs);
-  if (order?.link === 'proposed') return [act('confirm-link', 'Confirm the link', notTheirs), choose, none];
-  return mayBeFromOrder ? [choose, none] : [choose];
+  if (!order) return mayBeFromOrder ? [choose, none] : [];
+  return order.link === 'proposed' ? [act('confirm-link', 'Confirm the link', notTheirs), choose, none] : [choose];
 }
 
 /** A credit note that came as a bill. */
@@ -143,11 +131,6 @@ function approvedActs(bill: Bill, seat: Seat, lock: string | null, stop: string 
   ];
 }
 
-/** Not one that its supplier has taken back. */
-function hasEnded(bill: Bill): boolean {
-  return isPaid(bill) || (!isOpen(bill) && bill.withdrawnBy !== 'tolvik');
-}
-
 export function actsOf(bill: Bill, seat: Seat): { acts: Act[]; stop: string | null } {
   if (isUnknownMail(bill)) return { acts: isToReview(bill) ? mailActs(bill) : [], stop: null };
   const lock = billLocked(bill, seat);
@@ -160,8 +143,6 @@ export function actsOf(bill: Bill, seat: Seat): { acts: Act[]; stop: string | nu
     ...linkActs(bill, isApproved(bill) && seat.canPay ? null : notTheirs),
     ...(isToReview(bill) ? reviewActs(bill, seat, lock, notTheirs) : []),
     ...(isApproved(bill) ? approvedActs(bill, seat, lock, stop) : []),
-    // The way back for one that was marked as paid, or rejected, by mistake.
-    ...(hasEnded(bill) && bill.can.reopen && !seat.lanternwick ? [act('reopen', 'Reopen')] : []),
   ];
   return { acts, stop };
 }

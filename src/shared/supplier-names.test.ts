@@ -1,0 +1,56 @@
+import { expect, test } from 'vitest';
+import { isOneSupplier, mayBeOneSupplier } from './supplier-names';
+
+type Answer = 'surely' | 'perhaps' | 'no';
+
+test.each<[string, string, Answer]>([
+  ['Cantiere Rossi S.r.l.', 'CANTIERE ROSSI SRL', 'surely'],
+  ['Cantiere Rossi S.r.l.', 'CANTIERE ROSSI S R L', 'surely'],
+  ['Cantiere Rossi', 'SRL Cantiere Rossi', 'surely'],
+  ['Acmé d.o.o.', 'The Acme Ltd', 'surely'],
+  ['Bauer Ltd', 'BAUER LIMITED', 'surely'],
+  ['Carter & Lowe', 'CARTER AND LOWE', 'surely'],
+  ['Müller Segel GmbH', 'MUELLER SEGEL', 'surely'],
+  ['Müller', 'Muller', 'surely'],
+  ['Blue Water', 'Bluewater', 'surely'],
+  ['Adriatic Fuel', 'Adriatic Fuels Ltd', 'surely'],
+  ['Joe’s Bar', 'JOE S BAR', 'surely'],
+  ['Joe’s Bar', 'Joes Bar', 'surely'],
+  ['Đukanović Petar', 'PETAR DJUKANOVIC', 'surely'],
+  ['Anna Eriksson', 'ERIKSSON ANNA', 'surely'],
+  ['Μαρίνα Ζέας Α.Ε.', 'MARINA ZEAS', 'surely'],
+  ['Ναυπηγείο Σύρου', 'NAFPIGEIO SYROU', 'surely'],
+  ['ร้านอาหาร', 'ร้านอาหาร', 'surely'],
+  ['Ltd', 'Ltd', 'surely'],
+
+  ['Kalkara', 'Kalkara Marine', 'perhaps'],
+  ['Acme Marine Ltd', 'ACME MARINE SUPPLIES', 'perhaps'],
+  ['Bluewater Marine Electronics LLC', 'BLUE WATER MARINE ELECTR', 'perhaps'],
+  ['Cantiere Rossi', 'Cantiere Navale Rossi', 'perhaps'],
+  ['Ocean Care Lda', 'Marina Funchal / Ocean Care', 'perhaps'],
+  ['INA d.d.', 'INA - Industrija nafte, d.d.', 'perhaps'],
+  ['Cantiere Rossi', 'Cantiere Navale Fratelli Rossi', 'perhaps'],
+  ['Club Náutico Palma', 'REAL CLUB NAUTICO DE PALMA', 'perhaps'],
+
+  ['Blue Water Yachting', 'Blue Sky', 'no'],
+  ['Palma Boats', 'Palma Yachts', 'no'],
+  ['Marina Port Vell', 'Marina Port Adriano', 'no'],
+  ['Rossi Yachts', 'Rossi Gioielli', 'no'],
+  ['Zed GmbH', 'Acme GmbH', 'no'],
+  ['Ace Ltd', 'PALACE HOTEL', 'no'],
+  ['Mar', 'Marina', 'no'],
+  ['Gael', 'Portugal Marine', 'no'],
+  ['ร้านอาหาร', 'ร้านกาแฟ', 'no'],
+  ['Unknown supplier', 'Unknown supplier', 'no'],
+  ['', '', 'no'],
+])('whether "%s" and "%s" are one supplier: %s', (one, other, answer) => {
+  const isOne = [isOneSupplier(one, other), isOneSupplier(other, one)];
+  const mayBeOne = [mayBeOneSupplier(one, other), mayBeOneSupplier(other, one)];
+  expect(isOne).toEqual([answer === 'surely', answer === 'surely']);
+  expect(mayBeOne).toEqual([answer !== 'no', answer !== 'no']);
+});
+
+test('a company and its sister may differ in nothing but their legal form', () => {
+  const isIt = (name: string) => isOneSupplier('Modra Ltd', name, { byLegalForm: true });
+  expect(['MODRA LIMITED', 'Modra d.o.o.'].map(isIt)).toEqual([true, false]);
+});
