@@ -7,6 +7,8 @@ import { foldedPapers, undoFold } from '#core/documents/consolidate/separate';
 import { documentRow } from '#core/documents/rows';
 import { addBankConnection } from '#core/store/companies/connections';
 import { sql } from '#core/store/db';
+import { DEMO_PEOPLE } from '#sandbox/demo/people';
+import { roleDefaults } from '#shared/abilities';
 import { nowIso } from '#shared/clock';
 import { range } from '#shared/collections';
 import { MINUTE_MS } from '#shared/days';
@@ -552,6 +554,23 @@ describe('pay for May', () => {
     expect(await state()).toEqual(both);
     expect(uids()).toEqual(known);
     expect(await push({ vaultAreasOnly: true })).toMatchObject({ unchanged: true });
+  });
+
+  test('counts what was typed before its writer lost the right to run payroll for a while', async () => {
+    const { core, mcId, uid, bridge, push, add, state } = await startPayroll();
+    const { directory } = core.sandbox.network;
+    const membership = directory.membership(directory.person(DEMO_PEOPLE.manager.uid), directory.company(uid));
+    const own = membership.abilities;
+    await add('bonus', 1000);
+    membership.abilities = roleDefaults('accountant');
+    await bridge.companiesRefresh();
+    insertRow('own_counterparties', { managed_client_id: mcId, kind: 'owner', label: 'Owner' });
+    core.sandbox.dropNext('POST /vault/versions');
+    await push();
+    membership.abilities = own;
+    await bridge.companiesRefresh();
+    await push();
+    expect(await state()).toEqual({ status: 'draft', net: [5500], items: ['bonus'], told: [] });
   });
 
   test.each(['approved', 'approved by both', 'issued'])('is closed once %s, and a later item is told', async (how) => {

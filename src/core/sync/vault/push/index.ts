@@ -78,6 +78,8 @@ interface Draft {
   built: BuiltVersion;
   base: ManifestContents | null;
   manifest: Manifest;
+  /** The areas that this person may read and not write, of which the service keeps the base's parts. */
+  readOnly: string[];
 }
 
 async function tablesToBuild(ctx: VaultContext, { vaultAreasOnly }: PushOptions): Promise<TableTest> {
@@ -112,7 +114,9 @@ async function draftVersion(ctx: VaultContext, latest: Latest, options: PushOpti
     parts: [...ofTables.parts.filter(({ bank }) => !retired.has(bank)), ...further.filter(isPresent)],
     shadow: ofTables.shadow.filter(({ bank }) => !retired.has(bank)),
   });
-  return { built, base: latest.manifest, manifest: manifestFor(ctx, built, latest, tables) };
+  const { manifest: base, access } = latest;
+  const readOnly = access ? [...ctx.areas].filter((area) => !access.write.includes(area)) : [];
+  return { built, base, manifest: manifestFor(ctx, built, latest, tables), readOnly };
 }
 
 function holdTheSame(base: ManifestContents, manifest: Manifest, areas = manifest.areas): boolean {
@@ -188,7 +192,8 @@ async function commitDraft(ctx: VaultContext, transport: VaultTransport, draft: 
     log.info(`[vault] ${ctx.uid}: ${SERVICE_NAME} kept the published company view — another device writes it`);
   }
   const versionId = answer.version_id;
-  await recordCommit(ctx, draft, versionId, answer.carried);
+  // The answer may be to a commit that was sent again, and then names no areas.
+  await recordCommit(ctx, draft, versionId, [...answer.carried, ...draft.readOnly]);
   logCommit(ctx, versionId, sent);
   statementsInVault(ctx);
   await hostPending(ctx, transport, sent.manifest);
