@@ -9,8 +9,10 @@ test.each<[string, string, isOne: boolean, areNamed: boolean, mayBe: boolean]>([
   ['Lav I. Horvat', 'Lav Horvat', false, true, true],
   ['Ana Horvat', 'Ana Kovač', false, false, true],
   ['Ana Horvat', 'Lav Horvat', false, false, false],
+  ['Ana L. Horvat', 'Lav Horvat', false, false, false],
   ['Zoe Horvat', 'Zoran Horvat', false, false, false],
   ['Lav', 'Lav Horvat', false, false, true],
+  ['', '', false, false, false],
 ])('whether "%s" and "%s" are one person: %s, beside others %s, perhaps %s', (one, other, ...answers) => {
   const ask = (a: string, b: string) => [isOnePerson(a, b), nameOnePerson(a, b), mayBeOnePerson(a, b)];
   expect([ask(one, other), ask(other, one)]).toEqual([answers, answers]);

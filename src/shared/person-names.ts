@@ -1,5 +1,5 @@
 /** The one answer to "the same person?", however papers and banks write a name. */
-import { folded, oneSpelling, turned } from './text';
+import { folded, oneSpelling, orderlessKey } from './text';
 
 /** A short one stays whole, as what is left of "Zoe" begins "Zoran". */
 export function namesIn(fullName: string): string[] {
@@ -10,13 +10,13 @@ export function namesIn(fullName: string): string[] {
   return names.map((name) => (name.length < 5 ? name : oneSpelling(name)));
 }
 
-/** The same for all ways of writing one person's whole name. Not for showing or storing. */
+/** The same for all ways of writing one person's whole name; empty where there is none. Not for showing or storing. */
 export function personKey(fullName: string | null | undefined): string {
-  return turned(namesIn(fullName ?? '').join(''));
+  return orderlessKey(namesIn(fullName ?? '').join(''));
 }
 
 export function isOnePerson(one: string, other: string): boolean {
-  return personKey(one) === personKey(other);
+  return personKey(one) !== '' && personKey(one) === personKey(other);
 }
 
 /** The same of an account's holder: many banks add a title or whoever else holds it, and either may leave out a middle name. */

@@ -1,16 +1,17 @@
 /**
- * The one answer to "the same supplier?", however people, papers and banks write a name: `supplierKey` tells who surely is, and
+ * The one answer to "the same supplier?", however people, papers and banks write a name: `isOneSupplier` tells who surely is, and
  * `mayBeOneSupplier` who may be.
  */
 import { remembered } from './collections';
-import { oneSpelling, stripAccents, turned } from './text';
+import { folded, oneSpelling, orderlessKey } from './text';
 import { text } from './values';
 
 /** What some leave out of a company's name. Lithuania's "MB" is missing, as many firms are called by such initials. */
 export const LEGAL_FORMS: ReadonlySet<string> = new Set(
   `ltd limited llc inc plc llp lp co company corp corporation doo dd jdoo ood eood srl srls snc spa sas sarl sa sl slu gmbh ag kg bv
-  nv oy ab as aps pty pte kft lda se ehf ae epe ike oe ee uab sia ou sau sasu eurl unipessoal
-  unipersonale`.split(/\s+/),
+  nv oy ab as aps pty pte kft lda se ehf ae epe ike oe ee uab sia ou sau sasu eurl unipessoal unipersonale`.split(
+    /\s+/,
+  ),
 );
 
 /** Legal forms, what some write as a sign or leave out, and what banks make of "Joe's". */
@@ -32,9 +33,9 @@ export interface SupplierName {
 }
 
 function wordsIn(written: string): string[] {
-  const plain = stripAccents(written.normalize('NFKD')).toLowerCase();
   // Banks write "S.r.l." as "S R L".
-  const words = plain.replace(/\b([a-z])[\s./]+(?=[a-z]\b)/g, '$1').match(/[\p{L}\p{N}]+/gu) ?? [];
+  const plain = folded(written.normalize('NFKD')).replace(/\b([a-z])[\s./]+(?=[a-z]\b)/g, '$1');
+  const words = plain.match(/[\p{L}\p{N}]+/gu) ?? [];
   return NO_NAME.test(words.join(' ')) ? [] : words;
 }
 
@@ -54,7 +55,7 @@ export function readName(written: string): SupplierName {
 }
 
 const nameOf = remembered(readName);
-const keyOf = remembered((written) => turned(nameOf(written).letters));
+const keyOf = remembered((written) => orderlessKey(nameOf(written).letters));
 
 type Written = string | null | undefined;
 
@@ -81,14 +82,12 @@ export function namesSupplier(words: Written, supplier: Written): boolean {
 }
 
 /** From 0 to 1, how much of a supplier's name another name or a text bears. */
-export function likenessOf(name: SupplierName, other: SupplierName): number {
-  if (!name.letters || !other.letters) return 0;
-  const [short, long] = name.letters.length < other.letters.length ? [name, other] : [other, name];
-  let shared = 0;
-  for (const word of name.words) if (other.words.includes(word)) shared++;
-  const areAlike = shared * 3 >= 2 * (name.words.length + other.words.length - shared);
-  if (areAlike || holds(long, short)) return PERHAPS + (1 - PERHAPS) * (short.letters.length / long.letters.length);
-  return PERHAPS * (shared / name.words.length);
+export function likenessOf(supplier: SupplierName, other: SupplierName): number {
+  if (!supplier.letters || !other.letters) return 0;
+  const [short, long] = supplier.letters.length < other.letters.length ? [supplier, other] : [other, supplier];
+  if (holds(long, short)) return PERHAPS + (1 - PERHAPS) * (short.letters.length / long.letters.length);
+  const shared = supplier.words.filter((word) => other.words.includes(word));
+  return PERHAPS * (shared.length / supplier.words.length);
 }
 
 /** Also by a short or a trading name. Two that only share a town or their first word are apart. */

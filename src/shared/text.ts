@@ -69,8 +69,8 @@ export function folded(text: string): string {
 
 /**
  * Banks write "ü" as "u" or "ue", "å" as "a" or "aa", "đ" as "d" or "dj", and "София" as "Sofia" or "Sofiya". So names without
- * accents are compared without that second letter: "Mueller" gives "Muller". Of Greek names they write "Λαύριο" as "Lavrio" or "Layrio",
- * and "Σύρου" as "Syrou" or "Syroy". Not for showing or storing.
+ * accents are compared without that second letter: "Mueller" gives "Muller". They also write "Λαύριο" as "Lavrio" or "Layrio", and
+ * "Σύρου" as "Syrou" or "Syroy". Not for showing or storing.
  */
 export function oneSpelling(plainName: string): string {
   return plainName
@@ -79,12 +79,10 @@ export function oneSpelling(plainName: string): string {
     .replace(/(?<=o)y/gi, 'u');
 }
 
-/**
- * One name's letters from where they sort first: some banks write the family name at the front, and not everybody has a space
- * between two words.
- */
-export function turned(letters: string): string {
-  const ring = oneSpelling(letters.slice(-1) + letters).slice(1) || letters;
+/** The same for "annaeriksson" and "erikssonanna": some banks write the family name first, and others two names as one. */
+export function orderlessKey(letters: string): string {
+  // The last letter and the first now meet, as within a word.
+  const ring = oneSpelling(letters.slice(-1) + letters).slice(1);
   const turns = Array.from({ length: ring.length }, (_, start) => ring.slice(start) + ring.slice(0, start));
   return turns.sort()[0] ?? '';
 }

@@ -1,7 +1,7 @@
-/** Portal logins that people have kept for a company's bank connections. Each is released to its own person, sealed to one device. */
+/** People's portal logins for a company's bank connections. Each is released to its own person, sealed to one device. */
 import { HOUR_MS, MINUTE_MS } from '#shared/days';
 import { sealFor } from '../keys/enc-keys';
-import type { CompanyCall, Grant, Network, PersonCall } from '../network';
+import type { CompanyCall, Network } from '../network';
 import { refuse, requiredText } from '../refusals';
 
 const PROOF_LIFE_MS = 10 * MINUTE_MS;
@@ -24,16 +24,16 @@ const keyOf = ({ company, person, param }: CompanyCall) => `${company.uid}/${per
 export function bankLoginRoutes(network: Network) {
   const logins = network.keep('network.bankLogins', () => new Map<string, SavedLogin>());
   const of = (company: { uid: string }) => [...logins.values()].filter(({ companyUid }) => companyUid === company.uid);
-  const ownOf = ({ company }: Grant, { person }: PersonCall) =>
+  const ownOf = (company: { uid: string }, person: { uid: string }) =>
     of(company).filter(({ personUid }) => personUid === person.uid);
   /** With `asksProof`, saving and releasing need a second factor proven on the device in the last ten minutes. */
   const handle = { asksProof: false, of };
 
   network.features.add('bank_logins');
   network.meParts.push({
-    company(grant, call) {
+    company({ company }, { person }) {
       const uidsIn = (wanted: SavedLogin['state']) =>
-        ownOf(grant, call)
+        ownOf(company, person)
           .filter(({ state }) => state === wanted)
           .map(({ connectionUid }) => connectionUid);
       return { bank_logins: uidsIn('active'), bank_logins_reenter: uidsIn('reenter') };
@@ -49,10 +49,10 @@ export function bankLoginRoutes(network: Network) {
     return logins.get(keyOf(call)) ?? refuse(404, 2284, 'No login is saved for this connection.');
   }
 
-  network.companyRoute('GET', 'connections/logins', 'bank.hold', (call) => ({
-    items: ownOf(call, call).map(({ connectionUid, username, state, storedAt, releasedAt }) => ({
+  network.companyRoute('GET', 'connections/logins', 'bank.hold', ({ company, person }) => ({
+    items: ownOf(company, person).map(({ connectionUid, username, state, storedAt, releasedAt }) => ({
       connection_uid: connectionUid,
-      bank_kind: call.company.bankConnections.find(({ connection_uid }) => connection_uid === connectionUid)?.bank_kind,
+      bank_kind: company.bankConnections.find(({ connection_uid }) => connection_uid === connectionUid)?.bank_kind,
       username_hint: hintOf(username),
       state,
       stored_at: storedAt,

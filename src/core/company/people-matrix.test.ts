@@ -34,7 +34,7 @@ test.each([
 
 test('the matrix leaves out the suspended, and places each of the crew and the payroll once', async () => {
   const { bridge, mcId, matrix, sandbox } = await start();
-  await bridge.payrollEmployeeSave(mcId, { fullName: deckhand.name, role: 'Cook' });
+  await bridge.payrollEmployeeSave(mcId, { fullName: 'PERIĆ LUKA', role: 'Cook' });
   await bridge.payrollEmployeeSave(mcId, { fullName: 'Ana Costa', role: 'Bosun' });
   const { people, crew, canAdmin } = await matrix();
   expect(people.map(({ name }) => name)).not.toContain('Jonas Lindqvist');

@@ -83,7 +83,9 @@ export function likelyCopies(paper: PayablePaper): { id: number; issued: string 
       AND (total = ? OR coalesce(subtotal, total) = ? OR document_type = 'proforma' OR invoice_number LIKE ?)
   `).all(...scope.args, id, JSON.stringify(PAYABLE_TYPES), ...near, total, netOf(paper), likeNumber);
   const copies = others.filter((other) => isLikelyCopy(other, paper, others) && !hasFinal(other));
-  return copies.map(({ id: copy, issue_date: issued, document_type: kind }) => {
-    return { id: copy, issued, isProforma: kind === 'proforma' };
-  });
+  return copies.map((copy) => ({
+    id: copy.id,
+    issued: copy.issue_date,
+    isProforma: copy.document_type === 'proforma',
+  }));
 }

@@ -1,5 +1,4 @@
 /** The company's issued invoices as documents, so that their VAT is in its returns and their payments are known as sales. */
-
 import { join } from 'node:path';
 import type { DocumentParty } from '#core/ai/reading/record';
 import { emptyParsed, emptyParty } from '#core/ai/reading/validate';

@@ -1,5 +1,4 @@
 /** Which payments a document's day allows. Likeness alone would put an unpaid invoice onto any payment of its sum. */
-
 import { partyName, paymentWords } from '#shared/bank-records';
 import { addMonths, daysBetween, hasDayShape } from '#shared/days';
 import { toCents } from '#shared/money';

@@ -28,20 +28,20 @@ function read(): KeptRates {
   return { fetched_at: textOrNull(rates?.fetched_at), latest: textOrNull(rates?.latest), since, tables };
 }
 
-export function keptRates(): Readonly<KeptRates> {
+export function ecbRates(): Readonly<KeptRates> {
   return held().rates;
 }
 
 export function ecbTables(): RateTables {
-  return keptRates().tables;
+  return ecbRates().tables;
 }
 
 export function latestDay(): string | null {
-  return keptRates().latest;
+  return ecbRates().latest;
 }
 
 export function fetchedAt(): string | null {
-  return keptRates().fetched_at;
+  return ecbRates().fetched_at;
 }
 
 /** Hundredths in the plan's or another currency, and the day of the rate; null when no rate is near enough. */
@@ -53,7 +53,7 @@ export function toPlan(hundredths: number, from: string, to: string, day: string
 export const exchange: Exchange = (hundredths, from, to, day) => toPlan(hundredths, from, to, day)?.[0] ?? null;
 
 /** A day of the answer replaces that whole day. No day is ever dropped. */
-export function keep(answer: RatesAnswer, since = keptRates().since): void {
+export function keep(answer: RatesAnswer, since = ecbRates().since): void {
   const days = Object.entries({ ...ecbTables(), ...answer.tables }).sort(([a], [b]) => compareText(a, b));
   const latest = days.at(-1)?.[0] ?? answer.latest ?? latestDay();
   held().rates = { fetched_at: nowIso(), latest, since, tables: Object.fromEntries(days) };

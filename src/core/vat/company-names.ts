@@ -1,5 +1,4 @@
 /** Whether a party named on a document is the company itself. */
-
 import type { DocumentParty } from '#core/ai/reading/record';
 import { isOneTaxNumber, vatKey } from '#shared/papers/tax-numbers';
 import { LEGAL_FORMS } from '#shared/supplier-names';

@@ -30,6 +30,12 @@ test.each<[what: string, is: Kinship | null, other: Partial<InvoiceFacts>, one?:
   ['its pro forma', 'ahead', { document_type: 'proforma', invoice_number: 'PF-7', issue_date: '2026-06-01' }],
   ['its credit note', null, { document_type: 'credit_note' }],
   ['another of that day', null, { invoice_number: '2026-0747', total: 640 }],
+  [
+    'another firm’s of a number as short',
+    null,
+    { invoice_number: '17', vendor_name: 'Sultana' },
+    { invoice_number: '17' },
+  ],
   ['another firm’s of that day and sum', null, { invoice_number: '88/1/1', vendor_name: 'Sultana' }],
   [
     'another firm’s of its number',

@@ -198,17 +198,8 @@ export async function bankEntityOverview(mcId: number): Promise<BankEntityOvervi
 async function paymentSource(bank: BankConnectionSummary): Promise<PaymentSource> {
   const { mcId, kind, primary, state, accounts } = bank;
   const { paymentTypes, paymentAuth } = await getCapabilities(mcId).catch(() => CANNOT_PAY);
-  return {
-    mcId,
-    kind,
-    bankName: bank.bankName,
-    primary,
-    state,
-    accounts,
-    paymentTypes,
-    paymentAuth,
-    paidAt: lastPaidAt(mcId),
-  };
+  const paidAt = lastPaidAt(mcId);
+  return { mcId, kind, bankName: bank.bankName, primary, state, accounts, paymentTypes, paymentAuth, paidAt };
 }
 
 /** The primary first. */

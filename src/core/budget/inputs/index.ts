@@ -1,5 +1,4 @@
 /** Gathers all that a year's report is built from. */
-
 import { accessOf } from '#core/identity/access';
 import { queuedApprovedOrders } from '#core/provisioning/store/records';
 import { listRecords } from '#core/sharing/records/local';

@@ -1,5 +1,4 @@
 /** What the crew costs: the pay that is approved and not yet paid, and a year of the roster. */
-
 import { type SentPay, sentPay } from '#core/payroll/sent';
 import { qzid } from '#core/sharing/program-ids';
 import { scopeIds } from '#core/store/companies';

@@ -3,7 +3,7 @@ import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { budgetParts } from '#core/identity/features';
 import { listEntities, primaryOf } from '#core/store/companies';
-import { ecbTables, fetchedAt, keep as keepRates, keptRates } from '#core/store/exchange-rates';
+import { ecbRates, ecbTables, fetchedAt, keep as keepRates } from '#core/store/exchange-rates';
 import { withTimeout } from '#shared/async';
 import { RATE_LOOKBACK_DAYS } from '#shared/budget/engine/convert';
 import { isRecent, now } from '#shared/clock';
@@ -27,7 +27,7 @@ function pilotCompanies(): number[] {
 }
 
 /** `since` is the first day from which on all days have been asked for. */
-async function fetchSpan(primary: number, from: string, to: string, since = keptRates().since): Promise<boolean> {
+async function fetchSpan(primary: number, from: string, to: string, since = ecbRates().since): Promise<boolean> {
   const answer = await rates(primary, from, to);
   if (answer.ok) keepRates(answer, [from, since ?? from].sort()[0]);
   else if (!answer.offline) log.info(`[budget] FX rates: ${answer.error}`);
@@ -44,7 +44,7 @@ function firstNeeded(): string | null {
 
 async function fetchEarlier(primary: number): Promise<void> {
   const first = firstNeeded();
-  let { since } = keptRates();
+  let { since } = ecbRates();
   while (first && since && first < since) {
     const [, from = first] = [first, addDays(since, -MAX_DAYS)].sort();
     if (!(await fetchSpan(primary, from, addDays(since, -1)))) return;
@@ -56,11 +56,10 @@ async function fetchEarlier(primary: number): Promise<void> {
 async function fetchMissing(primary: number, today: string): Promise<boolean> {
   const earliest = addDays(today, 1 - MAX_DAYS);
   const before = Object.keys(ecbTables()).length;
-  const { latest } = keptRates();
+  const { latest, since } = ecbRates();
   const from = latest && latest > earliest ? latest : earliest;
   // After so long away there is a gap before these days, which is read with the earlier ones.
-  const since = from === earliest ? null : keptRates().since;
-  if (from > today || !(await fetchSpan(primary, from, today, since))) return false;
+  if (from > today || !(await fetchSpan(primary, from, today, from === earliest ? null : since))) return false;
   await fetchEarlier(primary);
   if (Object.keys(ecbTables()).length !== before) for (const id of pilotCompanies()) budgetChanged(id);
   return true;
@@ -81,7 +80,7 @@ export function refresh(mcId: number, today = localDay()): Promise<boolean> {
 
 /** Whether some of a year's money would be missing, since the rates are too old or the plan came after them. */
 function lacksRates(): boolean {
-  const { fetched_at, since } = keptRates();
+  const { fetched_at, since } = ecbRates();
   if (!isRecent(parseStamp(fetched_at), RATE_LOOKBACK_DAYS * DAY_MS)) return true;
   return since !== null && (firstNeeded() ?? since) < since;
 }

@@ -2,7 +2,6 @@
  * What an invoice says is the fullest that one of its papers tells. Beside the document, which shows that, the merge log keeps what
  * its own file says (`keeper_row`) and what each paper folded into it does (`merged_row`). So any can be read again or taken out.
  */
-
 import { isDeepStrictEqual } from 'node:util';
 import { TYPED_VERSION } from '#core/ai/reading/version';
 import { foldedPaperIds } from '#core/sharing/outbox/hooks/documents';

@@ -1,5 +1,4 @@
 /** Lets a person take a document out again that was folded into another. No pass folds it a second time. */
-
 import { existsSync } from 'node:fs';
 import { TYPED_VERSION } from '#core/ai/reading/version';
 import { defer } from '#core/base/background';

@@ -21,7 +21,6 @@ export function repeatedOfDay(alike: readonly MaybePaid[]): Found[] {
       return [];
     }
     // What only this one tells keeps a further paper apart.
-    of.payment ??= paper.payment;
     of.supplier_vat_id ??= paper.supplier_vat_id;
     const isSlipOf = of.document_type === 'invoice' && paper.document_type === 'receipt' && !numberOf(paper);
     return [[paper.id, { repetition: isSlipOf ? 'sure' : 'alike', of }]];

@@ -1,12 +1,10 @@
 /** Invoices of one supplier and number: the later may correct the earlier. */
-
 import { sql } from '#core/store/db';
 import { daysBetween, monthOf } from '#shared/days';
 import { withoutCorrection } from '#shared/papers/invoice-numbers';
 import { areOfOneSupplier } from '#shared/papers/kinship';
 import { NUMBERED_WITHIN } from '../likely-copies';
 import {
-  arePaidApart,
   type Found,
   isMarkedCorrection,
   likenessOf,
@@ -27,6 +25,10 @@ function isTakenBack(paper: Paper): boolean {
       AND document_type = 'credit_note' AND currency = ? AND abs(total) = ? AND issue_date >= ?
   `).all(paper.id, paper.currency, Math.abs(paper.total), paper.issue_date);
   return notes.some((note) => areOfOneSupplier(note, paper));
+}
+
+function arePaidApart(one: MaybePaid, other: MaybePaid): boolean {
+  return Boolean(one.payment && other.payment && one.payment !== other.payment);
 }
 
 /**

@@ -20,8 +20,8 @@ function standingFirst(one: Paper, other: Paper): number {
 }
 
 /**
- * Papers over one sum repeat each other, but for as many as the payment is large enough for, be it less a discount. Another of their kind
- * with a number of its own may be misread, or on the wrong payment.
+ * Of the papers over one sum, as many count as the payment is large enough for, be it less a discount. A further one with a number of
+ * its own may be misread, or on the wrong payment.
  */
 function repeatedOfSum(papers: readonly HeldPaper[]): Found[] {
   const sorted = papers.toSorted(

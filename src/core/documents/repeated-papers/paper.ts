@@ -61,7 +61,3 @@ export function newestFirst(one: Paper, other: Paper): number {
 export function likenessOf(paper: Paper, other: Paper): Repetition {
   return paper.total === other.total ? 'alike' : 'corrected';
 }
-
-export function arePaidApart(one: MaybePaid, other: MaybePaid): boolean {
-  return Boolean(one.payment && other.payment && one.payment !== other.payment);
-}

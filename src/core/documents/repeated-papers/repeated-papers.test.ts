@@ -44,6 +44,7 @@ test.each<
   ['one slip photographed twice', [1], [SLIP, SLIP], [0, null]],
   ['one that nobody has matched yet', [1], [SLIP, SLIP], [null, null]],
   ['two slips with a payment each', [], [SLIP, SLIP], [0, 1]],
+  ['two such slips and a further photograph', [0], [SLIP, SLIP, SLIP], [null, 0, 1]],
   ['a slip of which one photograph shows the number', [1], [TILL, SLIP], [0, null]],
   ['a slip of which one photograph shows the tax number', [1], [{ ...SLIP, supplier_vat_id: 'MT12345678' }, SLIP], []],
   [
@@ -65,6 +66,7 @@ test.each<
   ['bills that bear the customer’s number', [], [NUMBERED, { ...NUMBERED, issue_date: '2026-07-08' }], []],
   ['an invoice whose scans show more and less of its number', [1], [LONG, SHORT], [0, 0]],
   ['an invoice of which one scan shows no number', [1], [LONG, UNNUMBERED], []],
+  ['the two on one payment', [0], [UNNUMBERED, LONG], [0, 0]],
   ['two such invoices with a payment each', [], [LONG, SHORT], [0, 1]],
   [
     'an invoice whose number its two papers write differently',
@@ -134,6 +136,18 @@ test.each([
   const ids = stored.toReversed().map((columns) => addDocument(mcId, columns));
   const likely = { repetition: expect.stringMatching(/alike|corrected/) };
   expect([...repeatedPapers(ids)]).toMatchObject([[ids[asked], likely]]);
+});
+
+test.each([
+  ['its till receipt surely does', TILL, 'sure'],
+  ['another invoice may have been misread', { invoice_number: '2026-0119' }, 'alike'],
+])('of what repeats an invoice on its payment, %s', async (_name, other, repetition) => {
+  await startOfflineCore();
+  const mcId = addBank();
+  addPayment(mcId, 'p');
+  const ids = [LONG, other].map((columns) => addDocument(mcId, columns));
+  for (const id of ids) linkDocument(id, 'p');
+  expect([...repeatedPapers(ids).values()]).toMatchObject([{ repetition }]);
 });
 
 test('once a person has set what an invoice deducts, it is its later correction that is asked about', async () => {

@@ -1,5 +1,4 @@
 /** Bills in To Pay that an import line may already be. */
-
 import { majorOf } from '#shared/bills/conversions';
 import type { BillRow } from '#shared/bills/row';
 import type { ImportLine } from '#shared/import/lines';

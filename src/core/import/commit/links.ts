@@ -1,5 +1,4 @@
 /** Links what a commit wrote to the payments that the person chose. */
-
 import { standingDocument } from '#core/documents/consolidate/identity';
 import { linkDocument, linksOf } from '#core/documents/links';
 import { otherPrimaryOn } from '#core/documents/links/lists';

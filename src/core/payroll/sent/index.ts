@@ -4,7 +4,6 @@
  * owed, the oldest first, and none of it twice. Pay is certain to be paid only once the app, a person or the paper's own
  * number says so.
  */
-
 import { ledgerIdsOf, transferOfRow } from '#core/payments/booked';
 import { type LedgerPayment, matchedTo } from '#core/payments/earlier/ledger';
 import { scopeSql } from '#core/store/companies';

@@ -1,9 +1,8 @@
 /** Documents and payments that come to the very same sum, be it less what was credited, where their currency is one. */
 import { range, sumBy, unique, uniqueBy } from '#shared/collections';
-import { isAbroad } from '../candidates';
-import { centsOf, isNamed, isTelling } from '../near-sums';
+import { centsOf, daysAfter, isNamed, isTelling } from '../near-sums';
 import { quotesAnother } from '../timing';
-import { areAllSince, type Party, type Payment, type Reading } from './party';
+import type { Party, Payment, Reading } from './party';
 
 /** Among more, a sum comes about by chance. */
 const MOST_OPEN = 10;
@@ -31,10 +30,10 @@ function atOnce({ documents, payments, mayPay }: Party): Reading[] {
 }
 
 /** Several payments for one invoice. */
-function inParts(party: Party): Reading[] {
-  const { documents, payments, mayPay, mayBeDeposit, wasPaid } = party;
+function inParts({ documents, payments, paid, mayPay, mayBeDeposit, wasPaid }: Party): Reading[] {
   return documents.flatMap((document) => {
-    const isDeposit = (txn: Payment) => !isAbroad(document, txn) && mayBeDeposit(document, txn);
+    const isDeposit = (txn: Payment) => mayBeDeposit(document, txn);
+    const isSince = (txn: Payment) => Number.isFinite(daysAfter(document, txn));
     const possible = payments.filter((txn) => mayPay(document, txn) || isDeposit(txn));
     const choices = choicesOf(possible, ({ amount }) => centsOf(amount), centsOf(document.total));
     return choices.flatMap((chosen) => {
@@ -44,7 +43,8 @@ function inParts(party: Party): Reading[] {
         isOdd(parts) ||
         chosen.every((txn) => isNamed(document, txn)) ||
         // Instalments are mostly equal, so then they have to be of an odd sum, or all that the supplier got.
-        (wasPaid(document) && (isOdd(unique(parts)) || areAllSince(document, chosen, party) || chosen.some(isDeposit)));
+        (wasPaid(document) &&
+          (isOdd(unique(parts)) || chosen.length === paid.filter(isSince).length || chosen.some(isDeposit)));
       return parts.length > 1 ? { documents: [document], payments: chosen, isCertain } : [];
     });
   });

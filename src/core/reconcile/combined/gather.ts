@@ -7,14 +7,16 @@ import { daysBetween } from '#shared/days';
 import { toCents } from '#shared/money';
 import { supplierKey } from '#shared/supplier-names';
 import { txnKey } from '#shared/txn-key';
-import { scoreCurrency, scoreDirection } from '../candidates';
+import { isAbroad, scoreCurrency, scoreDirection } from '../candidates';
 import type { DocumentToMatch } from '../documents';
 import { type Dealings, daysAfter, exchangedFor, wentToItsAccount } from '../near-sums';
 import { loadDeposits } from '../strict/payments';
-import { type Bounds, MARKED_WITHIN, type Payment, type PaymentTests } from './party';
+import type { Bounds, Payment, PaymentTests } from './party';
 
 /** Days. Later, one part may be of the next invoice. */
 const PAID_WITHIN = 30;
+/** Days. Of what somebody has said to be paid: a month's account is paid once its last invoice is due. */
+const MARKED_WITHIN = 60;
 /** Days. A yard asks for its deposit long before the work. */
 const AHEAD_WITHIN = 300;
 
@@ -35,7 +37,7 @@ export function paymentTests(mcId: number, { mayBePaidBy, wasPaid }: Bounds): Pa
     mayBeDeposit: (document, txn) => {
       const isAhead = deposits.has(txnKey(txn.bankMc, txn.id));
       const ahead = isAhead ? daysBetween(txn.date ?? '', document.issueDate ?? '') : 0;
-      return ahead > 0 && ahead <= AHEAD_WITHIN && mayBelong(document, txn);
+      return ahead > 0 && ahead <= AHEAD_WITHIN && !isAbroad(document, txn) && mayBelong(document, txn);
     },
     creditsFor: ({ vendor, currency }) => {
       const payee = { beneficiaryName: vendor.name, beneficiaryIban: vendor.iban, currency: currency ?? '', amount: 0 };

@@ -1,10 +1,7 @@
 /** What there is of one supplier, and the ways to read it. */
 import type { CompanyTransaction } from '#shared/bank-records';
 import type { DocumentToMatch } from '../documents';
-import { type Dealings, daysAfter } from '../near-sums';
-
-/** Days. Of what somebody has said to be paid: a month's account is paid once its last invoice is due. */
-export const MARKED_WITHIN = 60;
+import type { Dealings } from '../near-sums';
 
 export type Payment = CompanyTransaction;
 
@@ -44,11 +41,6 @@ export interface PaymentTests extends Pick<Bounds, 'wasPaid'> {
 export interface Party extends Dealings, PaymentTests {
   /** The last day that the bank has shown. */
   shownTo: string;
-}
-
-/** Whether these are all that the supplier got since the invoice. */
-export function areAllSince(document: DocumentToMatch, chosen: readonly Payment[], { paid }: Party): boolean {
-  return chosen.length === paid.filter((txn) => Number.isFinite(daysAfter(document, txn))).length;
 }
 
 /** Those that share no document and no payment with another. */

@@ -122,12 +122,11 @@ export function withdrawUnsigned(row: OutboxRow): void {
 }
 
 /** The queued rows of one company, or of all. */
-export function pendingCount(companyUid?: string | null): number {
-  const query = "SELECT count(*) FROM entries_outbox WHERE status = 'queued'";
-  const count = companyUid
-    ? sql<number>(`${query} AND company_uid = ?`).pluck().get(companyUid)
-    : sql<number>(query).pluck().get();
-  return count ?? 0;
+export function pendingCount(companyUid: string | null = null): number {
+  const count = sql<number>(
+    "SELECT count(*) FROM entries_outbox WHERE status = 'queued' AND company_uid = coalesce(?, company_uid)",
+  );
+  return count.pluck().get(companyUid) ?? 0;
 }
 
 export function companiesWithQueued(): string[] {

@@ -1,5 +1,4 @@
 /** Whether a document is a valid VAT invoice, without which its VAT can be neither deducted nor reclaimed. */
-
 import { addDays, hasDayShape, isDay, localDay } from '#shared/days';
 import { compactTaxNumber } from '#shared/papers/tax-numbers';
 import { type JsonRecord, text, trimmedOrNull } from '#shared/values';

@@ -1,5 +1,4 @@
 /** Brings what a person entered, or another device stored, into form. Cleaning never fails. */
-
 import { nowIso } from '#shared/clock';
 import { hasDayShape } from '#shared/days';
 import { compactTaxNumber } from '#shared/papers/tax-numbers';

@@ -1,5 +1,4 @@
 /** Asks VIES whether VAT numbers are registered. Naming the company as requester earns a number that proves the check. */
-
 import { log } from '#core/base/log';
 import { cleanViesText, viesLookup } from '#core/ledger/lookups';
 import { scopeIds, scopeSql } from '#core/store/companies';

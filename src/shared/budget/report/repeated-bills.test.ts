@@ -39,6 +39,21 @@ test.each<[string, free: number[], bills: Partial<MoneyItem>[], tied?: number]>(
     1,
   ],
   [
+    'no other bill that bears the customer’s number',
+    [],
+    [
+      { invoice_number: 'K-77' },
+      { invoice_number: 'K-77', date: '2026-04-27', amount_minor: 90_000 },
+      { invoice_number: 'K-77', date: '2026-05-20' },
+    ],
+    0,
+  ],
+  [
+    'nor one where neither has a payment',
+    [],
+    [{ invoice_number: 'K-77' }, { invoice_number: 'K-77', date: '2026-04-27' }],
+  ],
+  [
     'no instalment of a premium',
     [],
     [
