@@ -3,7 +3,7 @@ import { emit } from '#bridge/events';
 import { isPortalBank } from '#core/bank/capabilities';
 import { readBeforePayment } from '#core/bank/entity/answered';
 import { READ_MEANWHILE } from '#core/bank/portal/payments';
-import { bankRequestsLeft } from '#core/bank/request-budget';
+import { asPaying, bankRequestsLeft } from '#core/bank/request-budget';
 import { BUDGET } from '#core/bank/request-budget/refusals';
 import { canBeAsked, getAccounts, syncBankHistory } from '#core/bank/router';
 import { background, backgroundAfter } from '#core/base/background';
@@ -25,16 +25,16 @@ export function readAfterPaying(mcId: number): void {
   const wait = isPortalBank(mcId) ? THROUGH_AFTER_MS : LISTED_AFTER_MS;
   waiting().set(
     mcId,
-    backgroundAfter(wait, READING, () => read(mcId)),
+    backgroundAfter(wait, READING, () => read(mcId, BUDGET.keptForPaying)),
   );
 }
 
-async function read(mcId: number): Promise<void> {
+async function read(mcId: number, kept: number): Promise<void> {
   waiting().delete(mcId);
   // A portal's requests are few, and whoever sees the Bank tab has had it read already.
   if ((isPortalBank(mcId) && !readBeforePayment(mcId)) || !(await canBeAsked(mcId))) return;
-  if (bankRequestsLeft(mcId) < BUDGET.keptForPaying + READ_MEANWHILE) return readAfterPaying(mcId);
-  await getAccounts(mcId);
+  if (bankRequestsLeft(mcId) < kept + READ_MEANWHILE) return readAfterPaying(mcId);
+  await asPaying(() => getAccounts(mcId));
   await syncBankHistory(mcId, { latest: true });
   emit('bankSyncState', mcId);
 }
@@ -44,8 +44,11 @@ export function postponeReading(mcId: number): void {
   if (waiting().has(mcId)) readAfterPaying(mcId);
 }
 
-/** Somebody has gone to another screen, and may look for the payment there. It may also have been made before the app was restarted. */
+/**
+ * Somebody has gone to another screen, and may look for the payment there. It may also have been made before the app was restarted.
+ * Enough is left for one more.
+ */
 export function readWhatWaits(mcId: number): void {
   waiting().get(mcId)?.();
-  background(READING, () => read(mcId));
+  background(READING, () => read(mcId, BUDGET.perPayment));
 }

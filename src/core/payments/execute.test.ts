@@ -13,7 +13,7 @@ import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import type { Holder } from '#sandbox/portal/holder';
 import { PORTAL_CODE } from '#sandbox/portal/records';
 import { range } from '#shared/collections';
-import { MINUTE_MS } from '#shared/days';
+import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { startDevice } from '#testing/device';
 import { addCompanyHolder, connectBank, signInToBank } from '#testing/fixtures/bank';
 import { addDocument } from '#testing/fixtures/documents';
@@ -401,6 +401,10 @@ describe('with the hour’s requests nearly used up', () => {
     await expect(core.clock.run(core.bridge.bankTransferAttachments(id, '1'))).rejects.toThrow('keeps its last');
     expect(await pay(core, core, id)).toMatchObject({ status: 'executed' });
     expectPaidOnce(holder);
+    // Whoever then looks for it finds it.
+    await core.bridge.paymentReadBanks(id);
+    await core.clock.advance(10 * SECOND_MS);
+    expect(await core.bridge.bankSyncState(id)).toMatchObject({ readBeforePayment: null });
   });
 
   test('what can’t be finished is not begun, and its time is told', async () => {

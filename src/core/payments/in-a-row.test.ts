@@ -103,12 +103,19 @@ test('what was paid in a row is read once, and what others pay on the phone mean
   const before = listed();
   await clock.advance(2 * MINUTE_MS);
   expect(listed()).toBe(before + 1);
-  const { transfers } = await core.bridge.bankStoredTransactions(mcId);
-  expect(transfers.map(({ amount }) => amount)).toEqual(expect.arrayContaining([-1000, -1005]));
+  const stored = async () => (await core.bridge.bankStoredTransactions(mcId)).transfers.map(({ amount }) => amount);
+  expect(await stored()).toEqual(expect.arrayContaining([-1000, -1005]));
 
   await clock.advance(2 * MINUTE_MS);
   const { name: partnerName, iban: partnerAccount } = SUPPLIERS.chandler;
   const row = { account: EUR_ACCOUNT.number, date: utcDay(), amount: -1500, partnerName, partnerAccount };
   started.holder.addRows([{ ...row, narrative: 'KM-7' }]);
   await expect(payBill({ number: 'KM-7', total: 1500 })).rejects.toThrow('was paid from');
+
+  // Whoever quits at once finds the last payment, too.
+  await payBill({ number: 'KM-8', total: 1400 });
+  await core.restart();
+  await core.bridge.paymentReadBanks(mcId);
+  await clock.advance(10 * SECOND_MS);
+  expect(await stored()).toContain(-1400);
 });

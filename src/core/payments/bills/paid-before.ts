@@ -16,7 +16,9 @@ import { cancelledBefore, paidBefore, paidSoFar } from '../earlier';
 import { wholeSum } from '../earlier/billed';
 import { declinedRefusal } from '../earlier/declined';
 import type { Owed } from '../earlier/owed';
+import { ofRow } from '../earlier/payment';
 import { isKeptCommission } from '../earlier/sources/kept-back';
+import { companyPaymentRows } from '../intents';
 import type { PaidBefore } from '../records';
 import { restsOf } from '../to-pay/facts/rests';
 import { toldAtApproval } from '../to-pay/kept';
@@ -85,6 +87,15 @@ async function declinedFailure(
   return { ...failed(`${declined}.`), rest: fromBanking(owed.amount), told: [...told], isDeclined: true };
 }
 
+/** Whether the person took all of these for something else as they approved the bill, or one for the same sum beside it. */
+function wasAnswered(primary: number, bill: string, told: readonly string[]): boolean {
+  const known = toldAtApproval(primary, bill);
+  const areTwo = (other: string) => known.includes(other) || toldAtApproval(primary, other).includes(bill);
+  const ofOthers = companyPaymentRows(primary).filter((row) => row.bill_id && areTwo(row.bill_id));
+  const answered = [...known, ...ofOthers.map((row) => ofRow(row).id)];
+  return told.every((id) => answered.includes(id));
+}
+
 /** What was paid, and the way on: the rest where that is known, or else what the person takes it for. */
 async function earlierFailure(
   bill: BillDetail,
@@ -99,10 +110,8 @@ async function earlierFailure(
     return { ...failed(`${earlier} ${way}`), rest: fromBanking(rest), told };
   }
   const ways = joinPresent([earlier, mayBeWhole && ifPaidOf(bill, owed), mayBePart && ifPartOf(bill, owed)], ' ');
-  if (!mayBePart) {
-    const known = toldAtApproval(owed.mcId, bill.bill);
-    return { ...failed(ways), told, isAnswered: isMerelyAlike && told.every((id) => known.includes(id)) };
-  }
+  if (!mayBePart)
+    return { ...failed(ways), told, isAnswered: isMerelyAlike && wasAnswered(owed.mcId, bill.bill, told) };
   if (waits) return { ...failed(`${ways} ${waits}`), told };
   // By the bill and its invoice To Pay knows what is left, and the budget doesn't count the payment beside the bill.
   const documentId = owed.sourceInvoiceId ?? (await tryFilingBillDocument(owed.mcId, bill));

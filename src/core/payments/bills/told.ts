@@ -1,5 +1,4 @@
 /** What the log tells of bills. */
-
 import type { DocumentRow } from '#core/documents/rows';
 import { keptStates, priorState } from '#core/sharing/objects';
 import { companyUidOf } from '#core/store/managed-clients';

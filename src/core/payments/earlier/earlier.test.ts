@@ -22,7 +22,7 @@ import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
 import { EUR_ACCOUNT } from '#testing/fixtures/portal';
 import { addCompanyBusiness, connectRevolut, REVOLUT_IBAN } from '#testing/fixtures/revolut';
 import { sampleFile } from '#testing/fixtures/sample-files';
-import { startSignedIn } from '#testing/sign-in';
+import { signIn, startSignedIn } from '#testing/sign-in';
 import { companyPaymentRows, markExecuted, markReleased, noteBegunAt, recordIntent } from '../intents';
 
 const BY_OPERATOR = { actor: `qz:person:${DEMO_PEOPLE.operator.uid}` };
@@ -104,6 +104,20 @@ describe('an invoice that was paid', () => {
     expect(await press(bill)).toMatchObject({ error: expect.stringContaining('10 Jun'), isAnswered: true });
     paid(1180, '2026-06-12');
     expect(await press(bill)).toMatchObject({ error: expect.stringContaining('12 Jun'), isAnswered: false });
+  });
+
+  test('of the very sum of another is asked about once, by whoever approves both', async () => {
+    const { core, id } = await startPaying();
+    const press = (bill: string) => core.clock.run(core.bridge.billPay(id, bill, FROM_BANK));
+    const first = await approvedBill(core, { number: 'A-1' });
+    await core.clock.run(core.bridge.syncLogNow(null));
+    const second = await approvedBill(core, { number: 'A-2' });
+    const ordered = await press(second.id);
+    if (!ordered.ok || !ordered.payment) return expect.unreachable();
+    await pay(core, core, id, ordered.payment, ordered.payment.idempotencyKey);
+    expect(await press(first.id)).toMatchObject({ error: expect.stringContaining('“A-2”'), isAnswered: true });
+    await signIn(core, core.sandbox, 'operator');
+    expect(await press(first.id)).toMatchObject({ error: expect.stringContaining('“A-2”'), isAnswered: false });
   });
 
   test('with others at once is asked about, though one that the transfer names was marked as paid', async () => {

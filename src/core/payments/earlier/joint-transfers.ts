@@ -1,5 +1,4 @@
 /** One transfer that pays several invoices. */
-
 import { sumBy, unique, uniqueBy } from '#shared/collections';
 import { roundMoney } from '#shared/money';
 import { firstInvoiceNo } from '#shared/papers/invoice-numbers';

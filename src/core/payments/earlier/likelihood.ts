@@ -2,7 +2,6 @@
  * Which of the payments to a payee may have been for what is to be paid now, although nothing ties them to it. Only a person can
  * tell, so they are asked about.
  */
-
 import { unique, uniqueBy } from '#shared/collections';
 import { daysBetween, utcDay } from '#shared/days';
 import { namesNumber, namesSibling } from '#shared/papers/invoice-numbers';

@@ -1,5 +1,4 @@
 /** What is to be paid, and what its paper says of it. */
-
 import { likelyCopies } from '#core/documents/likely-copies';
 import { type DocumentRow, documentRow } from '#core/documents/rows';
 import { primaryOf } from '#core/store/companies';

@@ -86,12 +86,8 @@ function wasPortalRead(mcId: number, withinMs: number): boolean {
   return isPortalBank(mcId) && isRecent(parseStamp(getSyncState(mcId).syncedAt), withinMs);
 }
 
-function newToPayersMs(mcId: number): number {
-  return isPortalBank(mcId) && !canAffordLook(mcId) ? NEW_IN_A_ROW_MS : NEW_TO_PAYERS_MS;
-}
-
 function isNewEnough(mcId: number): boolean {
-  return wasPortalRead(mcId, newToPayersMs(mcId));
+  return wasPortalRead(mcId, canAffordLook(mcId) ? NEW_TO_PAYERS_MS : NEW_IN_A_ROW_MS);
 }
 
 /** For a person who has opened a screen. Nobody waits for it, and colleagues hear of what it brings. */
@@ -105,7 +101,7 @@ export function readBanksAside(mcId: number): void {
 export async function readBanks(mcId: number): Promise<void> {
   const ids = scopeIds(mcId);
   for (const id of ids) postponeReading(id);
-  await Promise.all(ids.map((id) => isNewEnough(id) || waitFor(latestRead(id, newToPayersMs(id)))));
+  await Promise.all(ids.map((id) => isNewEnough(id) || waitFor(latestRead(id, NEW_TO_PAYERS_MS))));
 }
 
 /** The day on which a bank was last read, if that is not today. Colleagues' banks are known by the day, and that in UTC. */

@@ -1,5 +1,4 @@
 /** What went to a payee, or is on its way there, with what it says of what it pays. */
-
 import { NUMBERED_WITHIN } from '#core/documents/likely-copies';
 import { addDays, utcDay } from '#shared/days';
 import { aboutEuros, toCents } from '#shared/money';

@@ -1,5 +1,4 @@
 /** Which documents belong to which bills. */
-
 import { documentsOfFiles } from '#core/documents/consolidate/identity';
 import { askForTheSame } from '#core/documents/likely-copies';
 import { SEPARATE_DOCUMENTS } from '#core/documents/links/decisions';

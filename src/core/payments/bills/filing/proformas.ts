@@ -1,5 +1,4 @@
 /** Whether a pro forma's invoice has come: until then its VAT can't be deducted, and what was paid on it may be a deposit. */
-
 import { askForTheSame } from '#core/documents/likely-copies';
 import { type DocumentRow, documentRow } from '#core/documents/rows';
 import { scopeSql } from '#core/store/companies';

@@ -1,5 +1,4 @@
 /** What rejected bills have left in Records: their own papers, and the credit notes that take them back. */
-
 import type { DocumentRow } from '#core/documents/rows';
 import { primaryOf } from '#core/store/companies';
 import { sql } from '#core/store/db';

@@ -1,5 +1,4 @@
 /** The payee's other invoices, and which of them a payment was most likely for. */
-
 import { primaryOf, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { untilWritten } from '#core/store/until-written';

@@ -1,5 +1,4 @@
 /** What an agent has paid for the company. Their invoice lists it, and the supplier's may come to the company as well. */
-
 import type { DocumentRow } from '#core/documents/rows';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';

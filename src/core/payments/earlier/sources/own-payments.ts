@@ -1,5 +1,4 @@
 /** The app's own payments that are for what is to be paid now, or may be. */
-
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { namesSibling } from '#shared/papers/invoice-numbers';

@@ -1,5 +1,4 @@
 /** Bills that were paid once more in the bank's own app, after their first payment had come back. */
-
 import { linkDocument } from '#core/documents/links';
 import { tellsInvoice } from '#shared/papers/invoice-numbers';
 import { text } from '#shared/values';

@@ -64,13 +64,13 @@ function payingWhole(charter: Charter, price: number, received: readonly Receive
 
 /** Where nobody has noted the fee, its other half tells. What came twice is whole. */
 function lessThanHalf(sums: readonly number[], received: readonly Received[]) {
-  const once = received.filter(({ cents }) => received.filter((other) => other.cents === cents).length === 1);
-  const less = once.flatMap((payment) => {
-    const halves = received.filter(({ payer }) => payer === payment.payer).map(({ cents }) => cents);
-    const kept = sums.find((sum) => halves.includes(payment.cents + sum));
-    return kept ? [{ payment, kept }] : [];
-  });
-  return less[0] ?? null;
+  const ofSum = Map.groupBy(received, ({ cents }) => cents);
+  for (const payment of received) {
+    const { cents, payer } = payment;
+    const kept = sums.find((sum) => ofSum.get(cents + sum)?.some((half) => half.payer === payer));
+    if (kept && ofSum.get(cents)?.length === 1) return { payment, kept };
+  }
+  return null;
 }
 
 /** Which of the payments is short of a charter's money by one of the `sums`. */
