@@ -90,6 +90,8 @@ test('the captain starts a year, works on its draft, and answers the owner’s r
 
   await test.step('a figure that is typed and not set holds the proposal back', async () => {
     await page.locator('.b2').getByRole('tab', { name: 'Operational' }).click();
+    // The curve was refused.
+    await button(page, 'Leave').click();
     await lineRow(page, 'O07').first().click();
     const figure = page.getByLabel(/^Yearly budget of/);
     await figure.fill('41,000');
@@ -101,7 +103,7 @@ test('the captain starts a year, works on its draft, and answers the owner’s r
   });
 
   const target = Math.floor(((await total()) ?? 0) / 100_000) * 100_000 - 1_000_000;
-  // The log tells of the proposal only after the page has read the year again, with the curve's form still open.
+  // The log tells of the proposal only after the page has read the year again.
   await bridge.syncLogNow(null);
   const news = app.sandbox.hold('GET /changes');
   await aside.getByRole('button', { name: /^Propose to/ }).click();

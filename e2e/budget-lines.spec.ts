@@ -89,6 +89,15 @@ test('the captain explains a line and opens a group; Sofia sees only Interior, o
   const drawer = page.locator('.b2-drawer');
   await expect(drawer).toBeInViewport();
   await expect(drawer).toContainText(/Movements · \d.*What the APA pays….*Projected.*unit rates/);
+  await button(page, 'Change the rule').click();
+  const counterparties = page.getByLabel('Money to (counterparties)');
+  await counterparties.fill('Atlas Marine');
+  for (const way of [budgetTab(page, 'Overview'), lineRow(page, 'O02'), button(drawer, 'Close')]) {
+    await way.click();
+    await button(page, 'Stay').click();
+    await expect(counterparties).toHaveValue('Atlas Marine');
+  }
+  await button(drawer, 'Cancel').click();
   await button(page, /^Move money (to|from) this line…$/).click();
   await expect(page.getByRole('heading', { name: 'Move money between lines' })).toBeVisible();
   await button(page, 'Cancel').click();

@@ -31,7 +31,7 @@ const FORMS: { tab: string; open: string[]; field: string; ways: string[] }[] = 
     tab: 'Budget',
     open: ['Move money…', 'Decline…'],
     field: 'Why not',
-    ways: ['Bank', 'Close', 'Revise…', 'the window'],
+    ways: ['Bank', 'Close', 'Revise…', 'Owner report', 'the window'],
   },
 ];
 
@@ -79,12 +79,18 @@ test('an order and a question go on where they were left, and “Cancel” asks 
   await page.keyboard.press('Enter');
   const line = page.getByLabel('Quantity of Basil');
   await expect(line).toBeInViewport({ ratio: 1 });
+  const freeText = page.getByRole('radio', { name: 'Free text' });
+  const wanted = page.getByLabel('What to order');
+  await freeText.click();
+  await wanted.fill('Candles');
 
   await goToTab(page, 'Ask Tolvik');
   await expect(question).toHaveValue('What did the guests');
   await goToTab(page, 'Provisioning');
   await page.getByRole('tab', { name: 'Orders' }).click();
   await press(page, 'New order');
+  await freeText.click();
+  await expect(wanted).toHaveValue('Candles');
   await press(page, 'Cancel');
   await press(page, 'Stay');
   await expect(line).toBeVisible();

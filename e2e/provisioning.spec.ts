@@ -3,7 +3,7 @@ import { addDays, localDay } from '#shared/days';
 import { shortDayText } from '#shared/written-days';
 import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';
-import { lookAtRecords } from '#testing/window/controls';
+import { lookAtRecords, press, told } from '#testing/window/controls';
 import { openTab } from '#testing/window/demo';
 import { openProvisioning, provisioningDrawn } from '#testing/window/provisioning';
 
@@ -176,6 +176,23 @@ test('a delivery is received in two parts, with a photo', async ({ openDemo }) =
   await expect(page.getByText('Lines · 4')).toBeVisible();
   await expect(page.getByLabel('Quantity of Eggs, free-range')).toHaveValue('60');
   await expect(page.getByRole('button', { name: 'Save draft' })).toBeEnabled();
+});
+
+test('the chef learns at home of an approved order that is his to send, until it is sent', async ({ openDemo }) => {
+  const { app } = await openDemo({ as: 'chef', company: null });
+  const { page } = app;
+  const waits = page.getByText('1 order waits for you');
+  await expect(waits).toBeVisible();
+  await press(page.locator('#tc-main'), 'Aurelia Yachting Ltd');
+  await press(page, 'Open: 1 approved order to send');
+  await press(page, 'Share…');
+  await page.getByRole('dialog').getByRole('button', { name: 'Mark as sent…' }).click();
+  await page.getByLabel('How', { exact: true }).selectOption('Phone');
+  await press(page, 'Mark as sent');
+  await told(page, /is marked as sent$/);
+  await press(page, 'All companies');
+  await expect(page.getByText('Your role does not include bank balances.')).toBeVisible();
+  await expect(waits).toBeHidden();
 });
 
 test('without a connection an order is written here, and counted as waiting', async ({ openDemo }) => {

@@ -1,4 +1,4 @@
-import { expect, type Page } from '@playwright/test';
+import { expect, type Locator, type Page } from '@playwright/test';
 import { MATE } from '#testing/fixtures/payroll';
 import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';
@@ -130,7 +130,7 @@ test('the owner approves from their home, and the operator sends it from theirs'
   await expect.poll(newest).toBe(-12_400);
 });
 
-test('a count on a home or an Overview opens just what it has counted', async ({ openDemo }) => {
+test('a count opens just what it has counted', async ({ openDemo }) => {
   const { app } = await openDemo({ as: 'operator', company: null });
   const { page } = app;
   await button(card(page, 'Your day'), 'Match').click();
@@ -141,9 +141,15 @@ test('a count on a home or an Overview opens just what it has counted', async ({
 
   await openTab(app, { company: null });
   const toCheck = button(card(page, 'Documents'), /^Open the \d+ to check/);
-  const [count] = /\d+/.exec((await toCheck.textContent()) ?? '') ?? [];
+  const countIn = async (words: Locator) => /\d+/.exec((await words.textContent()) ?? '')?.[0];
+  const count = await countIn(toCheck);
   await toCheck.click();
   await expect(page.getByText(`${count} need documents`)).toBeVisible();
+
+  await openTab(app, { tab: 'statements' });
+  const undocumented = await countIn(page.getByText(/payments have no document yet/));
+  await button(page, 'Review in Documents').click();
+  await expect(page.getByText(`${undocumented} need documents`)).toBeVisible();
 
   await openTab(app, { company: 'boreas' });
   const papers = button(page, /^Open: \d+ documents to check$/);

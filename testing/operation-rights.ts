@@ -10,18 +10,18 @@ const words = (names: string) => names.trim().split(/\s+/);
 export const BY_ABILITY: Partial<Record<NeededAbility, string[]>> = {
   'docs.add': words(`
     accountProfileSuggest aiRecheckEstimate aiRecheckRun bankCategorize bankFetchTransferDocuments
-    bankFetchUndocumentedDocuments bankSetCategory bankSweepRun chainResolve chainVerifyRun claudeClearKey
-    claudeSetKey companyCardDocAdd companyCardDocRemove companyDocumentAdd companyDocumentRemove companyProfileEnrich
-    companyProfileFromRegistry companyProfileSeedHolder companyProfileSetField counterpartiesRun dextImportStart
-    dextPreview docCheckRun docLinksCreate docLinksRemove docLinksSetAllocation docLinksSetRole docLinksSupersede
-    docPublishNow importAttach importAuto importCommit importCursor importDecide importDetach importDiscard importDropReceipts
-    importFetch importFillIn importFilePreview importFolder importFolderLeft importHeldPreview importLine importReadFiles
-    importSearch importSendReceipts inboxFolderLeft inboxFolderSettle importStart importSummary importUndo importUnpaidToPay invoiceDelete invoiceLink invoiceSeparate
-    invoiceSetFigures invoiceUnlink linksAttachLocal linksLinkInvoice notesAdd notesDelete notesEdit ownFundsAdd ownFundsRemove readerCompanySet
-    readerSet reconcileAuto reconcileResolve reconcileStrictReset reconcileStrictRun recordsDelete recordsSave
-    rereadAll rereadRun statementsIssue syncReconcilePull syncReconcileRun taxesAccountantSet taxesSetHomeCountry
-    updateManagedClient vatDocOverrideSet vatProfileSave vatRecompute vatRunFreeze vatSupplierRuleSet vatTxnTypeSet
-    vesselAddPaper vesselAddPhoto`),
+    bankFetchUndocumentedDocuments bankSetCategory bankSweepRun chainResolve chainVerifyRun claudeClearKey claudeSetKey
+    companyCardDocAdd companyCardDocRemove companyDocumentAdd companyDocumentRemove companyProfileEnrich
+    companyProfileFromRegistry companyProfileSeedHolder companyProfileSetField counterpartiesRun dextImportStart dextPreview
+    docCheckRun docLinksCreate docLinksRemove docLinksSetAllocation docLinksSetRole docLinksSupersede docPublishNow
+    importAttach importAuto importCommit importCursor importDecide importDetach importDiscard importDropReceipts importFetch
+    importFillIn importFilePreview importFolder importFolderLeft importHeldPreview importLine importReadFiles importSearch
+    importSendReceipts inboxFolderLeft inboxFolderSettle importStart importSummary importUndo importUnpaidToPay
+    invoiceDelete invoiceLink invoiceSeparate invoiceSetFigures invoiceUnlink linksAttachLocal linksLinkInvoice notesAdd
+    notesDelete notesEdit ownFundsAdd ownFundsRemove readerCompanySet readerSet reconcileAuto reconcileResolve
+    reconcileStrictReset reconcileStrictRun recordsDelete recordsSave rereadAll rereadRun statementsIssue syncReconcilePull
+    syncReconcileRun taxesAccountantSet taxesSetHomeCountry updateManagedClient vatDocOverrideSet vatProfileSave
+    vatRecompute vatRunFreeze vatSupplierRuleSet vatTxnTypeSet vesselAddPaper vesselAddPhoto`),
   'payments.execute': words('billPay paymentExecute'),
   'payments.draft': words('beneficiariesAdd beneficiariesRemove paymentAskOwner paymentCancel paymentRecordApproval'),
   'payments.request': words('payreqCreate'),
@@ -49,8 +49,8 @@ export const BY_ABILITY: Partial<Record<NeededAbility, string[]>> = {
     b0250Dept b0250Facts b0250Series b0250Thread budget2Charters budget2Comment budget2CommentCounts budget2Comments
     budget2Migrate budget2Plan budget2Report budget2SeedStart provCharter provLineOrders provTrips`),
   'budget.edit': words(`
-    b0250AddLine b0250CancelPeriod b0250CopyCalendar b0250Pattern b0250SavePeriod b0250Seasons b0250SetLock
-    b0250SetMonth b0250SetPins b0250SetTotal b0250SetYear b0250Shape budget2AddLine budget2ChargeAdvance budget2DecideMove budget2Match
+    b0250AddLine b0250CancelPeriod b0250CopyCalendar b0250Pattern b0250SavePeriod b0250Seasons b0250SetLock b0250SetMonth
+    b0250SetPins b0250SetTotal b0250SetYear b0250Shape budget2AddLine budget2ChargeAdvance budget2DecideMove budget2Match
     budget2Move budget2Note budget2Propose budget2Revise budget2SaveLine budget2SavePhasing budget2SaveUse budget2Seed
     budgetSavePlan cashAtmRecord`),
   'budget.approve': words('budget2Approve budget2Changes'),
@@ -98,45 +98,45 @@ export const OF_THIS_MAC = words(`
   bankAccessWatch bankAddDiscard bankAddFirst bankBudgetResume bankLoginSavedCancel bankPingSession bankSyncHistory
   cashProbe claudeVerifyKey companiesRefresh companyCardRefresh companyProfilePull companyRefresh complianceRecompute
   copySecret counterpartyEnrich counterpartyResolveRow deleteManagedClient dextCancel docHostConfigSet docHostFlush
-  docIntegrityVerify importOpenWindow importShowRecords importsOnlyHere inboxFolderCount internalTransfersRun issuedInvoicesFetch
-  lanternwickPublishConfigSet lanternwickPublishRotateFrom lanternwickPublishRun logsOpenFolder networkEventsMarkRead
-  networkSyncNow openExternal operatorKeyringEnable operatorKeyringPublish operatorKeyringSetPassphrase
-  paymentReadBanks paymentRefreshAtBank paymentResendOtp rendererLog rereadStop setSettings syncAllNow syncLogNow syncLogPrefer syncNow
-  syncReconcileConfigSet syncRestoreMachine uploadsPoll vatRunPrepare vaultFocus verificationOpen vesselRefresh
-  walletSetLayout`);
+  docIntegrityVerify importOpenWindow importShowRecords importsOnlyHere inboxFolderCount internalTransfersRun
+  issuedInvoicesFetch lanternwickPublishConfigSet lanternwickPublishRotateFrom lanternwickPublishRun logsOpenFolder
+  networkEventsMarkRead networkSyncNow openExternal operatorKeyringEnable operatorKeyringPublish
+  operatorKeyringSetPassphrase paymentReadBanks paymentRefreshAtBank paymentResendOtp rendererLog rereadStop setSettings
+  syncAllNow syncLogNow syncLogPrefer syncNow syncReconcileConfigSet syncRestoreMachine uploadsPoll vatRunPrepare vaultFocus
+  verificationOpen vesselRefresh walletSetLayout`);
 
 /** They answer what the person may see, as `src/bridge/roles.test.ts` holds them to. */
 export const READS = words(`
-  aboutInfo aboutReport accountAccessList accountProfileGet accountProfilesAll accounts aiOnceStatus aiStatus
-  approvalsList archiveStatus askChat askQuery askTxnDetail askWelcome b0250MovementsOf b0250People b0250Periods
-  badges bankAccounts bankAccountTransactions bankAddTargets bankAllTransactions bankCacheStaleness bankCapabilities
-  bankCardBalance bankCards bankCardTransactions bankCombinedTransactions bankConnectorStatus bankCounterpartyHistory
-  bankCredentialsStatus bankCredsMoveOffer bankDownloadAttachment bankEntityOverview bankFundingInstructions
-  bankHolderIdentity bankIdentifyOffer bankIsLoggedIn bankLeaseStatus bankLoginSavedStatus bankLoginsList
-  bankOwnershipState bankProfile bankProfiles bankRelayGet bankRequestsToSpare bankRevolutClipboard bankSessionInfo bankStoredAccounts
-  bankStoredCards bankStoredDays bankStoredTransactions bankSweepCount bankSyncState bankTransactionDetail
-  bankTransactions bankTransferAttachments bankUndocumentedCount bankWalletStats beneficiariesList billCautions billDocument
-  billGet billPeople billPickFiles billsList billsMailAddress budget2BillBudget budget2Market budget2State
-  budgetGetPlan budgetReport budgetSuggest cash cashAtm cashAtmPick cashBook cashBookPdf cashcalls cashCounts
-  cashFleet cashLinkedLines cashMoves cashSeat cashSwitches chainQueue claudeStatus companyCardGet companyProfileGet
-  companyRefreshStatus companyRegisterDiff companyRulesGet companyScope complianceDocLabels complianceGet
-  complianceSummaries complianceSummary copilotQuery counterpartiesList counterpartyFor crewOverview crewProfile
-  crewRenewals dashboardSummary dextImportStatus docHostStateOf docHostStatus docIntegrityStatus docLinksForTransfer
-  docPreview docPreviewPath docQrSvg featureFlags getSettings importChooseDoc importChooseFile importChooseFolder
-  importCompanies importRead importSessions inbox inboxReveal internalTransferFor internalTransferStats invEdit
-  invNewData invoiceBriefs invoiceFindCandidates invoiceFolded invoiceGet invoiceList invoiceNewestBriefs invoiceOpenInQuickLook invoicePaidCopy
-  invoiceVatSummary invPdf invRead invReadLast invShow invTopupData issuerGet isYetToArrive lanternwickPublishStatus linksList linksOpen
-  linksOpenBankAttachment linksSearchInvoices listAccounts listInvoices listManagedClients networkEvents
-  networkLedgerState networkStatus notesCounts notesList operatorKeyringQr operatorKeyringStatus overviewNeeds
-  overviewSummary ownFundsList p3Fleet p3LockKnown p3Maint p3PickPhotos p3Priced p3Report p3ReportFile p3SetPreview
-  payDirectoryResolve payDirectoryStatus paymentBeneficiaryLookup paymentDraftFromInvoice paymentEarlier paymentHasDecider
-  paymentInternalRecipientLookup paymentList paymentPickDocument paymentProblem paymentQuote paymentRoom paymentSources paymentUnreadBanks payreqAttachables
-  payreqCan payreqDocument payreqGet payreqsList payreqTargets payrollContractsList payrollEmployeesList
+  aboutInfo aboutReport accountAccessList accountProfileGet accountProfilesAll accounts aiOnceStatus aiStatus approvalsList
+  archiveStatus askChat askQuery askTxnDetail askWelcome b0250MovementsOf b0250People b0250Periods badges bankAccounts
+  bankAccountTransactions bankAddTargets bankAllTransactions bankCacheStaleness bankCapabilities bankCardBalance bankCards
+  bankCardTransactions bankCombinedTransactions bankConnectorStatus bankCounterpartyHistory bankCredentialsStatus
+  bankCredsMoveOffer bankDownloadAttachment bankEntityOverview bankFundingInstructions bankHolderIdentity bankIdentifyOffer
+  bankIsLoggedIn bankLeaseStatus bankLoginSavedStatus bankLoginsList bankOwnershipState bankProfile bankProfiles
+  bankRelayGet bankRequestsToSpare bankRevolutClipboard bankSessionInfo bankStoredAccounts bankStoredCards bankStoredDays
+  bankStoredTransactions bankSweepCount bankSyncState bankTransactionDetail bankTransactions bankTransferAttachments
+  bankUndocumentedCount bankWalletStats beneficiariesList billCautions billDocument billGet billPeople billPickFiles
+  billsList billsMailAddress budget2BillBudget budget2Market budget2State budgetGetPlan budgetReport budgetSuggest cash
+  cashAtm cashAtmPick cashBook cashBookPdf cashcalls cashCounts cashFleet cashLinkedLines cashMoves cashSeat cashSwitches
+  chainQueue claudeStatus companyCardGet companyProfileGet companyRefreshStatus companyRegisterDiff companyRulesGet
+  companyScope complianceDocLabels complianceGet complianceSummaries complianceSummary copilotQuery counterpartiesList
+  counterpartyFor crewOverview crewProfile crewRenewals dashboardSummary dextImportStatus docHostStateOf docHostStatus
+  docIntegrityStatus docLinksForTransfer docPreview docPreviewPath docQrSvg featureFlags getSettings importChooseDoc
+  importChooseFile importChooseFolder importCompanies importRead importSessions inbox inboxReveal internalTransferFor
+  internalTransferStats invEdit invNewData invoiceBriefs invoiceFindCandidates invoiceFolded invoiceGet invoiceList
+  invoiceNewestBriefs invoiceOpenInQuickLook invoicePaidCopy invoiceVatSummary invPdf invRead invReadLast invShow
+  invTopupData issuerGet isYetToArrive lanternwickPublishStatus linksList linksOpen linksOpenBankAttachment
+  linksSearchInvoices listAccounts listInvoices listManagedClients networkEvents networkLedgerState networkStatus
+  notesCounts notesList operatorKeyringQr operatorKeyringStatus overviewNeeds overviewSummary ownFundsList p3Fleet
+  p3LockKnown p3Maint p3PickPhotos p3Priced p3Report p3ReportFile p3SetPreview payDirectoryResolve payDirectoryStatus
+  paymentBeneficiaryLookup paymentDraftFromInvoice paymentEarlier paymentHasDecider paymentInternalRecipientLookup
+  paymentList paymentPickDocument paymentProblem paymentQuote paymentRoom paymentSources paymentUnreadBanks
+  payreqAttachables payreqCan payreqDocument payreqGet payreqsList payreqTargets payrollContractsList payrollEmployeesList
   payrollItemsList payrollPreview payrollProvidersList payrollRulePacks payrollRunsList peopleMatrix provBillOrder
-  provCashOrders provCount provCounterparties provExpected provImportPick provOrderBills provPeople provPlaces
-  provState provSwitches provWaiting qrSvg readerState reconcileQueue reconcileStrictStatus recordsList recordsListAll
-  rereadReport rereadReportCsv rereadStatus roleHomeFacts rules seatsState statementsAccounts statementsIssued
-  syncAllStatus syncLogStatus syncOverview syncReconcileDedupePreview syncReconcileStatus syncStatus
-  taxesAccountantGet taxesBuildPack todayDigest toPayBill toPayIncoming toPayLastView toPayOrders toPaySummary toPaySwitches toPayView uploadsList
-  vatDetermination vatLineAnswers vatProfileGet vatRunExport vatRunGet vatRuns vatStandardRates
-  vatSuggest vatViesCheck vaultProgress vesselDay vesselPhoto vesselProfile vesselTrack vesselWhereAt walletGetLayout`);
+  provCashOrders provCount provCounterparties provExpected provImportPick provOrderBills provPeople provPlaces provState
+  provSwitches provWaiting qrSvg readerState reconcileQueue reconcileStrictStatus recordsList recordsListAll rereadReport
+  rereadReportCsv rereadStatus roleHomeFacts rules seatsState statementsAccounts statementsIssued syncAllStatus
+  syncLogStatus syncOverview syncReconcileDedupePreview syncReconcileStatus syncStatus taxesAccountantGet taxesBuildPack
+  todayDigest toPayBill toPayIncoming toPayLastView toPayOrders toPaySummary toPaySwitches toPayView uploadsList
+  vatDetermination vatLineAnswers vatProfileGet vatRunExport vatRunGet vatRuns vatStandardRates vatSuggest vatViesCheck
+  vaultProgress vesselDay vesselPhoto vesselProfile vesselTrack vesselWhereAt walletGetLayout`);

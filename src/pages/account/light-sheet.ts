@@ -11,12 +11,12 @@ export function sheet(title: string, width: number, body: Content, footer?: Cont
 
 /** The same sheet for a question that another sheet waits on, and so must outlive. */
 export function sheetOnTop(title: string, width: number, body: Content, footer?: Content): SheetHandle {
-  const close = () => opened.close();
-  const card = sheetCard({ title, width, body, footer: footer ?? button('Done', { kind: 'primary', onClick: close }) });
+  const buttons = footer ?? button('Done', { kind: 'primary', onClick: () => opened.close() });
+  const card = sheetCard({ title, width, body, footer: buttons });
   // One step of an account follows the other, and an address is soon typed again.
   card.toggleAttribute('data-let-go', true);
   const focus = card.querySelector<HTMLElement>('[data-first-focus]') ?? undefined;
-  const opened = openSheet({ card, focus, onDismiss: close });
+  const opened = openSheet({ card, focus });
   return opened;
 }
 

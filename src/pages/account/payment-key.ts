@@ -33,7 +33,7 @@ export async function openPaymentKeySheet(): Promise<void> {
   card
     .querySelector('h3')
     ?.replaceWith(el('div', {}, eyebrow('Your payment key'), el('h3', {}, 'Touch ID for payments')));
-  const sheet = openSheet({ card, onDismiss: () => sheet.close() });
+  const sheet = openSheet({ card });
   paint();
 
   function paint(): void {

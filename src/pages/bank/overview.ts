@@ -1,6 +1,6 @@
 /** Every company on this computer at a glance, from the local archive alone. */
 import './overview.css';
-import type { OverviewRow, OverviewSummary } from '#core/company/overview/summary';
+import type { OverviewRow } from '#core/company/overview/summary';
 import { can } from '#pages/companies/access';
 import { amountText, headlineAmount } from '#pages/kit/amount';
 import { avatar } from '#pages/kit/avatar';
@@ -24,9 +24,21 @@ import { totalsText } from './totals';
 
 const SETTLE_MS = 400;
 
+type Company = OverviewRow & { /** How many wait for the person. */ orders: number };
+
+async function readOverview() {
+  const summary = await bridge.overviewSummary();
+  const withOrders = async (company: OverviewRow): Promise<Company> => {
+    // Only the crew have no home that would tell them.
+    const waiting = can(company.id, 'bank.read') ? null : await bridge.provWaiting(company.id).catch(() => null);
+    return { ...company, orders: Object.values(waiting ?? {}).flat().length };
+  };
+  return { ...summary, clients: await Promise.all(summary.clients.map(withOrders)) };
+}
+
 export async function renderOverview(host: HTMLElement): Promise<void> {
   fill(host, skeletonRows());
-  const summary = await bridge.overviewSummary().catch(() => null);
+  const summary = await readOverview().catch(() => null);
   fill(host, summary ? overview(summary) : failedState('Could not load the overview.'));
 }
 
@@ -34,7 +46,7 @@ export async function renderOverview(host: HTMLElement): Promise<void> {
 export function followOverview(host: HTMLElement, signal: AbortSignal): void {
   let drawn = '';
   const redraw = coalesced(async () => {
-    const summary = await bridge.overviewSummary().catch(() => null);
+    const summary = await readOverview().catch(() => null);
     const facts = JSON.stringify(summary);
     if (!summary || facts === drawn) return;
     drawn = facts;
@@ -50,7 +62,7 @@ export function followOverview(host: HTMLElement, signal: AbortSignal): void {
   );
 }
 
-function overview({ clients, totalsByCurrency }: OverviewSummary): HTMLElement {
+function overview({ clients, totalsByCurrency }: Awaited<ReturnType<typeof readOverview>>): HTMLElement {
   const undocumented = sumBy(clients, (company) => company.undocumented);
   const totals = byLargest(totalsByCurrency).map(([currency, amount]) =>
     stack(
@@ -108,8 +120,8 @@ function open(screen: 'overview' | 'bank', id: number): void {
   if (!openInShell(screen, id)) setSelectedManagedClient(id);
 }
 
-function companyRow(company: OverviewRow): HTMLElement {
-  const { id, label, accountCount, cardCount, undocumented, overdrawn, banks = [] } = company;
+function companyRow(company: Company): HTMLElement {
+  const { id, label, accountCount, cardCount, undocumented, overdrawn, orders, banks = [] } = company;
   const balances = byLargest(company.balances).map(([currency, amount]) => amountText(fmtMoney(amount, currency)));
   const counts = joinPresent([plural(accountCount, 'account'), cardCount > 0 && plural(cardCount, 'card')]);
   const isWithheld = balances.length === 0 && !can(id, 'bank.read');
@@ -121,6 +133,7 @@ function companyRow(company: OverviewRow): HTMLElement {
       title: label,
       subtitle: !isWithheld && (accountCount + cardCount > 0 || balances.length === 0) && counts,
       end: [
+        orders > 0 && chip(plural(orders, 'order waits for you', 'orders wait for you'), 'warn'),
         undocumented > 0 && chip(`${undocumented} undocumented`, 'warn'),
         overdrawn && chip('overdrawn', 'bad'),
         !isWithheld &&

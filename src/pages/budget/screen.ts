@@ -24,8 +24,8 @@ import {
 } from './frame/context';
 import { back, isSetAside } from './frame/set-aside';
 import { closeAside, isAsideOpen, leavingAside } from './frame/side-panel';
-import { isZoomed, leavingYear, seasonOnScreen, showYear } from './frame/windows';
-import { leavingLine } from './lines/saving';
+import { isZoomed, leavingView, seasonOnScreen, showYear } from './frame/windows';
+import { toggleLine } from './lines/saving';
 import { paint, WIDE_TABLES } from './paint';
 import { yearReader } from './reload';
 import { startingBasis } from './toolbar';
@@ -135,7 +135,7 @@ function newContext(s: Surface, page: HTMLElement, opening: BudgetOpening, reloa
         ctx.view = view;
         arrive(ctx, destination, seasonOnScreen(ctx) === season);
       };
-      leavingLine(ctx, () => leavingYear(ctx, destination.fy ?? ctx.fy, step));
+      leavingView(ctx, step, destination.fy);
     },
     toLedger(filter) {
       if (s.kind === 'sheet') s.close();
@@ -173,8 +173,7 @@ function stepBack(ctx: BudgetContext): void {
   } else if (isAsideOpen(ctx) && matchMedia(NARROW).matches) {
     leavingAside(ctx, () => closeAside(ctx));
   } else if (ctx.openLine) {
-    ctx.openLine = null;
-    ctx.paint();
+    toggleLine(ctx, ctx.openLine);
   } else if (ctx.view === 'overview' && isZoomed(ctx)) {
     ctx.win = null;
     ctx.unit = null;

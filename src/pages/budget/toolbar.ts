@@ -21,8 +21,7 @@ import {
   isViewOnly,
   type YearContext,
 } from './frame/context';
-import { isZoomed, leavingYear, showWindow, showYear, windowNow } from './frame/windows';
-import { leavingLine } from './lines/saving';
+import { isZoomed, leavingView, showWindow, showYear, windowNow } from './frame/windows';
 import { isFiltered, seasonChoices } from './words/seasons';
 
 export type Tab = Exclude<BudgetView, 'group' | 'dept' | 'approval'>;
@@ -54,8 +53,7 @@ export function tabBar(ctx: BudgetContext, offered: readonly Tab[]): HTMLElement
   const lit = litTab(ctx.view, offered);
   const open = (view: BudgetView) => ctx.goTo(view, view === 'overview' ? { win: null } : {});
   const items = offered.map((value) => ({ value, label: capitalize(value) }));
-  const leaving = (step: () => void) => leavingLine(ctx, step);
-  const bar = tabs<BudgetView>(items, { label: 'Budget', value: lit, onChange: open, leaving });
+  const bar = tabs<BudgetView>(items, { label: 'Budget', value: lit, onChange: open, replaces: ctx.page });
   // The lit tab leads back from whatever was opened under it.
   bar.querySelector('[aria-selected="true"]')?.addEventListener('click', () => open(lit));
   return bar;
@@ -84,7 +82,7 @@ export function fyPills(ctx: BudgetContext): HTMLElement {
     Object.assign(ctx, { openLine: null, win: null, period: null, season: 'all' } satisfies Partial<BudgetContext>);
     showYear(ctx, fy);
   };
-  const pick = (fy: number) => leavingLine(ctx, () => leavingYear(ctx, fy, () => open(fy)));
+  const pick = (fy: number) => leavingView(ctx, () => open(fy), fy);
   const options = years.map((year) => [year, String(year)] as const);
   const pills = segOf(WORDS_0250.window.fiscal_year, options, ctx.fy, pick, false);
   for (const [index, year] of years.entries()) {

@@ -29,6 +29,6 @@ export function openDrawer(options: DrawerOptions): SheetHandle & { body: HTMLEl
     body,
     footer,
   );
-  const sheet = openSheet({ card, focus: card, onDismiss: () => sheet.close() });
+  const sheet = openSheet({ card, focus: card });
   return { ...sheet, body, footer };
 }

@@ -2,6 +2,7 @@ import { el, flag } from './el';
 import type { Choice } from './field';
 import { type Icon, icon } from './icon';
 import { indexAfterKey } from './keys';
+import { leaving } from './unsaved';
 
 interface Tab<Value extends string> extends Choice<Value> {
   count?: number | string;
@@ -14,8 +15,8 @@ interface TabOptions<Value extends string> {
   label: string;
   value: NoInfer<Value>;
   onChange: (value: Value) => void;
-  /** Takes the step to another value, or not: see `#pages/kit/unsaved`. */
-  leaving?: (step: () => void) => void;
+  /** What another choice takes away. The person is asked first if they have typed something there. */
+  replaces?: Element;
 }
 
 const TABS = { class: 'k-tabs', group: 'tablist', item: 'tab', state: 'aria-selected' };
@@ -53,16 +54,14 @@ function oneOf<Value extends string>(
       entry.element.tabIndex = entry === stop ? 0 : -1;
     }
   };
-  const change = (value: Value) => {
-    current = value;
-    paint();
-    options.onChange(value);
-    if (!group.isConnected) focusRedrawn(look, options.label);
-  };
   const choose = (value: Value) => {
     if (value === current) return;
-    if (options.leaving) options.leaving(() => change(value));
-    else change(value);
+    leaving(options.replaces, () => {
+      current = value;
+      paint();
+      options.onChange(value);
+      if (!group.isConnected) focusRedrawn(look, options.label);
+    });
   };
 
   usable.forEach(({ value, element }, index) => {

@@ -37,7 +37,7 @@ export function openSyncSheet({
     body,
     el('div', { class: 'sheet-footer split' }, muted(footNote), close, action),
   );
-  const sheet = openSheet({ card, focus: close, onDismiss: () => sheet.close() });
+  const sheet = openSheet({ card, focus: close });
   return { summary, body, signal: sheet.signal, close: sheet.close };
 }
 

@@ -16,6 +16,6 @@ export function actionSheet({ cancelLabel = 'Cancel', confirmLabel, onConfirm, .
   const confirm = button(confirmLabel, { kind: 'primary', onClick: () => onConfirm(close) });
   const card = sheetCard({ ...content, footer: [button(cancelLabel, { onClick: close }), confirm] });
   for (const input of card.querySelectorAll('input')) onEnterKey(input, () => confirm.click());
-  const sheet = openSheet({ card, onDismiss: close });
+  const sheet = openSheet({ card });
   return close;
 }

@@ -74,7 +74,11 @@ export async function pressedRefresh(): Promise<void> {
   const [stop] = stops.values();
   // One bank that has to wait keeps no other from being asked.
   if (stop && stops.size === banks.length) return toast(stop);
-  if (isCurrent()) await (showsAllBanks() ? refreshAllBanks(stops) : refreshBank(id, { forceFresh: true }));
+  if (!isCurrent()) return;
+  if (showsAllBanks()) return refreshAllBanks(stops);
+  await refreshBank(id, { forceFresh: true });
+  const { lastError } = await bridge.bankCacheStaleness(id);
+  if (lastError && isCurrent()) toast(`Refresh failed: ${lastError}`, { tone: 'error' });
 }
 
 /** Resolves once wallet and ledger are painted. A history that is still on its way keeps the busy state. */

@@ -68,7 +68,9 @@ async function readFreshness(id: number) {
     bankAt: parseStamp(sync.syncedAt),
     networkAt: parseStamp(network?.networkUpdatedAt),
   });
-  return { ...freshness, id, pulledAt: network?.pulledAt, lacksUntil: sync.lacksUntil };
+  // What was read since then lacks the last payment, or its balance.
+  const at = sync.readBeforePayment ? parseStamp(sync.readBeforePayment) : freshness.at;
+  return { ...freshness, at, id, pulledAt: network?.pulledAt, lacksUntil: sync.lacksUntil };
 }
 
 export async function refreshUpdatedLabel(): Promise<void> {

@@ -2,6 +2,7 @@ import type { IssuedDocument } from '#core/archive/statements';
 import type { AccountHolder, StatementAccount } from '#core/statements/records';
 import type { Content } from '#pages/kit/el';
 import type { Surface } from '#pages/kit/surfaces';
+import type { RouteParams } from '#pages/navigation/routes';
 import type { StoredDay } from '#shared/bank-records';
 import type { ManagedClient } from '#shared/managed-client';
 import type { DocumentKind } from './documents';
@@ -30,7 +31,7 @@ export interface StatementFacts {
   mayIssue: boolean;
 }
 
-export type CompanyTab = 'bank' | 'documents' | 'company' | 'tax';
+export type CompanyTab = 'bank' | 'reconcile' | 'company' | 'tax';
 
 /** The open module: what its screens share, and the ways from one to another. */
 export interface Desk {
@@ -48,5 +49,5 @@ export interface Desk {
   loadIssued(): Promise<void>;
   home(): Promise<void>;
   start(kind: DocumentKind, period?: Period): void;
-  openTab(tab: CompanyTab): void;
+  openTab(tab: CompanyTab, params?: RouteParams): void;
 }

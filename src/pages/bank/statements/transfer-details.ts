@@ -1,5 +1,4 @@
 /** What a bank tells of a transfer only when it is asked for that one. */
-import { bridge } from '#pages/kit/bridge';
 import type { BankTransaction } from '#shared/bank-records';
 import { errorText } from '#shared/errors';
 import type { StatementBank } from './records';
@@ -17,11 +16,6 @@ export function isDetailBank({ mc }: StatementBank): boolean {
 }
 
 export const KEPT_FOR_PAYMENTS = 'Tolvik keeps its last requests to the bank for payments';
-
-/** Of how many transfers the bank may be asked now. */
-export function asksLeft(bank: number): Promise<number> {
-  return bridge.bankRequestsToSpare(bank);
-}
 
 export function isSignedOut(error: unknown): boolean {
   return /session expired|\b401\b|unauthori[sz]ed/i.test(errorText(error));

@@ -55,7 +55,6 @@ export async function shapeSheet(ctx: YearContext): Promise<void> {
       footer: [cancel, preview.ok && button(`Apply to the ${fy} draft`, { kind: 'primary', onClick: apply })],
     }),
     focus: cancel,
-    onDismiss: () => sheet.close(),
   });
   ctx.s.signal.addEventListener('abort', () => sheet.close(), { once: true });
 }

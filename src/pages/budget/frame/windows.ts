@@ -1,6 +1,7 @@
 /** The span of days on screen, and the ways to a narrower one. */
 import type { Band } from '#pages/charts/geometry/budget';
 import { type TimeWindow, windowOf, zoomIn } from '#pages/charts/windows';
+import { leaving } from '#pages/kit/unsaved';
 import type { ReportPlan } from '#shared/budget/report/records';
 import { makeDay } from '#shared/days';
 import type { BudgetContext, BudgetView, SeriesView, YearContext } from './context';
@@ -25,10 +26,12 @@ export function seasonOnScreen({ view, season }: Pick<BudgetContext, 'view' | 's
   return WHOLE_YEAR_VIEWS.includes(view) ? 'all' : season;
 }
 
-/** Takes a step to a year. What the side panel asks belongs to the one that is being left. */
-export function leavingYear(ctx: BudgetContext, fy: number, step: () => void): void {
-  if (fy === ctx.fy) step();
-  else leavingAside(ctx, step);
+/**
+ * Takes a step to another view or year, unless the person wants to stay with what they have typed. The side panel stays open, but what
+ * it asks belongs to its year.
+ */
+export function leavingView(ctx: BudgetContext, step: () => void, fy = ctx.fy): void {
+  leaving(ctx.page, () => (fy === ctx.fy ? step() : leavingAside(ctx, step)));
 }
 
 /** Paints the year that is on screen; any other is read first. */

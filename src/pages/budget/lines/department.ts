@@ -75,7 +75,11 @@ export function deptHead(ctx: BudgetContext): Head {
     title: isRunning ? ofOneLine : 'Money moves between the lines of an approved budget, until its year is over',
     onClick: () => openAside(ctx, { kind: 'move' }),
   });
-  const more = iconButton(Ellipsis, 'More', { onClick: () => ask.focus(), attributes: { 'aria-haspopup': 'menu' } });
+  const more = iconButton(Ellipsis, 'More', {
+    disabled: ask.disabled,
+    onClick: () => ask.focus(),
+    attributes: { 'aria-haspopup': 'menu' },
+  });
   const sub = joinPresent(['Your department', lines && plural(count, 'line')]);
   return { title, crumbs: ['Budget', title], sub, actions: [more, ask] };
 }

@@ -14,14 +14,12 @@ export function unsetRefusal({ s }: Pick<BudgetContext, 's'>): string | null {
   return 'A figure that you typed on a line is not set yet. Set it or close the line, then propose.';
 }
 
-/** Takes a step that closes the open line, unless the person wants to stay with a figure that they have typed there. */
-export function leavingLine({ s }: Pick<BudgetContext, 's'>, step: () => void): void {
-  leaving(s.root.querySelector(`[${NOT_SET}]`)?.closest('.b2-drawer-box'), step);
-}
-
-/** Opens a line, or closes the one that is open. */
+/** Opens a line, or closes the one that is open, with its forms. */
 export function toggleLine(ctx: BudgetContext, qzid: string, show = ctx.paint): void {
-  leavingLine(ctx, () => {
+  const open = ctx.page.querySelector('.b2-drawer, .b2-line-panel');
+  leaving(open, () => {
+    const openForms = openFormsOf(ctx);
+    for (const [key, place] of openForms) if (open?.contains(place)) openForms.delete(key);
     ctx.openLine = ctx.openLine === qzid ? null : qzid;
     show();
   });

@@ -3,6 +3,7 @@ import { button } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';
 import { type Child, el } from '#pages/kit/el';
 import { loadingState } from '#pages/kit/states';
+import { leavingScreen } from '#pages/kit/unsaved';
 import { navigate } from '#pages/navigation/routes';
 import { type Head, isViewOnly, type YearContext } from '../frame/context';
 import { perView } from '../frame/kept-reads';
@@ -40,10 +41,11 @@ export function maintenanceHead({ report: { plan } }: YearContext): Head {
 export function ownerReportButton(ctx: YearContext): Child {
   if (ctx.st.kind !== 'vessel') return null;
   const open = async () => (await import('./owner-report')).openOwnerReport(ctx);
-  return button('Owner report', { onClick: open });
+  return button('Owner report', { onClick: () => leavingScreen(open) });
 }
 
 export function exportButton(ctx: YearContext): Child {
   if (ctx.st.kind !== 'vessel' || isViewOnly(ctx)) return null;
-  return button('Export…', { onClick: async () => (await import('./audit-export')).openExport(ctx) });
+  const open = async () => (await import('./audit-export')).openExport(ctx);
+  return button('Export…', { onClick: () => leavingScreen(open) });
 }

@@ -56,7 +56,7 @@ export function openDraft(ctx: BudgetContext, held: Held, call: CashCall): void 
   const footer = model.acts.map((act) => actButton(act, run));
   const card = sheetCard({ eyebrow: model.eyebrow, title: model.title, body, footer, width: 620 });
   // The first control lies at the end of a long body, which would open scrolled past its amount.
-  const sheet: SheetHandle = openSheet({ card, focus: footer[0], onDismiss: () => sheet.close() });
+  const sheet: SheetHandle = openSheet({ card, focus: footer[0] });
 }
 
 export function openSend(ctx: BudgetContext, held: Held, call: CashCall, under?: SheetHandle): void {

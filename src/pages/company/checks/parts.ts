@@ -54,8 +54,7 @@ export function linkActions({ url }: Verification): Content {
 export function phoneSheet(url: string, who = ''): Promise<void> {
   const code = el('div', { class: 'tca-qr cc-qr', role: 'img', 'aria-label': 'QR code of the verification link' });
   void qrPicture(url).then((picture) => fill(code, picture));
-  const close = () => sheet.close();
-  const done = button('Done', { kind: 'primary', onClick: close });
+  const done = button('Done', { kind: 'primary', onClick: () => sheet.close() });
   const card = sheetCard({
     title: who ? `Scan with ${who}’s phone` : 'Scan with your phone',
     body: [
@@ -67,6 +66,6 @@ export function phoneSheet(url: string, who = ''): Promise<void> {
     footer: [button('Copy link', { onClick: () => copyLink(url) }), done],
     width: 400,
   });
-  const sheet = openSheet({ card, focus: done, onDismiss: close });
+  const sheet = openSheet({ card, focus: done });
   return new Promise((resolve) => until(sheet.signal, resolve));
 }

@@ -3,7 +3,7 @@ import { orNull } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { linkButton } from '#pages/kit/button';
 import { type Content, el } from '#pages/kit/el';
-import { onEnterKey, textInput } from '#pages/kit/field';
+import { onEnterKey, onEscapeKey, textInput } from '#pages/kit/field';
 import { ipcErrorText } from '#pages/kit/format';
 import { row } from '#pages/kit/layout';
 import { spinner } from '#pages/kit/progress';
@@ -197,8 +197,9 @@ function lookupForm(holder: Holder): HTMLElement {
   }
 
   const confirm = smallButton(CHECK, submit, 'primary');
-  const cancel = linkButton('Cancel', () => moveTo(holder, 'idle'));
+  const close = () => moveTo(holder, 'idle');
   for (const input of [country, name, number]) onEnterKey(input, () => confirm.click());
   const fields = el('div', { class: 'cc-lookup-fields' }, country, name, number);
-  return el('div', { class: 'cc-lookup' }, fields, error, row({ gap: 3 }, confirm, cancel));
+  onEscapeKey(fields, close);
+  return el('div', { class: 'cc-lookup' }, fields, error, row({ gap: 3 }, confirm, linkButton('Cancel', close)));
 }

@@ -108,7 +108,7 @@ export function openBlockSheet(build: () => ScreenRecord, context: DrawContext):
     return answer.finally(() => underWay.delete(id));
   };
   const sheetHandlers = { ...handlers, act: onAct };
-  const sheet: RecordSheet = openRecordSheet(content(), sheetHandlers, () => sheet.close());
+  const sheet: RecordSheet = openRecordSheet(content(), sheetHandlers);
 
   let isBodyStale = false;
   const repaintActs = () =>

@@ -24,7 +24,7 @@ export interface RecordSheet extends SheetHandle {
 export function openRecordSheet<Act>(
   first: Content<Act>,
   firstHandlers: Handlers<Act>,
-  close: () => void,
+  onDismiss?: () => void,
 ): RecordSheet {
   const body = el('div', { class: 'sheet-body k-screen' });
   const footer = el('div', { class: 'sheet-footer' });
@@ -49,6 +49,6 @@ export function openRecordSheet<Act>(
   };
 
   refill(first, firstHandlers);
-  const sheet = openSheet({ card, onDismiss: close, label: card.ariaLabel ?? undefined, focus: firstFocus() });
+  const sheet = openSheet({ card, onDismiss, label: card.ariaLabel ?? undefined, focus: firstFocus() });
   return { ...sheet, refill, refillActs };
 }

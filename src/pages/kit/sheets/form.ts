@@ -61,7 +61,7 @@ export function formSheet(options: FormOptions): FormSheet {
   const card = sheetCard({ ...options, body: [options.body, error].flat(), footer });
   const focus = typeof options.focus === 'string' ? { cancel, confirm }[options.focus] : options.focus;
   card.dataset.form = '';
-  const sheet = openSheet({ card, focus, onDismiss: () => sheet.close() });
+  const sheet = openSheet({ card, focus });
   sheet.signal.addEventListener('abort', () => resolve(false));
 
   function check(): void {

@@ -15,8 +15,8 @@ const FOCUSABLE = [
 
 interface SheetOptions {
   card: HTMLElement;
-  /** Escape and a click on the backdrop only ask; the opener decides whether to close. What was typed is asked about before. */
-  onDismiss: () => void;
+  /** What Escape and a click beside it do, once the person was asked about what they have typed. They close it unless this is given. */
+  onDismiss?: () => void;
   label?: string;
   focus?: HTMLElement;
   /** A function is asked at each click. */
@@ -64,9 +64,14 @@ export function openSheet({ card, onDismiss, label, focus, backdropCloses = true
     if (closes && !entry.busy) dismiss();
   });
   const opener = document.activeElement;
-  const dismiss = () => leaving(card.querySelector('[data-form]') ?? card, onDismiss);
-  const entry: SheetEntry = { busy: false, dismiss, back, opener, returnFocus: openersPlace() };
   const life = new AbortController();
+  const close = () => {
+    if (life.signal.aborted) return;
+    removeSheet(entry);
+    life.abort();
+  };
+  const dismiss = () => leaving(card.querySelector('[data-form]') ?? card, onDismiss ?? close);
+  const entry: SheetEntry = { busy: false, dismiss, back, opener, returnFocus: openersPlace() };
   card.addEventListener('keydown', ignoreHeldEnter, true);
   sheets.push(entry);
   document.body.append(back);
@@ -78,11 +83,7 @@ export function openSheet({ card, onDismiss, label, focus, backdropCloses = true
     back,
     card,
     signal: life.signal,
-    close() {
-      if (life.signal.aborted) return;
-      removeSheet(entry);
-      life.abort();
-    },
+    close,
     dismiss,
     setBusy(busy) {
       entry.busy = busy;

@@ -68,7 +68,6 @@ export function openInvoicePicker(mcId: number, transferId: string, onChanged: (
       body: [box, status, results],
       footer: button('Close', { onClick: () => sheet.close() }),
     }),
-    onDismiss: () => sheet.close(),
   });
   const searchSoon = debounced(sheet.signal, SEARCH_PAUSE_MS, search);
 }

@@ -37,7 +37,7 @@ export function openForm(signal: AbortSignal, options: FormOptions): SheetHandle
     buttons[0]?.click();
   });
   card.dataset.form = options.isFilled ? 'filled' : '';
-  const form = openSheet({ card, focus, backdropCloses: false, onDismiss: () => form.close() });
+  const form = openSheet({ card, focus, backdropCloses: false });
   if (signal.aborted) form.close();
   signal.addEventListener('abort', form.close, { signal: form.signal });
   return form;

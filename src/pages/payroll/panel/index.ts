@@ -14,7 +14,6 @@ import { sparingTypedText } from '#pages/kit/redraw/unasked';
 import { type Surface, sheetSurface } from '#pages/kit/surfaces';
 import { tabs } from '#pages/kit/tabs';
 import { toastError } from '#pages/kit/toast';
-import { leaving } from '#pages/kit/unsaved';
 import type { MountContext } from '#pages/navigation/modules';
 import { bankOnScreen } from '#pages/navigation/route-params';
 import { guard } from '#pages/navigation/surfaces';
@@ -71,7 +70,7 @@ function tabRow({ state, show, surface }: Panel, seesPay: boolean): HTMLElement 
     label: 'Payroll',
     value: state.tab,
     onChange: (tab) => show({ tab, packsOfRun: null }),
-    leaving: (step) => leaving(surface.root, step),
+    replaces: surface.root,
   });
   const warning = packsWarning(state);
   if (warning) element.lastElementChild?.append(statusDot('warn', warning));

@@ -132,7 +132,8 @@ export function lineTable(currency: () => string, onChange: () => void) {
     element,
     lines: () => rows.map(({ line }) => line),
     add(lines: readonly BuilderLine[]): void {
-      const more = lines.map(rowFor);
+      // What the order began with is told from what was changed in it.
+      const more = lines.map((line) => rowFor({ ...line }));
       for (const [index, shown] of more.entries()) shown.refresh(rows.length + index);
       rows = [...rows, ...more];
       body.append(...more.map((shown) => shown.element));

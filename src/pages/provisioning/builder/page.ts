@@ -176,10 +176,14 @@ export async function builderView(ctx: ProvContext): Promise<Content> {
     lines: table.lines,
     dept: () => fields.read().dept,
     charter: () => charterOf(facts, fields.read().purpose),
-    add: table.add,
+    add(lines) {
+      table.add(lines);
+      // The new line stands above, and has pushed the panel down.
+      sources.scrollIntoView({ block: 'nearest' });
+    },
   });
   // It is kept until it is saved.
-  for (const part of [fields.element, table.element, sources]) part.toggleAttribute('data-let-go', true);
+  for (const part of [fields.element, table.element]) part.toggleAttribute('data-let-go', true);
   const cancel = async () => {
     if (hasEntered() && !(await confirmLeaving())) return;
     forgetEntered();
@@ -190,11 +194,6 @@ export async function builderView(ctx: ProvContext): Promise<Content> {
     muted(leadLine(ctx, facts)),
     withAside(fields.element, check.element),
     card({ title, flush: true, class: 'p6-lines' }, table.element, noLines, toConfirm, sources),
-    row(
-      { wrap: true, justify: 'end' },
-      button('Cancel', { onClick: () => void cancel() }),
-      save.element,
-      submit.element,
-    ),
+    row({ wrap: true, justify: 'end' }, button('Cancel', { onClick: cancel }), save.element, submit.element),
   ];
 }

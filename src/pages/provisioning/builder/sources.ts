@@ -1,5 +1,6 @@
 /** The five ways in which lines come into an order. */
 import type { ItemView } from '#core/provisioning/stock/items';
+import { writeOn } from '#pages/account/begun';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { type Content, el, fill } from '#pages/kit/el';
@@ -147,12 +148,14 @@ function sheetsPanel(ctx: ProvContext, { charter, lines }: Order): Content {
   ];
 }
 
-function freePanel({ add }: Order): Content {
+function freePanel({ mcId }: ProvContext, { add }: Order): Content {
   const input = textInput({ placeholder: 'What to order', label: 'What to order' });
+  const forget = writeOn(input, `order line ${mcId}`);
   const addTyped = () => {
     const text = input.value.trim();
     if (!text) return;
     input.value = '';
+    forget();
     add([freeLine(text)]);
   };
   onEnterKey(input, addTyped);
@@ -170,25 +173,16 @@ const SOURCES = [
   { value: 'free', label: 'Free text' },
 ] as const;
 
-export function addPanel(ctx: ProvContext, given: Order): HTMLElement {
-  const order: Order = {
-    ...given,
-    add(lines) {
-      given.add(lines);
-      // The new line stands above, and has pushed the panel down.
-      element.scrollIntoView({ block: 'nearest' });
-    },
-  };
+export function addPanel(ctx: ProvContext, order: Order): HTMLElement {
   const panels = {
     catalogue: () => cataloguePanel(order),
     list: () => muted(LIST_NOTE),
     suggest: () => suggestionsPanel(ctx, order),
     prefs: () => sheetsPanel(ctx, order),
-    free: () => freePanel(order),
+    free: () => freePanel(ctx, order),
   };
   const panel = stack({ gap: 2 }, panels.catalogue());
   const label = 'Add lines from';
   const choice = segmented(SOURCES, { label, value: 'catalogue', onChange: (source) => fill(panel, panels[source]()) });
-  const element = stack({ gap: 3, class: 'p6-sources' }, row({ wrap: true }, muted(label), choice), panel);
-  return element;
+  return stack({ gap: 3, class: 'p6-sources' }, row({ wrap: true }, muted(label), choice), panel);
 }

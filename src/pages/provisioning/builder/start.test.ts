@@ -25,7 +25,8 @@ async function launch() {
       { ...listening, value: '' },
     ];
     let lines: readonly BuilderLine[] = [];
-    lines = start.takeUp(opened, [supplier, berth] as unknown as HTMLInputElement[], () => lines);
+    const controls = [supplier, berth] as unknown as HTMLInputElement[];
+    lines = start.takeUp(opened, controls, () => lines, opened.seed.lines);
     if (typed) [berth.value, lines] = [typed.berth, typed.lines];
     start.keepEntered();
     return [berth.value, ...lines.map(({ text }) => text)];
@@ -50,6 +51,15 @@ test('an order that is being written outlasts the app, until it is saved or give
   // A refused submission leaves the saved order on the screen.
   after.keepEntered();
   expect((await launch()).isHalfWritten(chef)).toBe(false);
+});
+
+test('suggestions that were only looked at are no half-written order', async () => {
+  const { openNewOrder, isHalfWritten, hasEntered, draw } = await launch();
+  openNewOrder(chef, null, { lines: [freeLine('Ice')] });
+  expect(draw()).toEqual(['', 'Ice']);
+  expect([isHalfWritten(chef), hasEntered()]).toEqual([false, false]);
+  draw({ berth: 'Berth 12', lines: [freeLine('Ice')] });
+  expect([isHalfWritten(chef), hasEntered()]).toEqual([true, true]);
 });
 
 test('what was changed in a draft is forgotten once somebody else has changed it', async () => {

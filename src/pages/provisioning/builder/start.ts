@@ -43,7 +43,7 @@ let key = '';
 /** Reads what is on the screen. */
 let read: (() => Entered) | null = null;
 /** The lines that the order has by itself. */
-let ownLines = '';
+let ownLines: readonly BuilderLine[] = [];
 
 const held = ({ value, checked }: Control) => `${checked} ${value}`;
 
@@ -76,9 +76,13 @@ export function keepEntered(): void {
 
 /** Whether the order holds more than it does by itself. */
 export function hasEntered(): boolean {
-  const { controls, offered, lines } = building.entered ?? { controls: [], offered: [], lines: null };
+  return holdsMore(building.entered, ownLines);
+}
+
+function holdsMore(entered: Entered | null, own: readonly BuilderLine[]): boolean {
+  const { controls, offered, lines } = entered ?? { controls: [], offered: [], lines: null };
   const isChosen = controls.some((control, index) => held(control) !== offered[index]);
-  return isChosen || (lines !== null && JSON.stringify(lines) !== ownLines);
+  return isChosen || (lines !== null && JSON.stringify(lines) !== JSON.stringify(own));
 }
 
 /** Once it is saved, where it is found among the others, or given up. */
@@ -88,9 +92,10 @@ export function forgetEntered(): void {
   writeStored(key, 'null');
 }
 
-/** Whether the company's new order has lines that are saved nowhere, and that a seed would take the place of. */
+/** Whether the company's new order holds what is saved nowhere, and what a seed would take the place of. */
 export function isHalfWritten(ctx: Omit<Opening, 'go'>): boolean {
-  return Boolean(keptAt(keyOf(ctx, null))?.entered?.lines?.length);
+  const kept = keptAt(keyOf(ctx, null));
+  return kept !== null && holdsMore(kept.entered, kept.seed.lines ?? []);
 }
 
 /** Opens the builder, on a draft or for a new order, which goes on where it was left unless it starts with a seed. */
@@ -124,7 +129,7 @@ export function takeUp(
   own: readonly BuilderLine[] = [],
 ): readonly BuilderLine[] {
   if (opened !== building) return own;
-  ownLines = JSON.stringify(own);
+  ownLines = own;
   const { entered } = building;
   const offered = controls.map(held);
   /** What was chosen before, and can't be while its list could not be read. */

@@ -15,7 +15,7 @@ export const NOTHING_SHORT = 'Nothing is below par — no suggestion';
 function mayReplaceOrder(way: string): Promise<boolean> {
   return confirmSheet({
     title: 'Replace the order you are writing?',
-    message: joinPresent(['Its lines are not saved.', way], ' '),
+    message: joinPresent(['It is not saved.', way], ' '),
     confirmLabel: 'Replace it',
     cancelLabel: 'Go on with it',
     danger: true,
@@ -40,7 +40,7 @@ export async function suggestDraft(ctx: ProvContext): Promise<void> {
   if (!largest) return toast(NOTHING_SHORT);
   const [supplier, ofSupplier] = largest;
   const seed = { supplier, lines: suggestedLines(ofSupplier, items) };
-  const hasBegun = await begin(ctx, seed, 'In the order itself, “Suggestions” adds what is below par to them.');
+  const hasBegun = await begin(ctx, seed, 'In the order itself, “Suggestions” adds what is below par to its lines.');
   if (!hasBegun || groups.length === 1) return;
   const [are, have] = ofSupplier.length === 1 ? ['is', 'has'] : ['are', 'have'];
   const whose = supplier ? `${are} for this supplier` : `${have} no known supplier`;

@@ -8,7 +8,6 @@ import { redraw } from '#pages/kit/redraw/redraw';
 import { sparingTypedText } from '#pages/kit/redraw/unasked';
 import { emptyState } from '#pages/kit/states';
 import { tabs } from '#pages/kit/tabs';
-import { leaving } from '#pages/kit/unsaved';
 import { isViewOnly, type ProvContext, type ProvHead, type ProvView } from './context';
 import { footer } from './footer';
 import { header, setHead } from './header';
@@ -36,8 +35,7 @@ function tabBar(ctx: ProvContext): HTMLElement {
   const value = choices.find((choice) => choice.value === marked)?.value ?? 'home';
   // The tabs call only for a new choice, and the marked one also leads back from an order to the list.
   const choose = (next: ProvView) => ctx.go(next, { count: null, period: tripAhead(ctx) });
-  const leavingView = (step: () => void) => leaving(ctx.page, step);
-  const bar = tabs(choices, { label: 'Provisioning', value, onChange: choose, leaving: leavingView });
+  const bar = tabs(choices, { label: 'Provisioning', value, onChange: choose, replaces: ctx.page });
   if (view !== marked) bar.querySelector('[aria-selected="true"]')?.addEventListener('click', () => ctx.go(value));
   return bar;
 }

@@ -154,7 +154,6 @@ export function openShare(ctx: ProvContext, page: OrderDetail, actions: OrderAct
       width: 640,
     }),
     focus: close,
-    onDismiss: () => sheet.close(),
   });
 }
 

@@ -43,6 +43,5 @@ function openRecentMessages(): void {
   const sheet = openSheet({
     card: sheetCard({ title: 'Recent messages', body, footer: close, width: 460 }),
     focus: close,
-    onDismiss: () => sheet.close(),
   });
 }

@@ -97,7 +97,6 @@ export function openPrepareForm(company: TaxCompany, pack: TaxPack, accountant: 
   const note = `${company.clientLabel} — the documents an accounting firm needs for the period, signed and QR-verifiable.`;
   const sheet = openSheet({
     card: sheetCard({ title: 'Prepare for accountant', note, body, footer, width: 680 }),
-    onDismiss: close,
   });
 
   function setBusy(busy: boolean): void {

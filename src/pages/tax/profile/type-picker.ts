@@ -2,6 +2,7 @@ import type { TxnVatReading } from '#core/vat/bank-rows/record';
 import { orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { select } from '#pages/kit/field';
+import { dayWord } from '#pages/kit/format';
 import { muted } from '#pages/kit/text';
 import { toast, toastError } from '#pages/kit/toast';
 import { VAT_TYPE_LABELS, type VatType } from '#shared/vat-words';
@@ -44,7 +45,7 @@ function typePicker(reading: TxnVatReading): HTMLElement {
 /** Movements of which a person has to say what they are. */
 export function typingTable(label: string, movements: readonly TxnVatReading[]): HTMLElement {
   return scrollTable(label, movements.slice(0, MOST_SHOWN), [
-    { title: 'Date', cell: ({ date }) => date || DASH },
+    { title: 'Date', cell: ({ date }) => dayWord(date) },
     { title: 'Counterparty', wrap: true, cell: ({ counterparty, narrative }) => counterparty || narrative || DASH },
     { title: 'Amount', numeric: true, cell: ({ amount, currency }) => money(amount, currency) },
     { title: 'Read as', cell: ({ type }) => VAT_TYPE_LABELS[type] },

@@ -38,11 +38,12 @@ export interface RunView {
   /** The company's seat, through whose portal an EU refund is claimed. */
   seat: string | null;
   openId: number | null;
-  actions: Record<ReadinessAction | 'prepare', () => unknown>;
+  actions: Record<ReadinessAction, () => unknown>;
   openDocument(invoiceId: number): unknown;
   /** Lists the documents behind a figure, so that a person can also put right what Tolvik had no question about. */
   openDocuments(figure: Figure): unknown;
   openReport(): void;
+  prepareAgain(): unknown;
 }
 
 type Documents = ReadonlyMap<number, ShownDocument>;
@@ -133,7 +134,7 @@ function filings(view: RunView): HTMLElement {
     : stack({ gap: 4 }, returns);
 }
 
-function movementsCard({ preview, actions }: RunView): HTMLElement {
+function movementsCard({ preview, prepareAgain }: RunView): HTMLElement {
   const { count, byScope, outsideFlows } = preview.summary.transactions;
   const toType = preview.items.transactions.filter(({ scope }) => scope === 'review');
   const chips = choicesOf(VAT_SCOPE_LABELS).map(
@@ -144,7 +145,7 @@ function movementsCard({ preview, actions }: RunView): HTMLElement {
     {
       title: `Bank movements · ${count}`,
       class: MOVEMENTS_CARD,
-      actions: toType.length > 0 && linkButton('Prepare the run again', () => actions.prepare()),
+      actions: toType.length > 0 && linkButton('Prepare the run again', prepareAgain),
     },
     count > 0 ? row({ wrap: true, gap: 1 }, chips) : muted('None in this period.'),
     toType.length > 0 && typingTable('Movements to type', toType),

@@ -79,7 +79,6 @@ export function renderVatTab(surface: Surface, { headerTools, setTitle, place, .
     movements: () => scrollTo(MOVEMENTS_CARD),
     profile: side.openProfile,
     vies: () => run.prepare({ askVies: true }),
-    prepare: () => run.prepare(),
   };
 
   function mainContent(): Content {
@@ -96,6 +95,7 @@ export function renderVatTab(surface: Surface, { headerTools, setTitle, place, .
       openDocument: side.openDocument,
       openDocuments: side.openDocuments,
       openReport: () => openVatReport({ ...company, period, onProfileSaved: refresh }),
+      prepareAgain: () => run.prepareAgain(),
     });
   }
 

@@ -77,7 +77,7 @@ function buildWindow(first: RoomId): { show(id: RoomId): void } {
     el('div', { class: 'sheet-footer' }, button('Done', { kind: 'primary', onClick: close })),
   );
   const focus = entries.find(({ room }) => room.id === first)?.control;
-  const sheet = openSheet({ card, label: 'Settings', focus, onDismiss: close });
+  const sheet = openSheet({ card, label: 'Settings', focus });
 
   function show(id: RoomId): void {
     returnToPlace = null;

@@ -10,7 +10,7 @@ import { localDay } from '#shared/days';
 import { joinPresent, plural, pluralWord } from '#shared/text';
 import { withTransferDetail } from '#shared/transfer-detail';
 import { type Period, rowsIn } from '../periods';
-import { asksLeft, isSignedOut, KEPT_FOR_PAYMENTS } from '../transfer-details';
+import { isSignedOut, KEPT_FOR_PAYMENTS } from '../transfer-details';
 import { pathParts } from '../words';
 import { type ExportArguments, type ExportChoices, refusalOf, resolveRange } from './model';
 
@@ -85,7 +85,7 @@ async function fetchDetails({ given, say }: Job, listed: readonly BankTransactio
   const rows = [...listed];
   for (const [index, row] of listed.entries()) {
     if (row.id === null) continue;
-    if ((await asksLeft(given.managedClientId)) === 0) return { rows, cutShort: KEPT_FOR_PAYMENTS };
+    if ((await bridge.bankRequestsToSpare(given.managedClientId)) === 0) return { rows, cutShort: KEPT_FOR_PAYMENTS };
     say(`Fetching detail ${index + 1}/${listed.length}…`);
     try {
       rows[index] = withTransferDetail(row, await bridge.bankTransactionDetail(given.managedClientId, String(row.id)));

@@ -9,7 +9,7 @@ import { localDay } from '#shared/days';
 import { hasPeriod } from '../documents';
 import { enrichFor, isSignedInTo, storedBankLedger } from '../reads';
 import { chosenBank, type Draft, type Flow, mayAskBank, periodCount } from '../steps/draft';
-import { asksLeft, needsDetail } from '../transfer-details';
+import { needsDetail } from '../transfer-details';
 import { movements, rangeWords } from '../words';
 import { askDetails, type RunStep } from './details';
 import { type Issued, showDone } from './done';
@@ -58,7 +58,7 @@ async function gatherRows(draft: Draft, run: Run): Promise<BankTransaction[]> {
     bankName: bank.name,
     ask: (transferId) => bridge.bankTransactionDetail(bank.mc.id, transferId),
     isStopped: () => run.stopAsked,
-    asksLeft: () => asksLeft(bank.mc.id),
+    asksLeft: () => bridge.bankRequestsToSpare(bank.mc.id),
     report: run.add(),
   });
   return rows.map((row) => merged.get(row) ?? row);

@@ -50,7 +50,8 @@ export function renderStatementsFlow(surface: Surface, facts: StatementFacts): P
       desk.show(null, homeScreen(desk));
     },
     start: (kind, period) => startFlow(desk, kind, period),
-    openTab: (tab) => (tab === 'company' ? openCompanyCard(companyId) : void openInShell(tab, companyId)),
+    openTab: (tab, params) =>
+      tab === 'company' ? openCompanyCard(companyId) : void openInShell(tab, companyId, params),
   };
   // The card opens from here, and what it says of the holder is signed.
   const readHolder = async () => {

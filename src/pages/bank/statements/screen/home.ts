@@ -92,7 +92,7 @@ async function fillGaps(desk: Desk, host: HTMLElement): Promise<void> {
         strong(`${counted(count, 'payment')} ${count === 1 ? 'has' : 'have'} no document yet.`),
         muted(`${count === 1 ? 'It still appears' : 'They still appear'} on statements, just without a document mark.`),
       ),
-      button('Review in Documents', { onClick: () => desk.openTab('documents') }),
+      button('Review in Documents', { onClick: () => desk.openTab('reconcile') }),
     ),
   );
 }

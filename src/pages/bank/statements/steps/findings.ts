@@ -127,7 +127,7 @@ export function emptyFinding(draft: Draft, today: string): Finding | null {
 
 /** `undocumented` is null when it could not be counted. */
 export function documentsFinding(undocumented: number | null, rowCount: number): Finding {
-  const remedies: Remedy[] = [{ label: 'Review', tab: 'documents' }];
+  const remedies: Remedy[] = [{ label: 'Review', tab: 'reconcile' }];
   if (undocumented === null) {
     const sub = 'The statement can still be issued; a movement without a document has no document mark.';
     return { state: 'warn', title: 'The documents could not be checked', sub, remedies };

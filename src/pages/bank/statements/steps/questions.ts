@@ -1,7 +1,9 @@
 /** What the open step asks or tells. */
+import { bridge } from '#pages/kit/bridge';
 import { button, linkButton } from '#pages/kit/button';
 import { type Content, el } from '#pages/kit/el';
 import { eyebrow, muted, toned } from '#pages/kit/text';
+import { ledgerParams } from '#pages/navigation/ledger-link';
 import { localDay } from '#shared/days';
 import { joinPresent, joinWords } from '#shared/text';
 import { counted } from '#shared/written-money';
@@ -9,7 +11,7 @@ import { checkRow, option, optionGroup } from '../parts';
 import { movementsOn } from '../periods';
 import { countUndocumented, storedBankLedger } from '../reads';
 import type { StatementBank } from '../records';
-import { asksLeft, KEPT_FOR_PAYMENTS, needsDetail } from '../transfer-details';
+import { KEPT_FOR_PAYMENTS, needsDetail } from '../transfer-details';
 import { accountWords, bankDataWords, movements } from '../words';
 import { askableOf, coveredBanks, type ExtraFormat, type Flow, periodCount } from './draft';
 import {
@@ -141,7 +143,12 @@ function findingRow(flow: Flow, { state, title, sub, remedies }: Finding): HTMLE
 }
 
 function remedyButton(flow: Flow, remedy: Remedy): HTMLElement {
-  const onClick = () => ('tab' in remedy ? flow.desk.openTab(remedy.tab) : flow.change({ period: remedy.period }));
+  const onClick = () => {
+    if (!('tab' in remedy)) return flow.change({ period: remedy.period });
+    const { from, to } = flow.draft.period;
+    const days = ledgerParams({ dateFrom: from, dateTo: to });
+    flow.desk.openTab(remedy.tab, remedy.tab === 'reconcile' ? days : {});
+  };
   return remedy.isLink ? linkButton(remedy.label, onClick) : button(remedy.label, { size: 'small', onClick });
 }
 
@@ -188,7 +195,7 @@ function offerOnceCounted(flow: Flow): HTMLElement {
   const count = async () => {
     const [rows, left] = await Promise.all([
       storedBankLedger(bankId, { period, signal: desk.surface.signal }),
-      asksLeft(bankId),
+      bridge.bankRequestsToSpare(bankId),
     ]);
     if (!place.isConnected) return;
     const askable = rows.filter(needsDetail).length;

@@ -33,13 +33,12 @@ interface LinkedCard {
 export function openLinkedAccounts(card: WalletCard, mcId: number): void {
   const linked: LinkedCard = { mcId, cardId: cardIdFor(card, 'admin'), name: card.name, reload: () => reload() };
   const host = el('div');
-  const close = () => sheet.close();
   const footer = [
     button('+ Add account', { onClick: () => addAccounts(linked) }),
-    button('Done', { kind: 'primary', onClick: close }),
+    button('Done', { kind: 'primary', onClick: () => sheet.close() }),
   ];
   const title = `Linked accounts — ${card.name}`;
-  const sheet = openSheet({ card: sheetCard({ title, body: host, footer, width: 560 }), onDismiss: close });
+  const sheet = openSheet({ card: sheetCard({ title, body: host, footer, width: 560 }) });
   const reload = loadInto(host, {
     signal: sheet.signal,
     read: () => bridge.bankCardLinkedAccounts(mcId, linked.cardId),

@@ -36,7 +36,7 @@ export function showDetailsSheet(card: WalletCard, details: RevealedDetails): vo
     width: 400,
   });
   content.querySelector('.sheet-head')?.append(el('div', { class: 'sheet-head-actions' }, chip(countdown, 'warn')));
-  const sheet = openSheet({ card: content, focus: closeButton, onDismiss: close });
+  const sheet = openSheet({ card: content, focus: closeButton });
   // Counted from the clock, since a hidden window's timers are slowed down.
   repeat(sheet.signal, SECOND_MS, () => {
     const left = Math.round((until - now()) / SECOND_MS);
@@ -81,7 +81,7 @@ export function showPinSheet(cardName: string, pin: string): void {
     footer: close,
     width: 380,
   });
-  const sheet = openSheet({ card, focus: close, onDismiss: () => sheet.close() });
+  const sheet = openSheet({ card, focus: close });
 }
 
 export async function promptNewPin(cardName: string): Promise<string | null> {

@@ -43,7 +43,7 @@ export function openHolderSheet(): void {
     footer: done,
     width: 440,
   });
-  const sheet = openSheet({ card, focus: done, onDismiss: close });
+  const sheet = openSheet({ card, focus: done });
 }
 
 /** The bank's facts fill the profile's gaps. The sheet shows nothing of it, so the outcome does not matter here. */

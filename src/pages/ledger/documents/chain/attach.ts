@@ -131,5 +131,5 @@ export function openAttachSheet(ctx: ChainContext, suggestedRole: LinkRole): voi
     footer: [button('Cancel', { onClick: () => sheet.close() }), confirm],
     width: 520,
   });
-  const sheet = openSheet({ card, focus: confirm, onDismiss: () => sheet.close() });
+  const sheet = openSheet({ card, focus: confirm });
 }

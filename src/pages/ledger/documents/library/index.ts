@@ -155,7 +155,7 @@ function takesDrops(mcId: number): boolean {
   return !isViewOnlyEdition() && (can(mcId, 'docs.add') || can(mcId, 'receipts.add'));
 }
 
-/** Files of the inbox folder that became no document are named here, since nobody looks into that folder. */
+/** Files of the inbox folder that could not be read are named here, since nobody looks into that folder. */
 async function showInboxLeft(library: Library, note: HTMLElement): Promise<void> {
   const { mcId, surface, reload } = library;
   const mayAdd = !isViewOnlyEdition() && can(mcId, 'docs.add');

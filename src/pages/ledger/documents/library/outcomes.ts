@@ -91,9 +91,8 @@ export function openOutcomes({ title, mcId, files, onSettle, onAdded }: Outcomes
     fill(rows, ordered.map(rowOf));
   }
 
-  const close = () => sheet.close();
-  const footer = button('Done', { kind: 'primary', onClick: close });
-  const sheet = openSheet({ card: sheetCard({ title, body: rows, footer, width: 620 }), onDismiss: close });
+  const footer = button('Done', { kind: 'primary', onClick: () => sheet.close() });
+  const sheet = openSheet({ card: sheetCard({ title, body: rows, footer, width: 620 }) });
   sheet.signal.addEventListener('abort', () => hasAdded && onAdded?.());
   draw();
 }

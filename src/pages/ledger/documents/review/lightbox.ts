@@ -45,5 +45,5 @@ export function openDocLightbox(source: string, kind: 'pdf' | 'image'): void {
   card.addEventListener('click', ({ target }) => {
     if (target === card || target === area) close();
   });
-  const sheet = openSheet({ card, label: 'Document', onDismiss: close });
+  const sheet = openSheet({ card, label: 'Document' });
 }

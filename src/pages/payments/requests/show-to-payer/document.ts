@@ -15,9 +15,8 @@ const CANNOT_SHOW = 'This file can’t be shown here — it is with the company�
 /** Shows a request's bill or a payment's confirmation, by its document id or its SHA-256. */
 export async function openDocument(mcId: number, document: string, title: string): Promise<void> {
   const view = el('div', { class: 'pay-document' }, loadingState('Opening…'));
-  const close = () => sheet.close();
-  const footer = button('Done', { kind: 'primary', onClick: close });
-  const sheet = openSheet({ card: sheetCard({ title, body: view, footer, width: 640 }), onDismiss: close });
+  const footer = button('Done', { kind: 'primary', onClick: () => sheet.close() });
+  const sheet = openSheet({ card: sheetCard({ title, body: view, footer, width: 640 }) });
 
   const answer = await orRefusal(bridge.payreqDocument(mcId, document));
   if (!answer.ok) return fill(view, failedState(answer.error));

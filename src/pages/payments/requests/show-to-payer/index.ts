@@ -59,7 +59,7 @@ function openScreen(companyName: string) {
     row({ justify: 'space-between' }, stack({ gap: 0 }, eyebrow(LABEL), strong(companyName)), close),
     el('div', { class: 'pay-show-body' }, stack({}, code, linkRow), stack({ gap: 6 }, details, sepaRow, actions)),
   );
-  const sheet = openSheet({ card, label: LABEL, focus: close, onDismiss: () => sheet.close() });
+  const sheet = openSheet({ card, label: LABEL, focus: close });
   const drawn: { link?: string | null; epc?: string | null } = {};
 
   /** `sign` stands in the card when there is no link. */

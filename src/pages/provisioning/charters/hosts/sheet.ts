@@ -28,7 +28,7 @@ export async function openApaSheet({ mcId, label, period, readOnly }: Opening): 
     el('div', { class: 'sheet-body' }, body),
     el('div', { class: 'sheet-footer' }, close),
   );
-  const sheet = openSheet({ card, label: 'The charter’s APA', focus: close, onDismiss: () => sheet.close() });
+  const sheet = openSheet({ card, label: 'The charter’s APA', focus: close });
   const context: ApaContext = { mcId, label, st, readOnly, s: sheet, reload, leave: sheet.close };
 
   async function reload(): Promise<void> {

@@ -91,7 +91,6 @@ function openMore({ classic, openRecords }: Screen): void {
         open();
       },
     });
-  const close = () => sheet.close();
   const card = sheetCard({
     title: 'More in To Pay',
     body: list(
@@ -104,9 +103,9 @@ function openMore({ classic, openRecords }: Screen): void {
       ),
       choice('Records', 'Invoices, receipts and documents that are not bills to pay', openRecords),
     ),
-    footer: button('Close', { onClick: close }),
+    footer: button('Close', { onClick: () => sheet.close() }),
   });
-  const sheet = openSheet({ card, onDismiss: close });
+  const sheet = openSheet({ card });
 }
 
 async function addFiles(screen: Screen, paths: string[], channel: 'drop' | 'upload'): Promise<void> {
