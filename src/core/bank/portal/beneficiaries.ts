@@ -6,7 +6,7 @@ import type { WalletAccount } from '#shared/bank-records';
 import { isRecent, now } from '#shared/clock';
 import { DAY_MS } from '#shared/days';
 import { compactIban } from '#shared/iban';
-import { isOneOf, type JsonRecord, numberOr, numberOrNull, parseJson, record, text, textOrNull } from '#shared/values';
+import { isOneOf, numberOr, numberOrNull, parseJson, record, text, textOrNull } from '#shared/values';
 import { ibanCountry, untoldBank } from '../api-connector/rows';
 import { bankStatusOf, listed } from '../errors';
 import type { BeneficiaryBankInfo, InternalRecipient } from '../records';
@@ -30,7 +30,7 @@ function knownBank(mcId: number, iban: string): BeneficiaryBankInfo | null {
 /** How many requests `lookupBeneficiaryBank` takes. */
 export function requestsForBank(mcId: number, iban: string): number {
   if (knownBank(mcId, iban)) return 0;
-  return countries().has(budgetHost(mcId)) ? 1 : 2;
+  return dictionaries().has(budgetHost(mcId)) ? 1 : 2;
 }
 
 /** After the bank has refused a payment, which may be for what is known here of the payee's bank. */
@@ -38,7 +38,7 @@ export function forgetBank(mcId: number, iban: string): void {
   if (knownBank(mcId, iban)) bankOfPayee(mcId, iban).set('');
 }
 
-async function askForBank(mcId: number, iban: string) {
+async function getBeneficiaryBankInfo(mcId: number, iban: string) {
   const path = withQuery('/api/client/transfer/outgoing/beneficiary-bank-information', { iban });
   const answer = record(await call(mcId, path));
   return {
@@ -52,19 +52,33 @@ async function askForBank(mcId: number, iban: string) {
   };
 }
 
-/** The bank's own countries, read once in a run. */
-const countries = perRun(() => new Map<string, JsonRecord[]>());
+/** The bank's own ids of the countries. */
+interface CountryDictionary {
+  isoToId: Map<string, number>;
+  idToName: Map<number, string>;
+}
 
-async function countryOf(mcId: number, iban: string): Promise<JsonRecord> {
-  const host = budgetHost(mcId);
-  const known = countries().get(host) ?? listed(record(await call(mcId, '/api/client/dictionary/countries')).countries);
-  countries().set(host, known);
-  const iso = ibanCountry(iban);
-  return record(iso && known.find(({ abbreviation }) => text(abbreviation).toUpperCase() === iso));
+const dictionaries = perRun(() => new Map<string, CountryDictionary>());
+
+/** Read once in a run. */
+async function countryDict(mcId: number): Promise<CountryDictionary> {
+  const kept = dictionaries().get(budgetHost(mcId));
+  if (kept) return kept;
+  const { countries } = record(await call(mcId, '/api/client/dictionary/countries'));
+  const dictionary: CountryDictionary = { isoToId: new Map(), idToName: new Map() };
+  for (const country of listed(countries)) {
+    const id = numberOrNull(country.id);
+    if (id === null) continue;
+    dictionary.isoToId.set(text(country.abbreviation).toUpperCase(), id);
+    if (country.name) dictionary.idToName.set(id, text(country.name));
+  }
+  dictionaries().set(budgetHost(mcId), dictionary);
+  return dictionary;
 }
 
 export async function countryIdForIban(mcId: number, iban: string): Promise<number | null> {
-  return numberOrNull((await countryOf(mcId, iban)).id);
+  const country = ibanCountry(iban);
+  return country ? ((await countryDict(mcId)).isoToId.get(country) ?? null) : null;
 }
 
 /** The country's id and name stay null when the dictionary cannot be read. */
@@ -72,10 +86,10 @@ export async function lookupBeneficiaryBank(mcId: number, written: string): Prom
   const iban = compactIban(written);
   const known = knownBank(mcId, iban);
   if (known) return known;
-  const facts = await askForBank(mcId, iban);
-  const country = await countryOf(mcId, iban).catch(() => ({}) as JsonRecord);
-  const countryId = numberOrNull(country.id);
-  const info = { ...facts, countryId, countryName: textOrNull(country.name), countryIso: ibanCountry(iban) };
+  const facts = await getBeneficiaryBankInfo(mcId, iban);
+  const countryId = await countryIdForIban(mcId, iban).catch(() => null);
+  const countryName = countryId === null ? null : textOrNull((await countryDict(mcId)).idToName.get(countryId));
+  const info = { ...facts, countryId, countryName, countryIso: ibanCountry(iban) };
   if (info.bic && countryId !== null) bankOfPayee(mcId, iban).set(JSON.stringify({ at: now(), info }));
   return info;
 }
