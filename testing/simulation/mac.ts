@@ -5,6 +5,9 @@ import type { Bridge } from '#bridge/page-bridge';
 import type { Device } from '#testing/device';
 import type { BankName, MacName } from './plan';
 
+/** As after a power cut, until the log is read again. */
+export class NotConnected extends Error {}
+
 export class Mac {
   readonly name: MacName;
   readonly device: Device;
@@ -39,7 +42,7 @@ export class Mac {
   bankId(bank: BankName): number {
     if (bank === 'portal') return this.mcId;
     const [id] = this.column("SELECT id FROM managed_clients WHERE bank_kind = 'wise'");
-    if (!id) throw new Error(`${this.name} has not heard of the connection to Wise.`);
+    if (!id) throw new NotConnected(`${this.name} has not heard of the connection to Wise.`);
     return Number(id);
   }
 

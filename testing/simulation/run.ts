@@ -6,6 +6,7 @@ import { ACTIONS } from './actions';
 import { NO_BANK, readBank } from './banks';
 import { problemsAtRest, problemsOfLateMac, problemsOnScreen } from './checks';
 import { FAULTS, Traps } from './faults';
+import { NotConnected } from './mac';
 import { joinLate, type Office, openOffice } from './office';
 import { BANK_NAMES, planOf, type Step } from './plan';
 import { giveOwnRole, isForRole, sendAgain } from './roles';
@@ -33,6 +34,7 @@ async function play(office: Office, traps: Traps, step: Step, tell: Tell): Promi
   if (step.trap) traps.lay(mac, step.trap);
   const happened = await { ...ACTIONS, ...FAULTS }[step.does](office, mac, step).catch((error) => {
     if (!mac.isUp) return 'killed on the way';
+    if (error instanceof NotConnected) return NO_BANK;
     if (isForRole(office, error)) return errorText(error);
     throw error;
   });
