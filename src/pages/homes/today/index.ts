@@ -282,10 +282,10 @@ function calendar({ at, companies, rows, chosen }: Today): HTMLElement {
 
 function documents({ at, companies, chosen }: Today, onAdd: () => void): HTMLElement {
   const told = companies.flatMap(({ mcId, label, extra }) => (extra ? { mcId, label, ...extra.docs } : []));
-  const [any] = told;
+  const [company] = told;
   const [next, ...others] = told.filter(({ toCheck }) => toCheck > 0);
-  const counts = any && {
-    quarter: any.quarter,
+  const counts = company && {
+    quarter: company.quarter,
     filed: sumBy(told, ({ filed }) => filed),
     toCheck: sumBy(told, ({ toCheck }) => toCheck),
     total: sumBy(told, ({ total }) => total),
