@@ -7,6 +7,7 @@ import type { PlanBody } from '#shared/budget/plan/records';
 import { costAsPaid } from '#shared/budget/report/counting';
 import { billDayOf, billForDate, concerns } from '#shared/budget/report/days';
 import type { MoneyItem, ReportInput } from '#shared/budget/report/records';
+import { countedInBudget, isMoveKind } from '#shared/cash/move-kinds';
 import { addDays, isDay } from '#shared/days';
 import { minorToHundredths, toCents } from '#shared/money';
 import { readOrder } from '#shared/provisioning/bodies';
@@ -75,7 +76,6 @@ function billsOf(bills: Map<string, JsonRecord>, dayOfBill: ReturnType<typeof bi
   });
 }
 
-/** A move is signed as it changes its box. */
 function cashOf(
   { log }: Budgets['network'],
   companyUid: string,
@@ -84,17 +84,17 @@ function cashOf(
 ): Unconverted[] {
   const boxes = log.states(companyUid, 'cash.box');
   return [...log.states(companyUid, 'cash.move')].flatMap(([target, move]) => {
-    const amount = integerOrNull(move.amount_minor);
-    if (!amount || !isDay(move.date) || move.kind === 'sale' || isOneOf(move.state, ['pending', 'void'])) return [];
+    const change = integerOrNull(move.amount_minor);
+    const counted = isMoveKind(move.kind) && change && countedInBudget(move.kind, change);
+    if (!counted || !isDay(move.date) || isOneOf(move.state, ['pending', 'void'])) return [];
     const bill = text(move.bill).replace('qz:bill:', '');
     const currency = text(move.currency) || 'EUR';
-    const spent = isOneOf(move.kind, ['expense', 'adjust']) ? -amount : Math.abs(amount);
     const item: Unconverted = {
       kind: 'cash_move',
       type: 'cash.move',
       target,
       date: move.date,
-      amount_minor: minorToHundredths(spent, currency),
+      amount_minor: minorToHundredths(counted, currency),
       currency,
       category: textOrNull(move.category),
       text: text(move.what),

@@ -1,6 +1,6 @@
 /** Every company's cash boxes, in the form in which they are sent. Each change is written to the company's log. */
 import { randomUUID } from 'node:crypto';
-import { type CashMoveKind, kindWords } from '#shared/cash/move-kinds';
+import { type CashMoveKind, changeOfBox, kindWords } from '#shared/cash/move-kinds';
 import { getOrCreate, sumBy } from '#shared/collections';
 import { addDays, isoWeekday, localDay } from '#shared/days';
 import { currencyDecimals, fromMinor } from '#shared/money';
@@ -10,8 +10,6 @@ import { rateTableOf } from '../budget/pilot';
 import type { Network } from '../network';
 
 export const APPROVE_OVER = { amount_minor: 2000, currency: 'EUR' };
-
-const OUTGOING: readonly CashMoveKind[] = ['expense', 'return', 'exchange_out', 'advance'];
 
 type Links = Partial<
   Record<'category' | 'doc' | 'bill' | 'order' | 'txn' | 'pair' | 'person' | 'rate' | 'count', string>
@@ -143,7 +141,7 @@ export class CashBooks {
       ...given,
       id,
       box: box.head.id,
-      amount_minor: OUTGOING.includes(kind) ? -size : size,
+      amount_minor: changeOfBox(kind, size),
       currency: box.head.currency,
       date,
       what: given.what ?? kindWords(kind),

@@ -1,9 +1,10 @@
 /** The cash moves, of which this Mac has the last state that the log told of each. */
 
 import { eachInSteps, type Steps } from '#core/base/steps';
-import { type LoggedMove, paidOfOrder } from '#core/cash/book/logged-moves';
+import { paidOfOrder } from '#core/cash/book/logged-moves';
 import { billDayOf, concerns } from '#shared/budget/report/days';
 import type { MoneyItem } from '#shared/budget/report/records';
+import { countedInBudget } from '#shared/cash/move-kinds';
 import { getOrCreate } from '#shared/collections';
 import { isDay } from '#shared/days';
 import { minorToHundredths } from '#shared/money';
@@ -14,11 +15,6 @@ import { type BillPaidBy, STATES_PER_STEP } from './bills';
 import { billsOfPapers, charterersBoxes, movesWithOrders } from './cash-orders';
 import { inPlan } from './in-plan';
 import type { MoneyWindow } from './money';
-
-/** A move is signed as it changes the box. What left the box is spending; a count that found more is spending undone. */
-function spentBy({ kind, amountMinor }: LoggedMove): number {
-  return kind === 'expense' || kind === 'adjust' ? -amountMinor : Math.abs(amountMinor);
-}
 
 /** What the boxes cost, and the bank lines whose cash went into a box: it is spent there, and not by being drawn. */
 export function* cashMovesOf(
@@ -34,8 +30,8 @@ export function* cashMovesOf(
   yield* eachInSteps(yield* movesWithOrders(primary, orders), STATES_PER_STEP, (move) => {
     const { id, kind, date, what, bill, txn, order, doc, isLikely } = move;
     if (kind === 'top_up' && txn) boxed.add(txn.toLowerCase());
-    // What a sale brings in is income, and no cost of any line.
-    if (kind === 'sale' || move.amountMinor === 0 || !isDay(date)) return;
+    const counted = countedInBudget(kind, move.amountMinor);
+    if (!counted || !isDay(date)) return;
     const ownBill = bill && billQzid(bill);
     const paid = paidOfOrder(move);
     if (paid) getOrCreate(billPaidBy.billedOrders, paid.order, () => []).push(paid);
@@ -44,7 +40,7 @@ export function* cashMovesOf(
       type: 'cash.move',
       target: id,
       date,
-      amount_minor: minorToHundredths(spentBy(move), move.currency),
+      amount_minor: minorToHundredths(counted, move.currency),
       category: move.category,
       text: what,
       what,

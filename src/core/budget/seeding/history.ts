@@ -3,13 +3,13 @@ import { bankAnsweredAt } from '#core/bank/entity/answered';
 import { inTurns } from '#core/base/steps';
 import { scopeIds, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
-import { CASH_TRANSFERS } from '#shared/budget/engine/figures';
 import { HEAD_CODES, headOfCategory } from '#shared/budget/heads';
 import { lineBody } from '#shared/budget/plan/bodies';
 import type { LineBody, LineRow, PlanRow } from '#shared/budget/plan/records';
 import { netParts, settledOf } from '#shared/budget/report/counting';
 import { type Placement, placementSteps } from '#shared/budget/report/placement';
 import type { MoneyItem } from '#shared/budget/report/records';
+import { isCashTransfer } from '#shared/cash/move-kinds';
 import { getOrCreate, indexBy, range, sum, sumBy } from '#shared/collections';
 import { addDays, addMonths, dayParts, localDay, monthOf, startOfMonth } from '#shared/days';
 import { bankDay, maxIso } from '#shared/stamps';
@@ -56,7 +56,7 @@ async function spendingOf(
   const spent = money.filter((item) => {
     const day = item.for_date || item.date;
     if (item.unconverted || item.own_transfer || day < from || day > to) return false;
-    if (item.kind === 'cash_move') return !CASH_TRANSFERS.has(item.move);
+    if (item.kind === 'cash_move') return !isCashTransfer(item.move);
     if (item.kind !== 'bill') return item.kind === 'txn';
     return isOneOf(item.state, ['paid', 'filed']) && (paid.get(item.target) ?? 0) < item.amount_minor;
   });

@@ -1,5 +1,6 @@
 /** Where a line stands on a day: what it has cost, what is still to come, and how its year will end. */
 import { UNDECIDED_BILLS } from '#shared/bills/vocabulary';
+import { isCashRefund } from '#shared/cash/move-kinds';
 import { sumBy } from '#shared/collections';
 import { clamp } from '#shared/values';
 import type { DriverComponent, Funding, RateRule } from '../plan/records';
@@ -22,15 +23,6 @@ type States = ReadonlySet<string | null | undefined>;
 export const COUNTED_BILLS: States = new Set(['approved', 'paying', 'paid', 'filed']);
 export const WAITING_BILLS: States = new Set(UNDECIDED_BILLS);
 export const ORDERED_STATES: States = new Set(['approved', 'sent', 'confirmed']);
-/** Cash that only changes box, currency or pocket. */
-export const CASH_TRANSFERS: States = new Set([
-  'top_up',
-  'return',
-  'exchange_in',
-  'exchange_out',
-  'advance',
-  'advance_back',
-]);
 export const CASH_CATEGORY = 'Cash & ATM';
 
 /** What one line holds of some money, in the plan's currency, once `placeMoney` and `owedParts` have settled the rest. */
@@ -73,7 +65,7 @@ export function isPayment(money: { kind: string }): boolean {
 
 /** What a payment cost: money that came back counts against it. */
 export function signedAmount(money: { move?: string | null }, amount: number): number {
-  return money.move === 'refund_in' ? 0 - amount : amount;
+  return isCashRefund(money.move) ? 0 - amount : amount;
 }
 
 export function figures(objects: readonly MoneyObject[], basis: Basis, asOf: string): Figures {

@@ -1,8 +1,8 @@
 /** How placed money counts: under what, and how much of it is left once payments have settled their part. */
+import { isCashTransfer } from '#shared/cash/move-kinds';
 import { isAboutEstimate } from '#shared/document-kinds';
 import { isOneOf } from '#shared/values';
 import {
-  CASH_TRANSFERS,
   COUNTED_BILLS,
   isPayment,
   type MoneyObject,
@@ -112,7 +112,7 @@ export function unionOf(item: MoneyItem, part: Pick<PlacedPart, 'amount' | 'fund
     est_open: item.est_open,
     received_value: item.received_value,
     total: item.kind === 'payroll_run' ? part.amount : item.total,
-    move: CASH_TRANSFERS.has(item.move) ? null : item.move,
+    move: isCashTransfer(item.move) ? null : item.move,
     repaid: item.repaid,
   };
 }

@@ -1,11 +1,12 @@
 /** On which line each payment, bill and order lands, and who pays for it. Every screen places money through here, so that they all agree. */
+import { isCashTransfer } from '#shared/cash/move-kinds';
 import type { Category } from '#shared/categories';
 import { range, sum } from '#shared/collections';
 import { addDays } from '#shared/days';
 import { atOnce, eachInSteps, type Steps } from '#shared/steps';
 import { supplierKey } from '#shared/supplier-names';
 import { isOneOf } from '#shared/values';
-import { CASH_TRANSFERS, isPayment } from '../engine/figures';
+import { isPayment } from '../engine/figures';
 import { spreadBy } from '../engine/spreads';
 import { sortLines } from '../plan/bodies';
 import type { AllocBody, Funding, Keyed, LineBody, PeriodBody } from '../plan/records';
@@ -167,7 +168,7 @@ function followedBy(item: MoneyItem): string | null {
 export function globalOf(item: MoneyItem): Placement['global'] {
   if (item.kind === 'txn' && (item.own_transfer || item.cash_topup)) return 'excluded';
   if (item.kind === 'txn' && item.reserve_in) return 'reserve_moved';
-  return item.kind === 'cash_move' && CASH_TRANSFERS.has(item.move) ? 'excluded' : null;
+  return item.kind === 'cash_move' && isCashTransfer(item.move) ? 'excluded' : null;
 }
 
 function onLine(line: string | null, why: string, placing: Placing): Pick<PlacedPart, 'line' | 'why'> {
