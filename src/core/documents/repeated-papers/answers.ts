@@ -3,8 +3,8 @@ import { sql } from '#core/store/db';
 import { likenessOf, PAPER_COLUMNS, type Paper, type Repeated } from './paper';
 
 /**
- * What people said of a paper's VAT before the other one came says nothing of that one. So the paper stands, and it is the
- * newcomer that may repeat it.
+ * Turns the question around where people had settled a paper's VAT before the other one came. What they said can't have been about
+ * that one. So the paper stands, and it is the newcomer that may repeat it.
  */
 export function askedOfNewcomers(found: ReadonlyMap<number, Repeated>): Map<number, Repeated> {
   const pairs = [...found].flatMap(([id, { repetition, of }]) => (repetition !== 'sure' && of ? [[id, of.id]] : []));
@@ -25,7 +25,7 @@ export function askedOfNewcomers(found: ReadonlyMap<number, Repeated>): Map<numb
   return asked;
 }
 
-/** What people have said can be deducted of a document, in percent. They do so of few. */
+/** How much people have said can be deducted of a document, in percent. They say so of few documents, so all are read at once. */
 export function settledByPeople(): Map<number, number> {
   const settled = sql<{ id: number; share: number }>(
     'SELECT invoice_id AS id, deductible_pct AS share FROM vat_doc_overrides WHERE deductible_pct IS NOT NULL',
@@ -33,7 +33,7 @@ export function settledByPeople(): Map<number, number> {
   return new Map(settled.map(({ id, share }) => [id, share]));
 }
 
-/** Of papers that may be one purchase, those that people have put aside: they said that nothing of them can be deducted. */
+/** The papers that people have put aside: of two that may be one purchase, they said that nothing can be deducted of this one. */
 export function putAside(repeated: ReadonlyMap<number, Repeated>, settled = settledByPeople()): Set<number> {
   const aside = new Set<number>();
   for (const [id, { repetition, of }] of repeated) {

@@ -1,33 +1,20 @@
 /** Papers that are matched to one payment. */
 import { sql } from '#core/store/db';
-import { monthOf } from '#shared/days';
 import { toCents } from '#shared/money';
 import { txnKey } from '#shared/txn-key';
 import { isOneOf, numberOr } from '#shared/values';
 import { type PaidSum, totalAsPaid } from '../as-paid';
 import type { LinkRow } from '../rows';
-import { AS_STORED, type Found, IS_READ, newestFirst, numberOf, PAPER_COLUMNS, type Paper, rankOf } from './paper';
+import { AS_STORED, type Found, IS_READ, numberOf, PAPER_COLUMNS, type Paper, rankOf, standingFirst } from './paper';
 
-type HeldPaper = Paper & PaidSum;
-
-/** Comes after each month. */
-const UNDATED = '9999-99';
-
-/** Within a month the correction stands. Of a later month the first does, whose VAT may have been claimed by then. */
-function standingFirst(one: Paper, other: Paper): number {
-  const monthIn = ({ issue_date: date }: Paper) => (date ? monthOf(date) : UNDATED);
-  return monthIn(one).localeCompare(monthIn(other)) || newestFirst(one, other);
-}
+type PaidPaper = Paper & PaidSum;
 
 /**
- * Of the papers over one sum, as many count as the payment is large enough for, be it less a discount. A further one with a number of
- * its own may be misread, or on the wrong payment.
+ * Of the papers over one sum, as many count as the payment is large enough for, even if a discount was taken off. A further one that
+ * has a number of its own may be another purchase, whose number was misread or which is matched to the wrong payment.
  */
-function repeatedOfSum(papers: readonly HeldPaper[]): Found[] {
-  const sorted = papers.toSorted(
-    (one, other) =>
-      rankOf(one) - rankOf(other) || Number(!numberOf(one)) - Number(!numberOf(other)) || standingFirst(one, other),
-  );
+function repeatedOfSum(papers: readonly PaidPaper[]): Found[] {
+  const sorted = papers.toSorted(standingFirst);
   const [of] = sorted;
   if (!of) return [];
   const paidFor = Math.round(Math.abs(numberOr(of.paid, 0)) / Math.abs(numberOr(totalAsPaid(of), Infinity)));
@@ -37,13 +24,9 @@ function repeatedOfSum(papers: readonly HeldPaper[]): Found[] {
     .map((paper) => [paper.id, { repetition: isOther(paper) ? 'alike' : 'sure', of }]);
 }
 
-export function repeatedOn(held: readonly HeldPaper[]): Found[] {
-  const bySum = Map.groupBy(held, ({ total, currency }) => `${toCents(Math.abs(total))}|${currency}`);
-  return [...bySum.values()].flatMap(repeatedOfSum);
-}
-
-export function paymentsWith(ids: string): HeldPaper[][] {
-  const rows = sql<HeldPaper & Pick<LinkRow, 'managed_client_id' | 'transfer_id'>>(`
+/** Looks at all papers of the payments that these have. One of which a payment covers only a part is left out. */
+export function repeatedOfPayments(ids: string): Found[] {
+  const papers = sql<PaidPaper & Pick<LinkRow, 'managed_client_id' | 'transfer_id'>>(`
     SELECT ${PAPER_COLUMNS}, link.managed_client_id, link.transfer_id,
       txn.amount AS paid, txn.currency AS paid_in, txn.date AS paid_on
     FROM document_links AS link JOIN parsed_invoices AS doc ON doc.id = link.invoice_id
@@ -58,5 +41,8 @@ export function paymentsWith(ids: string): HeldPaper[][] {
       )
     ${AS_STORED}
   `).all(ids);
-  return [...Map.groupBy(rows, (row) => txnKey(row.managed_client_id, row.transfer_id)).values()];
+  const ofOneSum = Map.groupBy(papers, ({ managed_client_id: mcId, transfer_id: transferId, total, currency }) =>
+    [txnKey(mcId, transferId), toCents(Math.abs(total)), currency].join('|'),
+  );
+  return [...ofOneSum.values()].flatMap(repeatedOfSum);
 }

@@ -58,6 +58,7 @@ test.each<
   ['a correction of the next month', [1], [{ ...NUMBERED, issue_date: '2026-05-29' }, NUMBERED], []],
   ['one of the next month on the same payment', [1], [{ ...NUMBERED, issue_date: '2026-05-29' }, NUMBERED], [0, 0]],
   ['an invoice and another of its number and day', [1], [NUMBERED, { ...NUMBERED, total: 90 }], []],
+  ['an invoice of which only the second copy is matched', [0], [NUMBERED, NUMBERED], [null, 0]],
   ['an invoice and the one marked as its correction', [0], [NUMBERED, REVISED], [0, 1]],
   ['one marked so that came first', [1], [REVISED, NUMBERED], []],
   ['one marked so that came months later', [1], [NUMBERED, { ...REVISED, issue_date: '2026-09-08' }], []],

@@ -1,6 +1,6 @@
 /** Which of today's documents the kept returns hold. */
 import { perRun } from '#core/base/lifecycle';
-import { CORRECTED_WITHIN } from '#core/documents/repeated-papers/of-one-number';
+import { CORRECTED_WITHIN } from '#core/documents/repeated-papers/of-one-supplier';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { getOrCreate, sumBy } from '#shared/collections';
@@ -23,8 +23,9 @@ export interface KeptDocument extends RunDocument {
 type Facts = Record<'seller' | 'invoiceNo' | 'date' | 'amounts', string | null>;
 
 /**
- * What tells that one paper took the place of another, the surest first: one fact of the four may have been misread, or an
- * invoice issued again with another day and sum. A bad scan may tell both its number and its sum wrongly.
+ * Which facts two papers must share for one to have taken the place of the other, the surest first. One of the four facts may have
+ * been misread, or the invoice have been issued again with another day and sum. A bad scan may show both its number and its sum
+ * wrongly.
  */
 const TELLING: readonly (keyof Facts)[][] = [
   ['seller', 'invoiceNo', 'date', 'amounts'],
@@ -36,7 +37,7 @@ const TELLING: readonly (keyof Facts)[][] = [
   ['seller', 'date'],
 ];
 
-/** In the order of `TELLING`; null where a fact is missing. */
+/** A document's facts for each entry of `TELLING`. Null where one of these facts is missing. */
 type Traits = (string | null)[];
 
 function traitsOf({ vendor, number, date, sign, totals, lines }: RunDocument): Traits {
@@ -52,7 +53,7 @@ function traitsOf({ vendor, number, date, sign, totals, lines }: RunDocument): T
   });
 }
 
-/** Names a document that had no vault uid when its run was kept, on the device that kept it. */
+/** The name of a document that had no vault uid yet when its run was kept. It holds only on the device that kept the run. */
 const hereOf = ({ invoiceId, vendor }: PaperNames) => `#${invoiceId} ${(vendor ?? '').toLowerCase()}`;
 
 const keptDocuments = perRun(() => new Map<string, Map<string, KeptDocument>>());
@@ -60,9 +61,9 @@ const keptDocuments = perRun(() => new Map<string, Map<string, KeptDocument>>())
 /** What people have said of a document's VAT. */
 interface Said {
   shares: string;
-  /** What was bought, where they or the rule of its supplier tell. */
+  /** What was bought, if people have said so for this document or for its supplier. */
   natures: string;
-  /** The VAT of which nothing is deducted. How much is of the rest may follow from the company's profile alone. */
+  /** The VAT of lines that deduct nothing. How much of the others is deducted may follow from the company's profile alone. */
   lost: number;
 }
 
@@ -76,20 +77,26 @@ export function saidOf({ isSettled, lines }: RunDocument): Said {
 }
 
 /**
- * Its VAT could be deducted, but the company has no registration for that. A new company's number may come later, and hold for
- * these days.
+ * Whether the document's VAT could be deducted if the company had a registration for it. A new company may get its number later,
+ * and that may hold for these days as well.
  */
 export function lacksRegistration({ status, lines }: RunDocument): boolean {
   return status === 'not-recoverable' && lines.some((line) => line.deductiblePct > 0 && line.recovery === 'none');
 }
 
-/** What was still to be read or decided, or was taken for no purchase or sale of the company, is in the run, but in no figure. */
+/**
+ * Whether the document is in the run's figures. One that is still to be read or decided is only listed, and so is one that was
+ * taken for no purchase or sale of the company.
+ */
 function isCounted(document: RunDocument): boolean {
   const { status, direction } = document;
   return direction !== 'none' && !isOneOf(status, UNDECIDED) && !lacksRegistration(document);
 }
 
-/** By their names. A kept run never changes, and holds an answer of some pages for each document, of which little is needed. */
+/**
+ * The documents of a kept run, by their names. They are remembered, since a kept run never changes, without the pages of answers
+ * that it holds for each of them.
+ */
 function documentsOf(run: KeptRun): Map<string, KeptDocument> {
   return getOrCreate(keptDocuments(), run.runId, () => {
     const counted = (getVatRun(run.runId)?.items.documents ?? []).filter(isCounted);
@@ -103,22 +110,28 @@ function documentsOf(run: KeptRun): Map<string, KeptDocument> {
   });
 }
 
-/** The ids of documents are another device's, and how often a state takes returns changes no figure. */
+/**
+ * Leaves out what says nothing of the figures: the ids of documents, which differ between devices, and how often a state takes
+ * returns.
+ */
 const withoutNotes = (key: string, value: unknown) => (isOneOf(key, ['documents', 'otherFiling']) ? undefined : value);
 
-/** What a run files and rests on. */
+/** What a run files, and the answers on which that rests, as one text to compare. */
 function filedBy(run: VatRunSummary, counted: readonly RunDocument[]): string {
   const taxes = counted.map(({ ref, status, totals }) => ({ ref, status, totals }));
   const entries = [...run.returns, ...run.refunds, ...run.ecSales, ...run.transactions.byType, ...taxes];
   return JSON.stringify([run.documents, ...entries.map((entry) => JSON.stringify(entry, withoutNotes)).sort()]);
 }
 
-/** What people confirm after a run, often without changing its figures: the company's profile, and the VAT numbers with VIES. */
+/**
+ * How much of a run people have confirmed: the company's profile, and the VAT numbers with VIES. They often do so after the run was
+ * kept, without changing its figures.
+ */
 function confirmedIn({ profileConfirmed, gaps }: VatRunSummary): number {
   return Number(profileConfirmed) + Number(!gaps.some((gap) => gap.includes('VIES')));
 }
 
-/** The run that was last kept for these days, on whatever device, if this one would say nothing that it doesn't. */
+/** The run that was last kept for these days, on whatever device. Null if the new one says something that it doesn't. */
 export function keptAlike({ summary, items }: VatRunPreview): FrozenRunSummary | null {
   const last = listVatRuns(summary.mcId).find(({ from, to }) => from === summary.from && to === summary.to);
   if (!last || confirmedIn(summary) > confirmedIn(last)) return null;
@@ -128,12 +141,16 @@ export function keptAlike({ summary, items }: VatRunPreview): FrozenRunSummary |
   return isAlike ? last : null;
 }
 
-/** Another device's document of that id may be from the same supplier, but tells another number and day. */
+/**
+ * Whether a kept document is this one. Documents of two devices may have the same id and even the same supplier, but hardly the
+ * same number or day.
+ */
 const isItself = (kept: KeptDocument, { number, date }: PaperNames) => kept.number === number || kept.date === date;
 
 /**
- * What the first of these runs that has it holds of a document, whatever was corrected in it since. An invoice may come after its
- * till receipt was filed, and is then the one that is counted: its VAT was deducted with the receipt.
+ * Answers what these runs hold of a document, whatever was corrected in it since. If several have it, the first one counts. An
+ * invoice may also have come after its till receipt was filed: then the invoice is counted by now, but its VAT was deducted with
+ * the receipt.
  */
 export function keptIn(runs: readonly KeptRun[]): (document: RunDocument) => ReplacedDocument | undefined {
   const held = runs.map(documentsOf);
@@ -158,7 +175,7 @@ export function keptIn(runs: readonly KeptRun[]): (document: RunDocument) => Rep
   };
 }
 
-/** What these runs hold of papers that are no longer here. */
+/** What these runs hold of papers that have been deleted since. */
 export function removedFrom(primary: number, runs: readonly KeptRun[]): KeptDocument[] {
   const kept = runs.flatMap((run) => [...documentsOf(run).values()]);
   const scope = scopeSql(primary);
@@ -177,19 +194,19 @@ export function removedFrom(primary: number, runs: readonly KeptRun[]): KeptDocu
   return found.flatMap((index) => kept[index] ?? []);
 }
 
-/** Whether it is clear, or of no matter, that it is no paper that an earlier return has. */
+/** Whether the document is surely another one than a paper that an earlier return has, or whether that makes no difference. */
 function isAnother(document: RunDocument): boolean {
   return isOwed(document) || document.isSettled || !isOneOf(document.status, ['claimable', 'refund', ...UNDECIDED]);
 }
 
 export interface ReplacedDocument extends KeptDocument {
-  /** Nothing but a person tells whether it was replaced, or removed and another purchase alike. */
+  /** Set if only a person can tell whether this took the place of a deleted paper, or is another purchase like it. */
   isUnsure?: boolean;
 }
 
 /**
- * The removed papers by the id of the one that took their place, as a better scan does. Each stands for one only, and next
- * month's bill for none, though it may bear the same number.
+ * The deleted papers, by the id of the paper that took the place of each, as a better scan does. No paper takes the place of two.
+ * Next month's bill takes that of none, though it may bear the same number.
  */
 export function replacedBy(
   documents: readonly RunDocument[],
@@ -200,9 +217,10 @@ export function replacedBy(
   const replaced = new Map<number, ReplacedDocument>();
   const taken = new Set<string>();
   for (const [rank, facts] of TELLING.entries()) {
-    // Two purchases may have all but the number in common.
+    // Without the number, two purchases may share all these facts.
     const isNumberAlike = facts.includes('invoiceNo');
-    // An older run names no vault uids, and then each of its papers is sought by what it says: more than supplier and day.
+    // A run of an earlier version names no vault uids, so its papers may only seem to be deleted. Then supplier and day alone are
+    // too little to go by.
     const isEnoughAlone = isNumberAlike || facts.includes('amounts');
     const byTrait = Map.groupBy(removed, ({ traits }) => traits[rank]);
     byTrait.delete(null);
