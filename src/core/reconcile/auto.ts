@@ -25,7 +25,7 @@ import { distanceIn, seriesOf } from './timing';
 const AUTO_THRESHOLD = 0.9;
 const MARGIN = 0.15;
 const DOCUMENTS_AT_ONCE = 20;
-/** By so much nearer, one month's payment is told from the next. */
+/** If one payment is nearer by this much than the next one of its series, it is the document's month. */
 const CLEAR_LEAD_DAYS = 7;
 /** Next month's bill is often of nearly this one's amount, so an amount that differs proves nothing later on. */
 const UNEQUAL_WITHIN_DAYS = 14;
@@ -36,7 +36,7 @@ const SCORE_EPS = 1e-9;
 export interface MarkedPaid {
   /** Whether the payment can be its own. */
   mayBePaidBy(txn: CompanyTransaction): boolean;
-  /** Whether it was made when the bill was marked. */
+  /** Whether it was made about when the bill was marked. */
   isOfThen(txn: CompanyTransaction): boolean;
 }
 
@@ -45,7 +45,10 @@ interface Ledger extends Held, Bounds {
   distance(invoice: DocumentToMatch, txn: CompanyTransaction): number;
 }
 
-/** Whether the model was asked about the document when the bank had shown this payment. It is not asked about a pro forma. */
+/**
+ * Whether the model was asked about the document when the bank had already shown this payment, and so turned it down. It is never
+ * asked about a pro forma.
+ */
 function wasJudged({ id, documentType }: DocumentToMatch, txn: CompanyTransaction): boolean {
   const checkedAt = documentType === 'proforma' ? null : documentRow(id)?.strict_checked_at;
   return Boolean(checkedAt && !hasNewer([txn], checkedAt));
@@ -55,7 +58,10 @@ function isClearlyNearer(rival: CompanyTransaction, nearest: CompanyTransaction,
   return seriesOf(rival) === seriesOf(nearest) && lead >= CLEAR_LEAD_DAYS;
 }
 
-/** Whether the payee got just what an invoice asks that somebody has marked as paid, but for the bank's fee or an exchange. */
+/**
+ * Whether somebody has marked the invoice as paid, and the payment comes to just what it asks, but for the bank's fee or an
+ * exchange.
+ */
 function isSumOfMarked(invoice: DocumentToMatch, txn: CompanyTransaction, { wasPaid }: Ledger): boolean {
   const { total, currency } = invoice;
   return wasPaid(invoice) && isReceivedAs(txn, { amount: total ?? 0, currency });
@@ -69,7 +75,7 @@ function scoreOfMarked(invoice: DocumentToMatch, txn: CompanyTransaction, reason
 
 /** What speaks for a payment that is free and of a day that fits; null for any other. */
 function weigh(invoice: DocumentToMatch, { txn, score, reasons }: MatchCandidate<CompanyTransaction>, ledger: Ledger) {
-  // What was given back doesn't speak against the payment.
+  // A refund goes the other way, and says nothing against the payment.
   if (reasons.direction === 0) return null;
   const isExact = reasons.amount === 1;
   const isOfMarked = isSumOfMarked(invoice, txn, ledger);
@@ -81,10 +87,13 @@ function weigh(invoice: DocumentToMatch, { txn, score, reasons }: MatchCandidate
   return { txn, isExact, isOfMarked, isItsPayee, days, score: weight };
 }
 
-/** Beside a payment of a marked bill's very sum, one of about that is for something else, unless it names the bill. */
+/**
+ * Where somebody has marked a bill as paid, and one payment is of its very sum, others of about that sum were for something else,
+ * unless they name the bill.
+ */
 function withoutOtherSums(invoice: DocumentToMatch, possible: readonly NonNullable<ReturnType<typeof weigh>>[]) {
   const isSurelyPaid = possible.some(({ isOfMarked, score }) => isOfMarked && score >= AUTO_THRESHOLD);
-  // Nor does what somebody else got speak against the payee's own.
+  // If the payee got the sum, a payment of the same sum to somebody else says nothing against that.
   const hasItsPayee = possible.some(({ isItsPayee, score }) => isItsPayee && score >= AUTO_THRESHOLD);
   return possible.filter(
     ({ isOfMarked, isItsPayee, txn }) =>
@@ -92,7 +101,7 @@ function withoutOtherSums(invoice: DocumentToMatch, possible: readonly NonNullab
   );
 }
 
-/** The one payment that is beyond doubt. */
+/** The one payment that is beyond doubt the document's; null if there is none. */
 function strongMatch({ invoice, candidates, flags }: QueueItem, ledger: Ledger) {
   if (flags.length > 0 || isOneOf(invoice.documentType, NEVER_PAID)) return null;
   const weighed = candidates.flatMap((candidate) => weigh(invoice, candidate, ledger) ?? []);
@@ -109,7 +118,7 @@ function strongMatch({ invoice, candidates, flags }: QueueItem, ledger: Ledger) 
 }
 
 function* linkStrongest(queue: readonly QueueItem[], ledger: Ledger): Steps<number> {
-  // The nearest documents choose first, so that an unpaid one does not take the payment of the next.
+  // The nearest documents choose first. Otherwise an unpaid invoice could take the payment of the next one.
   const matches = yield* mapInSteps(queue, DOCUMENTS_AT_ONCE, (item) => ({
     item,
     days: strongMatch(item, ledger)?.days,
@@ -133,7 +142,7 @@ function* linkStrongest(queue: readonly QueueItem[], ledger: Ledger): Steps<numb
   return linked;
 }
 
-/** Where one sum is paid each month, the day on which a bill was marked may tell which payment is its own. */
+/** Where one sum is paid each month, the day on which somebody marked a bill as paid may tell which payment is its own. */
 function linkByMark(queue: readonly QueueItem[], ledger: Ledger, only: ReadonlyMap<number, MarkedPaid>) {
   const distance: Ledger['distance'] = (invoice, txn) => {
     const days = ledger.distance(invoice, txn);
@@ -145,8 +154,8 @@ function linkByMark(queue: readonly QueueItem[], ledger: Ledger, only: ReadonlyM
 }
 
 /**
- * What the model has turned down is not linked after all. `only` names the documents to link, of which somebody has said that they
- * were paid, each with what that tells of its payment. The others still choose their payments, and so keep them from these.
+ * What the model has turned down is not linked after all. `only` has the documents to link, which somebody has marked as paid, and
+ * what that tells of the payment of each. The other documents still choose their payments, so that these don't take them.
  */
 export async function autoReconcile(
   mcId: number,
@@ -161,7 +170,7 @@ export async function autoReconcile(
     mayBePaidBy: ({ id }, txn) => only?.get(id)?.mayBePaidBy(txn) ?? true,
     wasPaid: ({ id }) => only?.has(id) ?? false,
   };
-  // A slip that would choose the payment of a marked invoice would keep it from that.
+  // A slip would choose the same payment as the marked invoice that it belongs to, and so keep it from that.
   const slips = only ? slipsOf(await stillUnlinked(mcId), only) : new Set();
   const choosing = queue.filter(({ invoice }) => !slips.has(invoice.id));
   let linked = await promptly(linkStrongest(choosing, ledger));

@@ -13,7 +13,7 @@ import type { MatchTransaction } from './candidates';
 interface Bills {
   /** The first day of each month on which one was issued, in order. */
   issued: string[];
-  /** After how many days a person has found them paid. */
+  /** How many days after its issue each was paid, where a person has matched the payment. */
   delays: number[];
 }
 
@@ -25,19 +25,25 @@ interface BillRow extends Pick<DocumentRow, 'vendor_name'> {
 }
 
 export type Billing = (txn: MatchTransaction) => {
-  /** By how many days the payment is off the usual delay; null where it is for another invoice, or none is known. */
+  /**
+   * By how many days the payment is off the supplier's usual delay. Null if it is far off, and so for another invoice, or if no
+   * delay is known.
+   */
   offUsual(issued: string): number | null;
   isDisputed(issued: string): boolean;
 };
 
-/** From one month to the next, a payment is as punctual as that. */
+/** In days, how much later or earlier than usual a regular payment may be made. */
 const SAME_DELAY = 7;
 
 function billKey(party: string | null, amount: number): string {
   return `${supplierKey(party)}|${toCents(Math.abs(amount))}`;
 }
 
-/** Those whose payment the ledger can show. */
+/**
+ * Loads each supplier's invoices, by their sum. Those from before the ledger begins are left out, since it can't show their
+ * payments.
+ */
 function loadBills(mcId: number): Map<string, Bills> {
   const [scope, ledger] = [scopeSql(mcId, 'doc.managed_client_id'), scopeSql(mcId)];
   const rows = sql<BillRow>(`
@@ -61,8 +67,8 @@ function loadBills(mcId: number): Map<string, Bills> {
 }
 
 /**
- * Whether more invoices than payments came before this one, so that the payment may be for an earlier one. It is not where one
- * of them was paid as soon while none was owed.
+ * Whether the payment may be for an earlier invoice, since more invoices than payments came before this one. It isn't if an earlier
+ * one was paid after the same delay while nothing else was owed: then that is how this supplier is paid.
  */
 function isDisputed(issued: string, delay: number, bills: readonly string[], payments: readonly string[]): boolean {
   const earlier = bills.filter((day) => monthOf(day) < monthOf(issued));

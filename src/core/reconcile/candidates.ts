@@ -40,7 +40,7 @@ export interface MatchOptions {
 }
 
 interface FinderOptions<Txn> extends MatchOptions {
-  /** Passes over those that are out of the question whatever their score. */
+  /** Leaves out payments that can't be the document's, whatever their score. */
   isOpen?(txn: Txn, isExact: boolean): boolean;
 }
 
@@ -67,7 +67,7 @@ function amountScore(total: number | null, amount: number): number {
   if (total === 0 || amount === 0) return 0;
   const difference = Math.abs(Math.abs(total) - Math.abs(amount));
   if (difference <= AMOUNT_EPS) return 1;
-  // A discount of 2 % is a little more once it is rounded.
+  // A discount of exactly 2 % can be a little more once it is rounded to a cent.
   const share = (difference - AMOUNT_EPS) / Math.abs(total);
   if (share <= 0.005) return 0.97;
   if (share <= 0.02) return 0.85;
@@ -96,7 +96,10 @@ export function isAbroad(document: MatchDocument, txn: MatchTransaction): boolea
   return scoreCurrency(document, txn) === 0;
 }
 
-/** An invoice that the company has issued bears its name, as do its own transfers, which the bank may not mark. */
+/**
+ * Whether the company has sent itself the money. Its own invoices bear its name, as do its transfers between its accounts, which
+ * the bank may not mark as such.
+ */
 function isOwnTransfer(document: MatchDocument, txn: MatchTransaction): boolean {
   if (recordKindOf(document) !== 'sales') return false;
   const isFromIssuer = () => mayBeOneSupplier(document.vendor.name, txn.partnerName);
@@ -157,7 +160,7 @@ export function scoreCounterparty({ vendor }: MatchDocument, txn: Parties): numb
 
 interface Entry<Txn> {
   txn: Txn;
-  /** Its place in the given list, which settles equal scores. */
+  /** Its place in the given list, by which equal scores are ordered. */
   place: number;
   parties?: SupplierName[];
 }
@@ -165,7 +168,7 @@ interface Entry<Txn> {
 interface LedgerDay<Txn> {
   date: Date | null;
   entries: Entry<Txn>[];
-  /** The entries' absolute amounts side by side: most entries are turned down on these alone. */
+  /** The entries' absolute amounts side by side. Most entries are ruled out by these alone, which is fast. */
   amounts: Float64Array;
 }
 

@@ -10,8 +10,8 @@ import { isLikelyDay } from './timing';
 export type DocumentToMatch = StoredDocument & Pick<RecordTraits, 'vatDirection'>;
 
 /**
- * The documents with their VAT side, without which a sales invoice would look for money going out. A colleague's entry does
- * not tell the side, so a document is matched by its reading alone.
+ * The documents as they were read, each with its VAT side, without which a sales invoice would look for money going out. What a
+ * colleague's entry says of a document doesn't include that side, and so isn't used here.
  */
 export function documentsToMatch(rows: DocumentRow[]): DocumentToMatch[] {
   const facts = recordFacts(rows.map((row) => row.id));
@@ -28,7 +28,7 @@ function supplierOf({ vendor }: DocumentToMatch) {
   return { vendor_name: vendor.name, supplier_vat_id: vendor.vatId };
 }
 
-/** Whether it may be the till's slip of what the invoice asks, and so have the same payment. */
+/** Whether this may be the till's slip for the purchase that the invoice is for. Both then have the same payment. */
 function isSlipOf(slip: DocumentToMatch, invoice: DocumentToMatch): boolean {
   return (
     slip.documentType === 'receipt' &&
@@ -40,7 +40,7 @@ function isSlipOf(slip: DocumentToMatch, invoice: DocumentToMatch): boolean {
   );
 }
 
-/** Among documents, the till's slips of those invoices. Of like purchases, each has the slip of the nearest day. */
+/** The till's slips that belong to these invoices. If several would fit an invoice, it is the one of the nearest day. */
 export function slipsOf(documents: readonly DocumentToMatch[], invoices: ReadonlyMap<number, unknown>): Set<number> {
   const slips = documents
     .filter(({ id }) => invoices.has(id))

@@ -81,7 +81,10 @@ function keeperReason(link: Contender, score: number): string {
   return typeRank(link) >= DOCTYPE_RANK.receipt ? `${link.document_type} over other documents` : 'most recently linked';
 }
 
-/** The transaction's contending links, the keeper first. None when the payment is large enough for all their documents. */
+/**
+ * The links that contend for the transaction, beginning with the one to keep. There are none if the payment is large enough for all
+ * their documents.
+ */
 function rankedLinks(mcId: number, transferId: string): { link: Contender; score: number }[] {
   const txn = getStoredOne(mcId, transferId);
   const payment = { paid: txn?.amount ?? null, paid_in: txn?.currency ?? null, paid_on: txn?.date ?? null };

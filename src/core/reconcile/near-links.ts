@@ -1,6 +1,7 @@
 /**
- * Links that a pass has made though the amounts differ, as after a tip, a fee or an exchange. Such a link is the best guess for
- * as long as nothing agrees exactly: it neither keeps a payment from its own document nor a document from its own payment.
+ * Links that a pass has made though the amounts differ, as after a tip, a fee or an exchange. Each is the best guess only until
+ * something agrees exactly: the payment can still go to a document of its very sum, and the document can still get a payment of its
+ * own.
  */
 import { unlinkDocument } from '#core/documents/links';
 import type { LinkRow } from '#core/documents/rows';
@@ -8,9 +9,9 @@ import { sql } from '#core/store/db';
 import { AMOUNT_EPS } from './candidates';
 
 /**
- * A link of which somebody knows better than the model: a person, the network service, the bank that holds the file for that
- * payment, a crew member who named it, or this app, which sent the payment. So does one for a part, one beside the payment's
- * own document, or one that has taken the place of a pro forma, which would leave the payment with nothing.
+ * A link that no pass may undo, since its maker knows more than the model: a person, the network service, the bank that holds the
+ * file for that payment, a crew member who named it, or this app, which sent the payment. The same holds for a link for a part, for
+ * one beside the payment's own document, and for one that has replaced a pro forma, without which the payment would have nothing.
  */
 const IS_KNOWN = `(
   link.created_by IN ('manual', 'tolvik') OR link.allocated_amount IS NOT NULL OR link.role IN ('payment_proof', 'other')
@@ -38,8 +39,8 @@ export const NEAR_LINKS = `
   ) AND NOT ${IS_KNOWN}`;
 
 /**
- * Whether the model can tell nothing of the document's links. It looks for the business that issued an invoice, but what came in for
- * one was sent by whoever bought.
+ * Whether the document has a link that the model can't judge. Beside those above, these are sales: the model looks for the business
+ * that issued the invoice, but the money was sent by the customer.
  */
 export function hasKnownLink(documentId: number): boolean {
   const query = `
@@ -51,7 +52,10 @@ export function hasKnownLink(documentId: number): boolean {
   return sql(query).get(documentId) !== undefined;
 }
 
-/** The document's links that are only the guess of a pass, though the amounts may agree. None once it was paid from here. */
+/**
+ * The document's links that a pass has only guessed, even where the amounts agree. There are none once the document was paid from
+ * here.
+ */
 export function guessedLinks(documentId: number): LinkRow[] {
   return sql<LinkRow>(`
     SELECT link.* FROM document_links AS link
@@ -60,7 +64,7 @@ export function guessedLinks(documentId: number): LinkRow[] {
   `).all(documentId);
 }
 
-/** Frees the payment for a document that agrees with it exactly. */
+/** Removes the guesses from a payment, so that a document that agrees with it exactly can have it. */
 export function makeWay(mcId: number, transferId: string): void {
   const near = sql<LinkRow['id']>(`${NEAR_LINKS} AND link.managed_client_id = ? AND link.transfer_id = ?`).pluck();
   for (const linkId of near.all(mcId, transferId)) unlinkDocument(linkId, 'auto');

@@ -12,24 +12,27 @@ import { isAbroad, scoreDirection } from './candidates';
 import type { DocumentToMatch } from './documents';
 import { isOfAnyMonth, isPossibleDay, quotesAnother, RECURS_WITHIN } from './timing';
 
-/** How often the sum of another paper, which is not here, may come about. */
+/** The chance up to which a like sum still proves something. Another paper that is not here may happen to be of that sum, too. */
 const MOST_CHANCE = 1 / 1000;
-/** In the smallest units that people write. */
+/** How round a sum can be, in the smallest unit that people write of its currency. */
 const ROUND_UNITS = [1000, 100, 10, 1];
 const LARGEST_TIP = 0.25;
-/** What a payment may come to beside its document after a discount or a fee. */
+/** The least part of a document's total that its payment may come to, after a discount or a fee. */
 export const LEAST_PAID_SHARE = 0.95;
 /** Some banks tell their rate to a few digits only. */
 const ROUNDED_RATE = 0.005;
-/** A slip's own payment has its day. A later one may be of the next visit. */
+/** In days. The payment of a slip has the day of that slip, and a later one may be for the next visit. */
 const TIPPED_WITHIN = 3;
-/** What the right payment of a slip or an exchanged invoice takes to be shown. Until then a near one proves nothing. */
+/**
+ * In days, how long a bank may take to show the payment of a slip or of an exchanged invoice. Until then a payment of about the sum
+ * proves nothing, since the right one may still come.
+ */
 export const SHOWN_WITHIN = 12;
 
-/** What there is of one supplier. */
+/** The documents of one supplier that are still to be matched, and its payments. */
 export interface Dealings {
   documents: DocumentToMatch[];
-  /** Those that no document holds yet. */
+  /** The payments that no document has yet. */
   payments: Payment[];
   /** Every payment to the supplier. */
   paid: Payment[];
@@ -38,8 +41,8 @@ export interface Dealings {
 export const centsOf = (amount: number | null) => toCents(Math.abs(amount ?? 0));
 
 /**
- * Whether the parts of a sum must be its own. Round amounts also make another's sum by chance, and so do equal ones, such as
- * two months' fees.
+ * Whether these parts hardly make up the sum by chance. Round amounts often do, and so do equal ones, such as the fees of two
+ * months. `choices` is the number of combinations that were tried.
  */
 export function isTelling(parts: readonly number[], choices: number, currency: string | null): boolean {
   if (unique(parts).length < parts.length) return false;
@@ -48,19 +51,22 @@ export function isTelling(parts: readonly number[], choices: number, currency: s
   return (choices * roundedTo) / sum(parts) <= MOST_CHANCE;
 }
 
-/** Infinite for a payment before the document, or without a day. */
+/** How many days after the document the payment was made. Infinite if it was made before, or if a day is missing. */
 export function daysAfter({ issueDate }: DocumentToMatch, { date }: BankTransaction): number {
   const days = hasDayShape(issueDate) ? daysBetween(issueDate, date ?? '') : Number.NaN;
   return days >= 0 ? days : Number.POSITIVE_INFINITY;
 }
 
-/** Whether a card paid it just before it was written, as what is bought online often is. A transfer was for the last month's. */
+/**
+ * Whether it was paid by card just before the document was written, as what is bought online often is. A transfer of that time was
+ * for last month's invoice.
+ */
 function isPaidAhead({ issueDate }: DocumentToMatch, { date, cardLast4 }: BankTransaction): boolean {
   const days = hasDayShape(issueDate) ? daysBetween(date ?? '', issueDate) : Number.NaN;
   return Boolean(cardLast4) && days > 0 && days <= SHOWN_WITHIN;
 }
 
-/** Whether the payment's own words are of that document, which was there before. */
+/** Whether the payment names the document, which was there before it. */
 export function isNamed(document: DocumentToMatch, txn: BankTransaction): boolean {
   const words = joinPresent([txn.narrative, txn.reference]);
   return daysAfter(document, txn) <= NUMBERED_WITHIN && tellsInvoice(words, document.invoiceNumber);
@@ -71,14 +77,17 @@ export function wentToItsAccount({ vendor }: DocumentToMatch, { partnerAccount }
   return account !== '' && account === compactIban(partnerAccount);
 }
 
-/** Whether the payment itself tells whose it is: many firms are paid under a trading name, or by way of a collecting one. */
+/**
+ * Whether the payment names the document or went to its account. The payee's name tells less, since many firms are paid under a
+ * trading name or by way of a collecting one.
+ */
 export function tellsPayee(document: DocumentToMatch, txn: BankTransaction): boolean {
   return wentToItsAccount(document, txn) || isNamed(document, txn);
 }
 
 /**
- * Whether it came in time to just what the document asks, which hardly happens by chance: tills bear other names, and the crew get back
- * what they have paid.
+ * Whether it came in time and is of just the sum that the document asks for, which hardly happens by chance. Then the payee may
+ * have another name: tills bear others, and the crew get back what they have paid.
  */
 export function isOfTellingSum(document: DocumentToMatch, txn: BankTransaction): boolean {
   const cents = centsOf(document.total);
@@ -94,8 +103,8 @@ function isOfVerySum({ total, currency }: DocumentToMatch, txn: Payment): boolea
 }
 
 /**
- * Whether an exchanged payment comes to the document: by the bank's own rate or, where it tells none, by that of the day, but for what
- * the bank takes. Of a payment that names the document, as much may also be a discount.
+ * Whether an exchanged payment comes to the document's sum. That goes by the bank's own rate or, if it tells none, by the rate of
+ * the day, less what the bank takes. If the payment names the document, the difference may also be a discount.
  */
 function isExchanged(document: DocumentToMatch, txn: Payment): boolean {
   const { currency } = document;
@@ -108,7 +117,10 @@ function isExchanged(document: DocumentToMatch, txn: Payment): boolean {
   return totalAsPaid({ total, currency, paid, paid_in: txn.currency, paid_on: txn.date }) === paid;
 }
 
-/** Whether the payment is near the document for a reason, and names it or the bank has since shown all that could be nearer. */
+/**
+ * Whether the payment is of nearly the document's sum, for a known reason. Besides, it has to name the document, or the bank must
+ * have shown all payments by now that could fit better.
+ */
 export function isNear(document: DocumentToMatch, txn: Payment, shownTo: string): boolean {
   const { total, issueDate, documentType } = document;
   if (!total || !hasDayShape(issueDate)) return false;
@@ -121,7 +133,10 @@ export function isNear(document: DocumentToMatch, txn: Payment, shownTo: string)
   return documentType === 'receipt' && share > 1 && share <= 1 + LARGEST_TIP;
 }
 
-/** Whether the supplier's bills and payments before these two have found each other, so that only these can be for one another. */
+/**
+ * Whether all earlier bills and payments of the supplier are matched to each other, so that only these two are left for one
+ * another.
+ */
 function isNextInTurn(document: DocumentToMatch, txn: Payment, { documents, payments, paid }: Dealings): boolean {
   const isBefore = (day: string | null, other: string | null) => Boolean(day && other) && (day ?? '') < (other ?? '');
   const earlier = paid.filter((other) => isBefore(other.date, txn.date));
@@ -132,15 +147,19 @@ function isNextInTurn(document: DocumentToMatch, txn: Payment, { documents, paym
   );
 }
 
-/** Whether the amount shows that it was exchanged. A round one, such as 150 dollars or 15,000 yen, was mostly asked for as it is. */
+/**
+ * Whether the amount shows that it was exchanged. A round one, such as 150 dollars or 15,000 yen, was mostly asked for in that
+ * currency.
+ */
 export function isPlainlyExchanged(document: DocumentToMatch, txn: Payment): boolean {
   const isRound = centsOf(txn.amount) % Math.max(1000, 100 * smallestUnit(txn.currency)) === 0;
   return !isRound || isOfVerySum(document, txn);
 }
 
 /**
- * Of monthly payments that were exchanged, the day or the months before must tell. A tip is told from the next visit by its day, and
- * by being alone.
+ * Whether a payment that is near the document can only be for this one. Among monthly payments that were exchanged, its day or the
+ * months before have to tell. A tip has to be of the slip's day, with no other payment around it, as there would be after a second
+ * visit.
  */
 export function isOwn(document: DocumentToMatch, txn: Payment, party: Dealings): boolean {
   const others = (within: number) =>
@@ -150,7 +169,7 @@ export function isOwn(document: DocumentToMatch, txn: Payment, party: Dealings):
     const recurs = others(RECURS_WITHIN).some(
       (other) => scoreDirection(document, other) === 1 && isExchanged(document, other),
     );
-    // A subscription is charged to the card on the day of its bill, whenever that says it is due.
+    // A subscription is charged to the card when it is billed, even if the bill names a later day on which it is due.
     const isCharged = Boolean(txn.cardLast4) && daysAfter(document, txn) <= TIPPED_WITHIN;
     const isOfItsMonth = !recurs || isCharged || !isOfAnyMonth(document, txn) || isNextInTurn(document, txn, party);
     return isOfItsMonth && isPlainlyExchanged(document, txn);
@@ -158,7 +177,10 @@ export function isOwn(document: DocumentToMatch, txn: Payment, party: Dealings):
   return daysAfter(document, txn) <= TIPPED_WITHIN && others(SHOWN_WITHIN).length === 0;
 }
 
-/** Whether an exchanged payment may be the document's though it isn't near: many invoices are paid only when they are due. */
+/**
+ * Whether an exchanged payment may be the document's although it came much later, since many invoices are paid only when they are
+ * due.
+ */
 export function mayBeExchangedFor(document: DocumentToMatch, txn: Payment): boolean {
   const isOfItsTime = Number.isFinite(daysAfter(document, txn))
     ? isPossibleDay(document, txn)
@@ -166,10 +188,13 @@ export function mayBeExchangedFor(document: DocumentToMatch, txn: Payment): bool
   return isOfItsTime && !quotesAnother(txn, document.invoiceNumber) && isExchanged(document, txn);
 }
 
-/** The bank may know the payee by a trading name or in another script. Then the invoice's number tells, or its very sum. */
+/**
+ * The payments that may have been exchanged for the document, whatever payee the bank names: it may know them by a trading name or
+ * in another script. Such a payment has to name the invoice or come to its very sum.
+ */
 export function exchangedFor(document: DocumentToMatch, payments: readonly Payment[]): Payment[] {
   if (!hasDayShape(document.issueDate)) return [];
-  // Of a large ledger, most is too old or wasn't exchanged, which takes the least to see.
+  // This comes first because it is the fastest to check, and rules out most of a large ledger.
   const since = addDays(document.issueDate, -SHOWN_WITHIN);
   return payments.filter(
     (txn) =>

@@ -38,7 +38,7 @@ export interface NoteRow {
   client_updated_at: string | null;
   offline: number;
   received_at: string | null;
-  /** Null while a local change waits. */
+  /** Null as long as a change that was made here hasn't reached the network. */
   synced_at: string | null;
   deleted_at: string | null;
 }
@@ -62,12 +62,12 @@ export interface TransactionNote {
   pending: boolean;
 }
 
-/** Whether the signed-in person wrote it, on whichever device. Colleagues can share one. */
+/** Whether the signed-in person wrote it, on whichever device. A device alone doesn't tell, since colleagues may share one. */
 export function isMine({ own, author_uid }: Pick<NoteRow, 'own' | 'author_uid'>): boolean {
   return author_uid === null ? own === 1 : author_uid === currentPersonUid();
 }
 
-/** A note is changed only where it was written. */
+/** Whether the person may change it here. A note can be changed only on the device on which it was written. */
 function isOwn(note: NoteRow): boolean {
   return note.own === 1 && isMine(note);
 }
@@ -108,7 +108,7 @@ export function listAllNotes(mcId: number): TransactionNote[] {
   return sql<NoteRow>(`${LIVE_NOTES} ${NEWEST_FIRST}`).all(mcId).map(toNote);
 }
 
-/** A note that exists keeps its transaction, its writer on this device and its time of writing. */
+/** Stores the note. One that is here already keeps its transaction, its writer and the time at which it was written. */
 function writeNote(row: NoteRow): void {
   sql(`
     INSERT INTO transaction_notes (
@@ -179,7 +179,7 @@ export function editNote(mcId: number, noteId: string, body: string): Transactio
   return saveChange({ ...nextRevision(mcId, noteId, 'edited'), body: kept });
 }
 
-/** The row stays, with its text. */
+/** Marks the note as deleted. Its row stays, so that the network can be told. */
 export function deleteNote(mcId: number, noteId: string): void {
   saveChange({ ...nextRevision(mcId, noteId, 'removed'), deleted_at: nowIso() });
 }
@@ -215,7 +215,10 @@ export function adoptServerNote(companyMcId: number, copy: JsonRecord): void {
   });
 }
 
-/** Until a bank has its place here, notes on its payments lie with another, under the payments' network ids. */
+/**
+ * Moves notes to the bank to which they belong. As long as that bank wasn't connected here, they were kept with another one, under
+ * the network's ids of their payments.
+ */
 export function takeWaitingNotes(companyMcId: number): void {
   const resolve = transferResolver(companyMcId);
   const scope = scopeSql(companyMcId);

@@ -32,9 +32,9 @@ import { reconcileQueue, reconcileResolve } from './queue';
 import { pendingStrictCount, resetStrict, runStrictReconcile } from './strict';
 
 const MOST_CANDIDATES = 5;
-/** At that, a payment is within two months of the document. */
+/** The date score of a payment that was made within two months of the document. */
 const NEAR_DATE = 0.3;
-/** At that, half of the words in the two names are the same. */
+/** The score of two names that share half of their words. */
 const SAME_NAME = 0.5;
 
 const CHAIN_COUNTS = ['checked', 'superseded', 'verified', 'flagged', 'remaining'] as const;
@@ -88,7 +88,7 @@ function exchangedFor(document: MatchDocument, transactions: StoredTransaction[]
   });
 }
 
-/** For a person, who decides: also by the figures that only a colleague’s entry tells. */
+/** The payments that a person can choose from. As they decide, the figures that only a colleague's entry tells are used as well. */
 function candidatesAmong(invoiceId: number, given: StoredTransaction[]): MatchCandidate<StoredTransaction>[] {
   const row = documentRow(invoiceId);
   if (!row || !Array.isArray(given)) return [];

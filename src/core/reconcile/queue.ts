@@ -58,13 +58,13 @@ export async function stillUnlinked(mcId: number): Promise<DocumentToMatch[]> {
 /** Which payments have a document, by `txnKey`. */
 export interface Held {
   claims: Map<string, number>;
-  /** Those among them that hold it also against a document of exactly its amount. */
+  /** The payments among them that not even a document of exactly their amount can take over. */
   firm: Map<string, number>;
 }
 
 const OTHER_HALF = { invoice: 'receipt', receipt: 'invoice' } as const;
 
-/** Whether no other document has the payment. A pro forma stands beside the final invoice. */
+/** Whether no other document has the payment. A pro forma can always be matched, as it stands beside the final invoice. */
 export function isFreeFor(
   { documentType }: DocumentToMatch,
   txn: CompanyTransaction,
@@ -74,7 +74,7 @@ export function isFreeFor(
   return (documentType === 'proforma' && isExact) || !(isExact ? firm : claims).has(txnKey(txn.bankMc, txn.id));
 }
 
-/** Ends once it has as many as are wanted. */
+/** Builds the queue, and stops early once it has as many items as are wanted. */
 function* queueSteps(
   mcId: number,
   transactions: CompanyTransaction[],
@@ -84,7 +84,10 @@ function* queueSteps(
   const candidatesOf = candidateFinder(transactions);
   const unlinked = unlinkedPayments(mcId);
   const halves = loadHalves(mcId);
-  /** An invoice often comes after the till's slip. No pass joins the two, but a person may. */
+  /**
+   * Whether the invoice belongs to a payment that has only its till slip, or the slip to one that has only its invoice. No pass
+   * matches such a second paper, but a person may.
+   */
   const completes = (invoice: DocumentToMatch, txn: CompanyTransaction) =>
     isKeyOf(invoice.documentType, OTHER_HALF) &&
     halves.get(txnKey(txn.bankMc, txn.id)) === OTHER_HALF[invoice.documentType] &&
@@ -95,7 +98,8 @@ function* queueSteps(
       !unlinked.get(invoice.id)?.has(txnKey(txn.bankMc, txn.id));
     const candidates = candidatesOf(invoice, { minScore: QUEUE_MIN, limit: MAX_CANDIDATES, isOpen });
     const [best] = candidates;
-    // Where the likeliest payment is taken, another of the supplier's is no guess unless its sum is like the document's.
+    // If the likeliest payment belongs to another document, another payment to the same supplier is proposed only if its sum is
+    // like this document's.
     if (best?.reasons.amount === 0 && candidatesOf(invoice, { minScore: best.score, limit: 1 })[0]?.txn !== best.txn) {
       return [];
     }
@@ -111,7 +115,7 @@ function* queueSteps(
   return queue.slice(0, wanted);
 }
 
-/** The queue, with the payments that it was chosen from. */
+/** The queue, and the payments from which its candidates were chosen. */
 export function* lookAround(
   mcId: number,
   wanted?: number,
@@ -131,7 +135,7 @@ export function reconcileResolve(invoiceId: number, transferId: string | null, t
   if (transferId) {
     const { ok, conflict } = linkInvoice(invoiceId, transferId, 'manual', txnMc);
     if (!ok) return { ok: false, ...(conflict && { conflict }) };
-    // It was shown without a payment, and a pass may have guessed another since.
+    // The person chose while the document had no payment. What a pass has guessed since then gives way.
     for (const { id } of guessedLinks(invoiceId)) unlinkDocument(id, 'auto');
   } else {
     dismissDocument(invoiceId);

@@ -1,4 +1,6 @@
-/** Which payments a document's day allows. Likeness alone would put an unpaid invoice onto any payment of its sum. */
+/**
+ * Tells by a document's day which payments can be its own. By likeness alone, an unpaid invoice would get any payment of its sum.
+ */
 import { partyName, paymentWords } from '#shared/bank-records';
 import { addMonths, daysBetween, hasDayShape } from '#shared/days';
 import { toCents } from '#shared/money';
@@ -7,20 +9,23 @@ import { text } from '#shared/values';
 import type { Billing } from './billing';
 import type { MatchDocument, MatchTransaction } from './candidates';
 
-/** In days from the document's own day to the payment's, or else from the day on which it was due. */
+/** How many days before or after the document's own day it may have been paid, and how near to the day on which it was due. */
 interface Reach {
   earliest: number;
   latest: number;
   aroundDue: number;
 }
 
-/** The bank shows a card payment some days after the slip was printed, and never before. */
+/** A till prints the slip when the card is charged, and the bank shows that some days later. */
 const SLIP: Reach = { earliest: -1, latest: 12, aroundDue: 0 };
-/** Some is billed after it was paid. A later payment may be for another invoice, and is for a person to choose. */
+/**
+ * For a payment that doesn't recur. Some things are billed only after they were paid. A payment that came later than this may be
+ * for another invoice, so a person has to choose it.
+ */
 const SINGLE: Reach = { earliest: -14, latest: 45, aroundDue: 14 };
-/** A link that is there already may have come late. */
+/** For a payment that is linked already, and may have come late. */
 const LINKED: Reach = { earliest: -30, latest: 150, aroundDue: 120 };
-/** Where one sum is due each month, the next month's payment is for another invoice. */
+/** For a sum that is due each month. The next month's payment is for another invoice. */
 const RECURRING: Reach = { earliest: -1, latest: 31, aroundDue: 3 };
 /** Pay is sent up to two weeks before the day that its payslip names, or by the middle of the next month. */
 const PAY: Reach = { earliest: -14, latest: 16, aroundDue: 0 };
@@ -28,9 +33,9 @@ export const RECURS_WITHIN = 70;
 const MONTH_DAYS = 30.4;
 const HALF_A_MONTH = 16;
 
-/** Of a document without a day. */
+/** The distance for a document without a day. */
 const UNKNOWN = 60;
-/** A payment that comes before its document is the less likely one. */
+/** What is added for a payment that came before its document, since that is less likely to be the right one. */
 const BEFORE = 30;
 const QUOTED = -1;
 const SHORTEST_QUOTED_NUMBER = 6;
@@ -39,15 +44,15 @@ type TimedDocument = Pick<MatchDocument, 'documentType' | 'issueDate' | 'dueDate
   invoiceNumber: string | null;
 };
 
-/** How far a payment lies from where one would look for it. Infinite when it cannot be the document's. */
+/** How many days a payment lies from where one would look for it. Infinite if it can't be the document's. */
 export type Distance = (document: TimedDocument, txn: MatchTransaction) => number;
 
-/** The payments of one series go to one party and are of one sum. */
+/** Names the series to which a payment belongs: all payments of one sum to one party. */
 export function seriesOf(txn: MatchTransaction): string {
   return `${partyName(txn).trim().toLowerCase()}|${toCents(Math.abs(txn.amount))}`;
 }
 
-/** The others of each payment's series that are near enough for the two to be of one rhythm. */
+/** Answers the other payments of the same series that were made within a few months. They show that the payment recurs. */
 function rhythmIn(transactions: readonly MatchTransaction[]): (txn: MatchTransaction) => MatchTransaction[] {
   const series = Map.groupBy(transactions, seriesOf);
   return (txn) => {
@@ -60,7 +65,10 @@ function quotes(txn: MatchTransaction, invoiceNumber: string | null): boolean {
   return normInvoiceNo(invoiceNumber).length >= SHORTEST_QUOTED_NUMBER && namesNumber(paymentWords(txn), invoiceNumber);
 }
 
-/** Digits alone may also be a customer's number, or a card's. */
+/**
+ * Whether the payment names another invoice that is numbered like this one. For numbers of digits alone nobody can tell, since they
+ * may also be a customer's number, or a card's.
+ */
 export function quotesAnother(txn: Parameters<typeof paymentWords>[0], invoiceNumber: string | null): boolean {
   return /\D/.test(text(invoiceNumber)) && namesSibling(paymentWords(txn), invoiceNumber);
 }
@@ -85,7 +93,7 @@ function daysApart({ documentType, issueDate, dueDate }: TimedDocument, paidOn: 
   return days < 0 ? BEFORE - days : days;
 }
 
-/** Whether the payment that the document is linked to can be its own. */
+/** Whether the payment that is linked to the document may be its own. */
 export function isPossibleDay(document: TimedDocument, { date }: Pick<MatchTransaction, 'date'>): boolean {
   return Number.isFinite(daysApart(document, date, LINKED));
 }
@@ -95,7 +103,10 @@ export function isLikelyDay(document: TimedDocument, { date }: Pick<MatchTransac
   return Number.isFinite(daysApart(document, date, SINGLE));
 }
 
-/** By the days on which the supplier's bills were paid so far. Null where these tell nothing of the document. */
+/**
+ * The distance from the day on which this supplier is usually paid, as people have matched it so far. Null if that tells nothing of
+ * the document.
+ */
 function distanceFromUsual({ documentType, issueDate }: TimedDocument, txn: MatchTransaction, billing: Billing) {
   if (documentType !== 'invoice' || !hasDayShape(issueDate)) return null;
   const bills = billing(txn);
@@ -106,13 +117,13 @@ function distanceFromUsual({ documentType, issueDate }: TimedDocument, txn: Matc
 function distanceAmong(document: TimedDocument, txn: MatchTransaction, others: readonly MatchTransaction[]): number {
   const usual = document.documentType === 'payslip' ? PAY : RECURRING;
   const days = daysApart(document, txn.date, usual);
-  // Of weekly payments, none is surer than a nearer one that may be for another invoice.
+  // Where payments are made each week, this one can't be surer than a nearer one, which may itself be for another invoice.
   const isMonthly = others.every(({ date }) => Math.abs(daysBetween(date ?? '', txn.date ?? '')) > HALF_A_MONTH);
   const nearer = isMonthly ? [] : others.filter(({ date }) => daysApart(document, date, usual) < days);
   return [txn, ...nearer].some((other) => isOfAnyMonth(document, other)) ? Number.POSITIVE_INFINITY : days;
 }
 
-/** What a person has said of one month goes for the next. */
+/** The distance of payments from documents. How a person has matched one month's payment decides about the next month, too. */
 export function distanceIn(transactions: readonly MatchTransaction[], billing: Billing): Distance {
   const rhythmOf = rhythmIn(transactions);
   return (document, txn) => {

@@ -1,6 +1,6 @@
 /**
- * An advance is owed like the pay that it was taken off, only earlier in the month. One line pays it, and that line pays
- * nothing else: of several things of one sum, a line is for the nearest.
+ * Finds the lines of the bank that paid advances on salaries. An advance may be of the very sum that is left of somebody's pay, so
+ * a line is taken for whichever of the two was due on the nearest day. It pays nothing else.
  */
 import type { LedgerPayment } from '#core/payments/earlier/ledger';
 import { sql } from '#core/store/db';
@@ -13,12 +13,12 @@ import type { SentPay } from './pay';
 import { unmatchedWages } from './wages';
 
 interface Due {
-  /** With what is due of it. */
+  /** Its `owed` is what was due on that day: the advance, or the rest of the pay. */
   pay: SentPay;
   day: string;
-  /** Later, a line of its sum is for something else. */
+  /** The last day on which a line may have paid it. A later one of its sum was for something else. */
   until: string;
-  /** The payslip that it was taken off; null for what is left of one. */
+  /** The payslip from which the advance was taken off. Null where the rest of somebody's pay is due. */
   takenOff: SentPay | null;
 }
 
@@ -33,7 +33,7 @@ function advancesOn(mcId: number, pay: readonly SentPay[]): Due[] {
     .flatMap((takenOff) =>
       (itemsOf.get(takenOff.id) ?? []).map(({ amount }) => ({
         pay: { ...takenOff, owed: toCents(amount) },
-        // From the 20th on, the month's end is nearer.
+        // From the 20th on, a line is nearer to the month's end, when the rest of the pay is due.
         ...{ day: `${takenOff.period}-10`, until: `${takenOff.period}-19`, takenOff },
       })),
     );

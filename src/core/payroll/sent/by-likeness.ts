@@ -1,4 +1,4 @@
-/** Whom wages paid that nobody has tied to a paper. */
+/** Finds out whom those wages paid that nobody has tied to a paper. */
 import type { LedgerPayment } from '#core/payments/earlier/ledger';
 import { unique, uniqueBy } from '#shared/collections';
 import { joinPresent } from '#shared/text';
@@ -23,13 +23,16 @@ import { isNear, payShared } from './shared-lines';
 import { isTakenOff, unmatchedWages } from './wages';
 
 interface Likeness {
-  /** Whether the line is for a month which is not here. */
+  /** Whether the line rather paid the month before, whose payroll is not here. */
   isOther(period: string, line: LedgerPayment): boolean;
-  /** Whoever pays is asked what a line to one person was for, unless it is just the sum that is owed. */
+  /**
+   * Set when somebody is about to pay. They are asked what a line to one person was for, so it counts as pay here only if it is of
+   * just the sum that is owed.
+   */
   isAsking: boolean;
 }
 
-/** Whom a line names takes long to tell, and each month has mostly the same people. */
+/** Comparing names takes long. So each person is compared with the lines once, and not again for every month of their pay. */
 function payeesOf(lines: readonly LedgerPayment[], pay: readonly SentPay[]) {
   const payeeOf = ({ payee, iban, name, account }: SentPay) => joinPresent([payee, iban, name, account]);
   const linesTo = (each: SentPay) => new Set(lines.filter((line) => isWith(each, line)));
@@ -41,8 +44,8 @@ function payeesOf(lines: readonly LedgerPayment[], pay: readonly SentPay[]) {
 }
 
 /**
- * A line pays what is owed of its sum, for the nearest month, and else what is nearly of its sum. The more certain come first, since
- * whoever they pay is out of question for the others.
+ * A line pays what is owed of its very sum, for the nearest month, or else what is nearly of its sum. The more certain lines come
+ * first, since whoever they have paid can't have been paid by the others.
  */
 export function payByLikeness(
   mcId: number,
@@ -78,7 +81,8 @@ export function payByLikeness(
     payShared([...rests, ...untied], pay, likeliestFirst(unpaid(), lines), { money, isOther, isTo, isForOne });
   };
 
-  // Months that are paid to the cent tell of the others, too.
+  // This is looked for while all months are still unpaid. Those that pay and family make up to the cent tell who the family is in
+  // other months, too.
   const toFamilies = isAsking ? [] : sentHome(unpaid(), lines);
   settleShared([]);
   settle(forSeveral, isSumOf);
@@ -90,9 +94,9 @@ export function payByLikeness(
     () => toFamilies,
     () => true,
   );
-  // Those who had money of their own are known by now.
+  // By now it is known who was sent money of their own, and so has no share in these lines.
   settleShared(wages.filter(isFree));
-  // What a transfer leaves of somebody's pay may have been sent ahead.
+  // Where a transfer to several people has paid only a part of somebody's pay, the rest may have been sent to them before.
   settle(forOne, isOfItsSum);
   if (!isAsking) settle(forOne, isMostOf);
 }

@@ -10,12 +10,17 @@ import { askedOf, hasAccount, isOfSum, lineCents } from './money';
 import type { SentPay } from './pay';
 import { isFiledOtherwise } from './wages';
 
-/** Of more, it would take too long to try who may share a transfer. */
+/**
+ * How many sums are tried to find who shared a transfer. Each further person can double their number, so trying them all would take
+ * too long.
+ */
 const MOST_SUMS = 2_000;
 
 const MOST_DAYS_AWAY = 20;
 
-/** Whoever pays by hand may round, or send somebody's expenses along. */
+/**
+ * By which part a line may differ from the pay it was sent for. Whoever pays by hand may round, or send somebody's expenses along.
+ */
 export const DIFFERS = 0.1;
 
 export function isAbout(cents: number, asked: number): boolean {
@@ -24,14 +29,14 @@ export function isAbout(cents: number, asked: number): boolean {
 
 export interface Choice {
   lines: readonly LedgerPayment[];
-  /** Whom these pay. */
+  /** The pay for which the lines were sent. */
   owed: readonly SentPay[];
 }
 
-/** The lines that are left. */
+/** The lines that have paid nothing yet. */
 export interface Lines {
   near(period: string): readonly LedgerPayment[];
-  /** Those that went to somebody, near the month of this pay. */
+  /** Those that went to whoever gets this pay, and are near its month. */
   to(each: SentPay): readonly LedgerPayment[];
 }
 
@@ -42,13 +47,16 @@ export function awayFrom({ lines, owed }: Choice): number {
 
 export const owedBy = (pay: readonly SentPay[]) => sumBy(pay, ({ owed }) => owed);
 
-/** Whoever was sent money of their own, or is owed no more, rather has no share in another's. */
+/**
+ * Those who most likely had a share in a transfer to several people come first. Whoever was sent money of their own, or is owed
+ * nothing more as somebody has said, comes last.
+ */
 export function likeliestFirst(owed: readonly SentPay[], lines: Lines): SentPay[] {
   const sentTo = (each: SentPay) => sumBy(lines.to(each), lineCents);
   return owed.toSorted((one, other) => one.isRestDropped - other.isRestDropped || sentTo(one) - sentTo(other));
 }
 
-/** Each sum that the pay of some of them makes up. */
+/** Each sum to which the pay of some of these people adds up, and who they are. */
 export function sumsOf(owed: readonly SentPay[]): Map<number, readonly SentPay[]> {
   const sums = new Map<number, readonly SentPay[]>([[0, []]]);
   for (const each of owed) {
@@ -58,19 +66,22 @@ export function sumsOf(owed: readonly SentPay[]): Map<number, readonly SentPay[]
   return sums;
 }
 
-/** Each line for those who may share it. Unless it is for all of them, it names no account. */
+/**
+ * Each line with the people who may share it. A transfer to several people names no account. So one that does has to come to the
+ * pay of all of them, which hardly happens by chance.
+ */
 function sharedBy(owed: readonly SentPay[], lines: readonly LedgerPayment[]): Choice[] {
   const sums = lines.length > 0 && owed.length > 1 ? sumsOf(owed) : null;
-  // Of a month long past, some people's pay makes up almost any round sum.
+  // The pay of some people makes up almost any round sum by chance. So only a line near the month's end may be for just some.
   const isOfMonth = (line: LedgerPayment) => awayFrom({ lines: [line], owed }) <= MOST_DAYS_AWAY;
   const someOf = (line: LedgerPayment) => (hasAccount(line) || !isOfMonth(line) ? null : sums?.get(lineCents(line)));
   return lines.map((line) => ({ lines: [line], owed: someOf(line) ?? owed })).filter((each) => each.owed.length > 1);
 }
 
-/** One line for several people's pay of a month. */
+/** Lines that may have paid several people for one month. */
 export function forSeveral(owed: readonly SentPay[], lines: Lines): Choice[] {
   const everybody = likeliestFirst(owed, lines);
-  // Whoever is owed no more may have had no share in it.
+  // Those of whom somebody has said that nothing more is owed may have had no share, so the others are also tried alone.
   return [everybody, everybody.filter(({ isRestDropped }) => !isRestDropped)]
     .flatMap((some) => [...Map.groupBy(some, ({ period, currency }) => `${period} ${currency}`).values()])
     .flatMap((ofMonth) => sharedBy(ofMonth, lines.near(ofMonth[0]?.period ?? '')));
@@ -80,7 +91,7 @@ export function forOne(owed: readonly SentPay[], lines: Lines): Choice[] {
   return owed.flatMap((each) => lines.to(each).map((line) => ({ lines: [line], owed: [each] })));
 }
 
-/** One line for two months that follow each other. */
+/** Lines that may have paid somebody for two months in a row. */
 export function forTwoMonths(owed: readonly SentPay[], lines: Lines): Choice[] {
   return [...Map.groupBy(owed, ({ name }) => personKey(name)).values()].flatMap((months) =>
     months
@@ -102,7 +113,10 @@ export function inTwoParts(owed: readonly SentPay[], lines: Lines): Choice[] {
   );
 }
 
-/** A bank may call somebody as nobody else does, and many send a part to their family. */
+/**
+ * Lines to people whom payroll doesn't know, alone or beside somebody's own line. A bank may have another name for one of the crew,
+ * and many have a part of their pay sent to their family.
+ */
 export function toStrangers(owed: readonly SentPay[], lines: Lines): Choice[] {
   return [...Map.groupBy(owed, ({ period }) => period)].flatMap(([period, ofMonth]) => {
     const sent = lines.near(period).filter(({ txn }) => isToPerson(txn));
@@ -120,12 +134,15 @@ export function isSumOf({ lines, owed }: Choice): boolean {
   return isAlike && sumBy(lines, lineCents) === owedBy(owed);
 }
 
-/** With the bank's fee, or in another currency. */
+/** Whether the line comes to what is owed, be it with the bank's fee or in another currency. */
 export function isOfItsSum({ lines: [line], owed: [each] }: Choice): boolean {
   return line !== undefined && each !== undefined && isOfSum(each, line);
 }
 
-/** People send expenses along, or less than is owed after an advance that nobody has typed. */
+/**
+ * Whether the line is more than half of somebody's pay. It may be more than is owed, with their expenses, or less, after an advance
+ * that nobody has typed.
+ */
 export function isMostOf({ lines: [line], owed: [each] }: Choice): boolean {
   if (!line || !each) return false;
   const whole = askedOf({ ...each, owed: each.cents }, line, lineCents(line));

@@ -1,6 +1,6 @@
 /**
- * What an issued payslip or settlement pays and should not. Contracts may overlap or be ended later, and one device may have put
- * somebody into a payroll company's settlement whom another paid directly.
+ * What an issued payslip or settlement would pay although nobody owes it. Contracts may overlap, or be ended once the payslip is
+ * there, and one device may have put somebody into a payroll company's settlement while another paid them directly.
  */
 import { primaryOf } from '#core/store/companies';
 import { sql } from '#core/store/db';
@@ -37,7 +37,10 @@ function peopleOf(paper: Paper, payslips: readonly Payslip[]): Person[] {
   return named.map((name) => ({ name, payslip: carried.find(({ employeeName }) => isOnePerson(employeeName, name)) }));
 }
 
-/** What a settlement pays without their payslip is what that says. */
+/**
+ * Whether two papers pay one person for the same days. Where a settlement doesn't carry their payslip, nobody knows its days, and
+ * the name has to do.
+ */
 function isPaidTwice({ name, payslip }: Person, other: Person): boolean {
   if (payslip && other.payslip) return payForSameDays(payslip, other.payslip);
   return isOnePerson(name, other.name);
@@ -60,14 +63,14 @@ function paidWithAnother(paper: Paper, papers: readonly Paper[], payslips: reado
     });
 }
 
-/** A scan of a payslip may have been read with its gross. */
+/** More than the paper asks for, as when somebody pays from a scan of the payslip, of which the gross was read. */
 function paidBeyond(paper: Paper, { amount, currency }: Paid): string[] {
   const asked = isPayslip(paper) ? paper.net : paper.toPay;
   if (currency !== paper.currency || round2(amount) <= round2(asked)) return [];
   return [`${paper.ref} asks for only ${money2FromUnits(asked, currency)}`];
 }
 
-/** More than is due by a last day that was entered once the payslip was closed. A settlement pays the whole. */
+/** More than is due up to a last day that was entered only after the payslip was issued. A settlement is always paid as a whole. */
 function paidPastTheirEnd(payslip: Payslip, amount: number): string[] {
   const { daysWorked, net, employeeName, endDate, period, documentId } = payslip;
   if (!endDate || endDate >= periodBounds(period).end) return [];
@@ -88,7 +91,7 @@ function runOf(mcId: number, { payslipId, settlementId, sourceInvoiceId }: Paid)
   return run.get({ mcId, documentId: sourceInvoiceId ?? null, ...ids });
 }
 
-/** What whoever pays it has to know. */
+/** What to tell whoever is about to pay a payslip or settlement. */
 export function doubtsOfPay(payerId: number, paid: Paid): string[] {
   const mcId = primaryOf(payerId);
   const runId = runOf(mcId, paid);

@@ -16,7 +16,7 @@ import { isPartOfPay } from './wages';
 
 const FIRST_DAYS = 10;
 
-/** What cash boxes gave people of the crew as advances, and what came back of it. */
+/** The advances that people of the crew got from cash boxes, and what came back of them. */
 const advancesOf = untilWritten((primary: number) => {
   const people = everybodyOf(primary);
   return [...postedMoves(primary)].flatMap((move) => {
@@ -25,7 +25,10 @@ const advancesOf = untilWritten((primary: number) => {
   });
 });
 
-/** Some advances are for the market, so a little that is still out says nothing of wages. */
+/**
+ * What is left of somebody's advances in cash. Some are for the market and not for them, so a small rest says nothing of their
+ * wages.
+ */
 function advanceLeft(
   mcId: number,
   payslip: Payslip,
@@ -44,16 +47,16 @@ function advanceLeft(
 }
 
 /**
- * What was paid from a cash box in somebody's name, from the payslip's month to the end of the next, and no payslip of theirs takes
- * off. Whoever pays cash on board seldom runs payroll. What has a paper or a category of its own is for that, and less is for a
- * taxi.
+ * What somebody got from a cash box between the payslip's month and the end of the next, and no payslip of theirs takes off.
+ * Whoever pays wages in cash on board seldom runs payroll as well. What has a paper or a category of its own is no pay, and a small
+ * sum was for a taxi.
  */
 export function wagesInCash(mcId: number, payslip: Payslip): string[] {
   const { contractId, employeeName, period, net } = payslip;
   const until = endOfMonth(addMonths(`${period}-01`, 1));
   const isNear = ({ date }: LoggedMove) => period <= date && date <= until;
   const names = namesIn(employeeName);
-  // A "van" may be hired.
+  // Only the first and the last name are looked for. The "van" of a Dutch name would also be in the words of a van that was hired.
   const called = [names[0], names.at(-1)];
   const items = storedItems(mcId).filter((item) => item.contractId === contractId && isDeductionKind(item.kind));
   const spent = expensesOf(mcId).flatMap((move) => {
@@ -62,7 +65,7 @@ export function wagesInCash(mcId: number, payslip: Payslip): string[] {
     const isOther = doc || bill || order || (category && category !== 'Payroll & crew');
     const isTheirs = !isOther && namesIn(what).some((word) => word.length > 2 && called.includes(word));
     const isWages = isTheirs && isNear(move) && isPartOfPay(amount, net, what);
-    // In a month's first days people still get the pay of the one before.
+    // In the first days of a month people still get the pay of the month before, whose payslip may take it off.
     const since = monthOf(addDays(date, -FIRST_DAYS));
     if (!isWages || items.some((item) => item.period >= since && item.amount === amount)) return [];
     const had = `${employeeName} seems to have had ${money2FromUnits(amount, currency)} in cash on ${shortDayText(date)}`;

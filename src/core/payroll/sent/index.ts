@@ -24,12 +24,15 @@ import { perhapsPay, unmatchedWages } from './wages';
 
 export type { SentPay } from './pay';
 
-/** `isOwn` is what the app has sent for this very document. */
+/** `isOwn` is set on a payment that the app has sent for this very document. */
 type Match = ReturnType<typeof matchedTo>[number] & { isOwn: boolean };
 
 const keyOf = ({ mcId, key }: LedgerPayment) => txnKey(mcId, key);
 
-/** One transfer may pay several people, and then it names none of them, but has about their sum. */
+/**
+ * The lines that have paid several people at once. Such a line is tied to all of their papers, names none of them, and comes to
+ * about the sum of their pay.
+ */
 function jointLines(pay: readonly Pay[], matches: readonly Match[]): Set<string> {
   const centsOf = new Map(pay.map(({ documentId, cents }) => [documentId, cents]));
   const askedBy = (of: readonly Match[]) => sumBy(of, ({ documentId }) => centsOf.get(documentId) ?? 0);
@@ -42,8 +45,9 @@ function isSentFor({ ref }: Pay, { isOwn, txn }: Match): boolean {
 }
 
 /**
- * To a pass, one month's pay looks like another's, or like a thirteenth. So the app says which it has sent, or a person, or its
- * number. What another device took for its payment stays that.
+ * Whether it is certain that the line paid this. One month's pay looks like another's, or like a thirteenth, so a pass that ties
+ * them may be wrong. Only the app, which sent it, a person or the payslip's number in its words can tell. What another device has
+ * taken for the payment of this pay stays that.
  */
 function isCertain(pay: Pay, match: Match, joint: ReadonlySet<string>): boolean {
   const { isHere, isPersons, key, day } = match;
@@ -52,7 +56,7 @@ function isCertain(pay: Pay, match: Match, joint: ReadonlySet<string>): boolean 
   return isHere && (key === pay.transferId || (isToldApart && isItsOwn));
 }
 
-/** For which documents the app has sent a line of the bank. */
+/** Answers, for a line of the bank, for which documents the app has sent it. */
 function documentsOf(mcId: number): (line: LedgerPayment) => number[] {
   const banks = scopeSql(mcId);
   const sent = sql<{ transfer: string; documentId: number }>(`
@@ -63,7 +67,7 @@ function documentsOf(mcId: number): (line: LedgerPayment) => number[] {
   return ({ key, txn }) => [transferOfRow(key), text(txn.bankReference)].flatMap((id) => sentFor.get(id) ?? []);
 }
 
-/** What the app has sent for one document pays no other. */
+/** The lines that are matched to each paper. One that the app has sent for another document is left out. */
 function matchesOf(pay: readonly Pay[], sentFor: ReturnType<typeof documentsOf>): Map<number | null, Match[]> {
   const matched = matchedTo(pay.flatMap(({ documentId }) => documentId ?? [])).flatMap((match): Match[] => {
     const sentTo = sentFor(match);
@@ -72,14 +76,17 @@ function matchesOf(pay: readonly Pay[], sentFor: ReturnType<typeof documentsOf>)
   return Map.groupBy(matched, ({ documentId }) => documentId);
 }
 
-/** What is known to be paid stays so until all is here that may tell otherwise. */
+/** Whether pay that is known to be paid stays so, since a payment is missing here that might tell otherwise. */
 function isFixed(pay: SentPay, matches: readonly Match[]): boolean {
   if (pay.isRestDropped) return false;
   const isUnknown = (match: Match) => !match.isHere || askedOf(pay, match, lineCents(match)) === null;
   return pay.isGiven === 1 || (pay.status === 'paid' && matches.some(isUnknown));
 }
 
-/** In the first half of the first month that is here, the pay of the month before is sent, and looks like the first's. */
+/**
+ * Whether the line rather paid the month before the first one here. Many companies send that in the first half of the next month,
+ * and it looks like the first month's pay.
+ */
 function isOfMonthBefore(first: Pay | undefined, period: string, { day }: LedgerPayment): boolean {
   return period === first?.period && `${period}-01` <= text(day) && text(day) < `${period}-16`;
 }
@@ -95,7 +102,10 @@ function keepPaid(pay: SentPay, money: MoneyOfLines): void {
   Object.assign(pay, { owed: 0, open: 0, isPaid: true, lines });
 }
 
-/** What these leave open is only perhaps paid by all that comes after them. */
+/**
+ * Pays what these lines certainly have paid. What they leave is kept as `open`, since all lines that come after them only seem to
+ * pay it.
+ */
 function payCertain(pay: SentPay, certain: readonly Match[], money: MoneyOfLines): void {
   for (const match of certain) money.pay(pay, match);
   const isByHand = (line: string) => certain.some(({ key, isOwn }) => key === line && !isOwn);
@@ -104,7 +114,10 @@ function payCertain(pay: SentPay, certain: readonly Match[], money: MoneyOfLines
   pay.isPaid = pay.owed === 0 || pay.isRestDropped === 1;
 }
 
-/** `isAsking` also takes for somebody's pay what rather was that of a month which is not here. */
+/**
+ * What was sent for everybody's pay. With `isAsking`, a line counts for somebody's pay even if it rather paid the month before the
+ * first one here: whoever is about to pay is asked about it.
+ */
 export function sentPay(mcId: number, isAsking = false): SentPay[] {
   const all = payOf(mcId).map(unpaid);
   const sentFor = documentsOf(mcId);
@@ -134,16 +147,16 @@ export function sentPay(mcId: number, isAsking = false): SentPay[] {
   payTied((_each, { isPersons }) => isPersons === 1);
   const tied = [...matches.values()].flat().filter((match) => match.isHere && match.isPersons === 1 && !match.isOwn);
   payByLikeness(mcId, all, tied, money, { isOther, isAsking });
-  // What a pass has tied may be of a sum, or to an account, by which nobody knows it.
+  // What a pass has tied may have gone to an unknown account, or be of an unlike sum, so that it was not found by its likeness.
   payTied(({ period }, match) => !isOther(period, match));
-  // What was paid of it without a word is still its pay.
+  // Although nothing more is owed, the lines above still had to be counted as this pay, so that they don't pay another month's.
   for (const each of open) if (each.isRestDropped) each.owed = 0;
   return all;
 }
 
 /**
- * What is left to pay of a payslip or settlement, of which the app's own payments leave `left`. The bank may not list those yet, so
- * what somebody has paid and matched otherwise is taken off apart.
+ * What is left to pay of a payslip or settlement. `left` is what the app's own payments leave of it. The bank may not list those
+ * yet, so what somebody has paid otherwise, and matched, is taken off separately.
  */
 export function openPay(
   pay: readonly SentPay[],
@@ -156,8 +169,8 @@ export function openPay(
 }
 
 /**
- * Wages that look like the document's pay, although nobody has tied them to it yet. Of a transfer to several people, nobody
- * knows who they were. `isPerhaps` may be a part of it, or be another month's.
+ * Wages that look like the document's pay, although nobody has tied them to it yet. `isPerhaps` is set on what may be only a part
+ * of it, or another month's pay, and on a transfer to several people: nobody knows who they were.
  */
 export function alikePay(mcId: number, documentId: number): (LedgerPayment & { isPerhaps: boolean })[] {
   const isIts = (each: Pay) => each.documentId === documentId;
@@ -168,7 +181,7 @@ export function alikePay(mcId: number, documentId: number): (LedgerPayment & { i
     const isOf = ({ lines }: SentPay, { key }: LedgerPayment) => lines.some(({ transfer }) => transfer === key);
     const isShared = (line: LedgerPayment) => {
       const paid = ofMonth.filter((each) => isOf(each, line));
-      // What went to one account was for one of those who are paid as much.
+      // A line that names an account, and has paid only one of them, was for somebody who is paid just that.
       const isForOther = paid.length === 1 && hasAccount(line) && lineCents(line) !== pay.cents;
       return paid.length > 0 && !isForOther && !ofMonth.some((each) => isWith(each, line));
     };
@@ -194,7 +207,10 @@ export function alikePay(mcId: number, documentId: number): (LedgerPayment & { i
   });
 }
 
-/** What was matched to documents, without the advances on payslips, and what a pass has tied to one though it paid another. */
+/**
+ * The payments that were matched to documents. The advances on payslips are left out, and so is what a pass has tied to one payslip
+ * though it paid another.
+ */
 export function matchedPayments(documentIds: readonly number[]): ReturnType<typeof matchedTo> {
   const matched = matchedTo(documentIds);
   const companies = sql<number>(

@@ -15,14 +15,17 @@ export const lineCents = ({ txn, amount }: LedgerPayment) => toCents(Math.abs(nu
 
 export const hasAccount = ({ txn }: LedgerPayment) => Boolean(txn.partnerAccount || txn.cardLast4);
 
-/** Where the bank tells no account, a title or another holder may stand beside the name. */
+/**
+ * Whether the line is to a person of that name, beside which a title or another holder may stand. Where the bank tells an account,
+ * that decides.
+ */
 function isNamed(name: string | null, line: LedgerPayment): boolean {
   return !hasAccount(line) && nameOnePerson(text(name), partyName(line.txn));
 }
 
 /**
- * Whoever matched it may have picked the wrong line. What names another payee pays nobody here. A name is enough, since people change
- * their bank.
+ * Whether the line went to whoever gets this pay. Somebody may have matched the wrong line, so one that names another payee doesn't
+ * count. The name is enough, since people change their bank.
  */
 export function isWith({ payee, iban, name, account }: Pay, line: LedgerPayment): boolean {
   const isAccount = (partnerAccount: string | null) => isSameParty({ partnerAccount }, line.txn);
@@ -30,7 +33,7 @@ export function isWith({ payee, iban, name, account }: Pay, line: LedgerPayment)
   return [iban, account].some(isAccount) || [payee, name].some(isName);
 }
 
-/** How much of the line is asked for, which may be in another currency; null without a rate. */
+/** How much of the line the pay asks for, in the currency of the line. Null if these differ and no rate is known. */
 export function askedOf({ owed, currency }: SentPay, line: LedgerPayment, left: number): number | null {
   const total = totalAsPaid({
     ...{ total: owed / 100, currency },
@@ -39,7 +42,7 @@ export function askedOf({ owed, currency }: SentPay, line: LedgerPayment, left: 
   return total === null ? null : toCents(total);
 }
 
-/** Whether a line to its payee is of what is owed, be it with the bank's fee or in another currency. */
+/** Whether the line comes to what is owed, be it with the bank's fee or in another currency. */
 export function isOfSum(pay: SentPay, line: LedgerPayment): boolean {
   const { amount, currency, txn } = line;
   const asked = askedOf(pay, line, lineCents(line));
@@ -48,8 +51,8 @@ export function isOfSum(pay: SentPay, line: LedgerPayment): boolean {
 }
 
 /**
- * A payroll company's invoice may differ a little from its settlement. So may what closed a salary, as by an earlier version: that
- * stays closed while this pays it.
+ * What is left to pay after this. A payroll company's invoice may differ a little from its settlement, and so may the payment with
+ * which an earlier version closed a salary: that salary stays closed.
  */
 function restAfter({ table, transferId, lines, cents, owed, currency }: SentPay, paid: number): number {
   const [total, amount] = [cents / 100, (cents - owed + paid) / 100];
@@ -58,7 +61,7 @@ function restAfter({ table, transferId, lines, cents, owed, currency }: SentPay,
   return toCents(isStrict ? restOfSalary(total, currency, amount) : restToPay(total, currency, [{ amount, currency }]));
 }
 
-/** Hands out the money of each line once. */
+/** Keeps count of what each line has paid, so that no cent of it pays twice. */
 export function moneyOfLines() {
   const used = new Map<string, number>();
   const usedOf = ({ key }: LedgerPayment) => used.get(transferOfRow(key)) ?? 0;

@@ -1,4 +1,4 @@
-/** Everybody's pay, whether a payslip or a payroll company's settlement is paid for it. */
+/** Everybody's pay: their payslips and, for those whom a payroll company pays, its settlements. */
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { isDay } from '#shared/days';
@@ -14,17 +14,19 @@ export interface Pay {
   documentId: number | null;
   cents: number;
   currency: string;
-  /** As its paper names them. */
+  /** The payee and the account that its paper names. */
   payee: string | null;
   iban: string | null;
-  /** As they are called, and where they bank, by now. */
+  /** What payroll has by now as their name and account. */
   name: string | null;
   account: string | null;
   status: 'computed' | 'issued' | 'paid';
   transferId: string | null;
-  /** Whoever knows it to be paid may know more: it was sent by the app, or what would tell of the payment is not here. */
+  /**
+   * Set where it counts as paid whatever the lines here say: the app has sent it, or what would tell of its payment is not here.
+   */
   isGiven: number;
-  /** Whether it counts as paid by whatever was paid, since somebody has said that nothing more is owed. */
+  /** Whether somebody has said that nothing more is owed. Then it counts as paid, however much of it was. */
   isRestDropped: number;
   /** Whether the month is approved. */
   isApproved: number;
@@ -35,19 +37,21 @@ type Payee = Pick<PaymentDraft, 'beneficiaryIban' | 'sourceInvoiceId'>;
 export interface SentPay extends Pay {
   /** What is left to pay. */
   owed: number;
-  /** What of it no certain payment has paid. */
+  /** The part that no certain payment has paid. */
   open: number;
-  /** What of it was certainly paid otherwise than from the app. */
+  /** The part that was certainly paid, but not from the app. */
   byHand: number;
   /** Whether it is certain that all of it was paid. */
   isPaid: boolean;
-  /** What of it each transfer has paid, by the names that the banks give that. */
+  /** How much of it each transfer has paid. These go by the names that the banks give them. */
   lines: { transfer: string; cents: number }[];
-  /** The transfers that were advances on it, and so paid nothing of what these leave. */
+  /** The transfers that were advances on it. The payslip has taken these off already, so they pay nothing of its net pay. */
   advances: string[];
 }
 
-/** The log tells of a person's new account at once, and the vault brings it minutes later. */
+/**
+ * A colleague's change of somebody's account. The log tells of it at once, and the vault brings the contract itself minutes later.
+ */
 const HEARD_ACCOUNT = `(
   SELECT heard.body ->> '$.iban' FROM payroll_employees AS person
   JOIN record_sync_state AS state ON state.managed_client_id = person.managed_client_id
@@ -56,7 +60,10 @@ const HEARD_ACCOUNT = `(
   WHERE person.id = contract.employee_id AND person.iban = employee_iban AND heard.body ->> '$.updated_at' > person.updated_at
 )`;
 
-/** A payroll company is paid its settlement, with taxes and fees, and not its people's net pay. */
+/**
+ * All pay that is approved or issued. Of people whom a payroll company pays, it has the settlement, which includes taxes and fees,
+ * and not their payslips.
+ */
 export function payOf(mcId: number): Pay[] {
   const banks = scopeSql(mcId, 'txn.managed_client_id');
   const pay = sql<Pay>(`
@@ -89,7 +96,7 @@ export function payOf(mcId: number): Pay[] {
   return pay.filter(({ period }) => isDay(`${period}-01`));
 }
 
-/** Whether it goes to somebody whom payroll pays. */
+/** Whether a payment goes to somebody whom payroll pays. */
 export function isToPayee(mcId: number, { beneficiaryIban, sourceInvoiceId }: Payee): boolean {
   const named = compactIban(beneficiaryIban);
   return payOf(mcId).some(
@@ -100,8 +107,8 @@ export function isToPayee(mcId: number, { beneficiaryIban, sourceInvoiceId }: Pa
 }
 
 /**
- * Whose payment would go to another account than payroll has for them by now. Their papers tell which accounts they had, so
- * that holds for an advance, too.
+ * The pay that would go to another account than payroll has for that person by now. An advance is sent without a payslip, but
+ * earlier papers tell which accounts somebody had, so it is found as well.
  */
 export function paidElsewhere(mcId: number, { beneficiaryIban, sourceInvoiceId }: Payee): Pay | null {
   const named = compactIban(beneficiaryIban);

@@ -1,4 +1,4 @@
-/** Of some people's pay, a part goes to their family each month. */
+/** Finds people of whose pay a part goes to their family each month. */
 import type { LedgerPayment } from '#core/payments/earlier/ledger';
 import { partyName } from '#shared/bank-records';
 import { dayOf } from '#shared/budget/engine/calendar';
@@ -9,17 +9,17 @@ import { askedOf, lineCents } from './money';
 import type { SentPay } from './pay';
 import { isFiledOtherwise, isPartOfPay } from './wages';
 
-/** A bank may book what goes abroad later. */
+/** The part for the family may go abroad, and the bank may book that some days later. */
 const MOST_DAYS_APART = 3;
 
-/** By which part of the pay a rounded sum differs, or one at another rate. */
+/** By which part the two lines may differ from the pay, since the sum was rounded or exchanged at another rate. */
 const ROUNDED = 0.02;
 
 interface InParts {
   choice: Choice;
   home: LedgerPayment;
   payee: string;
-  /** How much of the pay both make up. */
+  /** How much of the pay the two lines make up together. */
   share: number;
 }
 
@@ -30,7 +30,7 @@ function shareOf(each: SentPay, line: LedgerPayment): number {
 
 const isPart = (share: number) => isPartOfPay(share, 1) && share < 1 - DIFFERS;
 
-/** Two lines that are somebody's pay, perhaps with their expenses, and neither is without the other. */
+/** Two lines that make up somebody's pay, perhaps with their expenses. Each of them has to be a real part of it. */
 function inParts(choice: Choice): InParts[] {
   const [[own, home], [each]] = [choice.lines, choice.owed];
   if (!own || !home || !each || Math.abs(dayOf(text(own.day)) - dayOf(text(home.day))) > MOST_DAYS_APART) return [];
@@ -43,8 +43,8 @@ function inParts(choice: Choice): InParts[] {
 }
 
 /**
- * What went to somebody and to their family. Whoever works for the yacht now and then may once be sent what is missing of another's
- * pay. So it must be like this more than once, without expenses too, and most times that they are sent anything.
+ * What went to somebody and to their family. A casual worker may once be sent just what is missing of somebody else's pay. So this
+ * has to happen more than once, at least once without expenses, and with most of the lines to that payee.
  */
 export function sentHome(owed: readonly SentPay[], lines: Lines): Choice[] {
   const sent = unique(unique(owed.map(({ period }) => period)).flatMap((period) => lines.near(period)));

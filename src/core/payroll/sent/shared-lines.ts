@@ -1,4 +1,4 @@
-/** Transfers that pay several people, but not to the cent. */
+/** Transfers that pay several people, but don't come to their sum to the cent. */
 import type { LedgerPayment } from '#core/payments/earlier/ledger';
 import { sumBy } from '#shared/collections';
 import { addMonths, endOfMonth } from '#shared/days';
@@ -9,14 +9,17 @@ import { hasAccount, lineCents, type MoneyOfLines } from './money';
 import type { SentPay } from './pay';
 import { isTakenOff } from './wages';
 
-/** What is sent later than this, nobody knows to be for the month until it is matched. */
+/** Until somebody matches it, nobody can tell that a line which is sent later than this was for the month. */
 const PAID_WITHIN_MONTHS = 3;
 
 export function isNear(period: string, { day }: LedgerPayment): boolean {
   return period <= text(day) && text(day) <= addMonths(endOfMonth(period), PAID_WITHIN_MONTHS);
 }
 
-/** What is left after the first one's month were expenses, unless it is all that somebody is owed of an earlier one. */
+/**
+ * Pays one after the other. What is left after the first one's month were expenses, unless it is enough for all that somebody is
+ * owed of an earlier month.
+ */
 function payInTurn(line: LedgerPayment, paid: readonly SentPay[], money: MoneyOfLines): void {
   const whole = lineCents(line);
   for (const each of paid) {
@@ -26,11 +29,12 @@ function payInTurn(line: LedgerPayment, paid: readonly SentPay[], money: MoneyOf
 }
 
 /**
- * Whether what is `left` of a line is for all who are `owed`. Whoever pays by hand may round or send expenses along, and somebody may
- * have had an advance, or be paid later. `month` has the whole pay of the first one's month.
+ * Whether what is `left` of a line is for all who are `owed`. Whoever pays by hand may round or send expenses along, and somebody
+ * may have had an advance, or be paid later. `month` has all pay of the first one's month.
  */
 function isForAll(whole: number, left: number, owed: readonly SentPay[], month: readonly SentPay[]): boolean {
-  // Of what is still owed, anything would be most once nearly everybody has been paid.
+  // The line is compared with the whole pay of the month. Once nearly everybody has been paid, any line would be most of what is
+  // still owed.
   const isMost = whole > sumBy(month, ({ cents }) => cents) / 2;
   const isMuchMore = left - owedBy(owed) >= whole * DIFFERS;
   return (isMost && !isMuchMore) || isAbout(left, owedBy(owed.filter((each) => month.includes(each))));
@@ -39,14 +43,14 @@ function isForAll(whole: number, left: number, owed: readonly SentPay[], month: 
 interface Known {
   money: MoneyOfLines;
   isOther(period: string, line: LedgerPayment): boolean;
-  /** Whether it names them. */
+  /** Whether the line names that person. */
   isTo(each: SentPay, line: LedgerPayment): boolean;
   isForOne(line: LedgerPayment): boolean;
 }
 
 /**
- * Whoever matches a line may tie it to the pay of only one person, or one month, whom it has paid. What that leaves is for the
- * others, and so is a line that nobody has tied and that names nobody. `unpaid` has first who most likely had a share.
+ * Whoever matches a line may tie it to the pay of one person or month, though it has paid others, too. What that leaves is for the
+ * others. So is a line that nobody has tied, and that names nobody. `unpaid` begins with those who most likely had a share.
  */
 export function payShared(
   lines: readonly LedgerPayment[],
@@ -54,12 +58,12 @@ export function payShared(
   unpaid: readonly SentPay[],
   { money, isOther, isTo, isForOne }: Known,
 ): void {
-  // Whoever was paid a part had money of their own.
+  // Whoever was already paid a part had money of their own, and so no share in a line that nobody has tied.
   const untouched = new Set(unpaid.filter(({ owed, cents }) => owed === cents));
   for (const line of lines.toSorted((one, other) => compareText(text(one.day), text(other.day)))) {
     const isUntied = money.usedOf(line) === 0;
     const isNamed = isForOne(line);
-    // What went to one account may as well be the crew's social security.
+    // A line to one account may as well be the crew's social security.
     if (isUntied && (isNamed || hasAccount(line))) continue;
     const mayShare = (each: SentPay) => each.currency === line.currency && (!isNamed || isTo(each, line));
     const away = (each: SentPay) => awayFrom({ lines: [line], owed: [each] });
@@ -72,7 +76,7 @@ export function payShared(
     const isAll = isForAll(lineCents(line), left, owed, ofMonth(pay).filter(mayShare));
     const sharers = owed.filter((each) => !isTakenOff(each, line));
     const paid = sumsOf(ofMonth(sharers)).get(left) ?? (isAll ? sharers : []);
-    // What went to one person names them.
+    // A line for one person would name them, so this one has to be for two at least.
     if (isUntied && (!isAll || ofMonth(paid).length < 2)) continue;
     payInTurn(line, paid, money);
   }

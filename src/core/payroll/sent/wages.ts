@@ -9,7 +9,7 @@ import { addMonths, endOfMonth } from '#shared/days';
 import { isOfSum, isWith } from './money';
 import type { Pay, SentPay } from './pay';
 
-/** What is less of somebody's pay repays their taxis and tools, unless it says that it is an advance. */
+/** A smaller part of somebody's pay repays their taxis and tools, unless the line says that it is an advance. */
 const LEAST_PART = 0.1;
 const ADVANCE = /\b(advance|avance|acompte|acconto|anticipo|vorschuss|voorschot|akontacij[ae]|predujam|avans)\b/i;
 
@@ -25,42 +25,53 @@ const plain = (account: string) => `upper(replace(replace(${account}, ' ', ''), 
 const PROVIDERS = `SELECT ${plain('iban')} FROM payroll_providers WHERE iban <> ''
   UNION ALL SELECT ${plain('name')} FROM payroll_providers`;
 
-/** By its account or its name, since people change their bank, and some banks name no account. */
+/**
+ * Whether a line goes to one of these accounts or names. The name is enough, since people change their bank, and some banks tell no
+ * account.
+ */
 const goesTo = (payees: string) => `iif(json_valid(txn.data), ${plain("txn.data ->> '$.partnerAccount'")} IN (${payees})
   OR ${plain("txn.data ->> '$.partnerName'")} IN (${payees}), NULL)`;
 
-/** What goes to the crew is pay before it is filed as such, and also when it is filed wrongly. */
+/** Whatever goes to the crew may be pay: it may not have been filed as such yet, or have been filed wrongly. */
 const WAGES = `(txn.category = 'Payroll & crew' OR ${goesTo(`
   SELECT ${plain('employee_iban')} FROM payroll_contracts WHERE employee_iban <> ''
   UNION ALL SELECT ${plain('employee_name')} FROM payroll_contracts UNION ALL ${PROVIDERS}`)})`;
 
-/** Nobody knows what it was for. */
+/** Nobody has said what the line was for, and the app couldn't tell. */
 const IS_UNFILED = `(coalesce(txn.category, 'Other') = 'Other' AND txn.category_source IS NOT 'manual')`;
 
-/** A pass takes one month's pay for the next. So a payslip's tie says whom a line paid only if somebody knows it. */
+/**
+ * A pass may take one month's pay for the next. So a payslip that is tied to a line tells whom that paid only if a person has tied
+ * it, the line bears the payslip's number, or the app has sent it.
+ */
 const IS_KNOWN = `(link.created_by = 'manual' OR instr(txn.data, document.invoice_number)
   OR EXISTS (SELECT 1 FROM outgoing_payments WHERE source_invoice_id = document.id))`;
 
-/** A bank's confirmation that is on a payment says nothing of whom it paid. */
+/** Whether the line is tied to such a paper. A bank's confirmation of the payment says nothing of whom it paid. */
 const isTiedTo = (paper: string) => `EXISTS (
   SELECT 1 FROM document_links AS link JOIN parsed_invoices AS document ON document.id = link.invoice_id
   WHERE link.managed_client_id = txn.managed_client_id AND link.transfer_id = txn.transfer_id AND link.status = 'active'
     AND link.role <> 'payment_proof' AND ${paper})`;
 
-/** A payslip in whose place another device's stands says nothing either, nor does a scan of one. */
+/**
+ * An invoice shows that a line was no pay. Payslips don't, nor do scans of them or those in whose place another device's stands.
+ */
 const HAS_INVOICE = isTiedTo(`document.document_type IS NOT 'payslip' AND NOT ${IS_WAGES_PAPER}`);
 
-/** Tied to no other pay than is asked for. */
+/** Whether the line is known to have paid none of these payslips and settlements. */
 const isWithout = (pay: string) =>
   `NOT ${isTiedTo(`${IS_KNOWN} AND document.id IN (
   SELECT document_id FROM payroll_payslips WHERE ${pay} UNION ALL SELECT document_id FROM payroll_settlements WHERE ${pay})`)}`;
 
-/** Without what is filed as crew pay and says that it is none. */
+/** Some lines are filed as crew pay, but their words say that they were a tax or a gratuity. These are left out. */
 function wagesWhere(mcId: number, condition: string, ...args: unknown[]): LedgerPayment[] {
   return paymentsWhere(mcId, condition, ...args).filter(({ txn }) => !isTax(txn) && !isGratuity(paymentWords(txn)));
 }
 
-/** A payroll company's own invoice asks for what its settlement does. */
+/**
+ * The wages that nobody has tied to their pay. A payroll company's own invoice may be tied to one, as it asks for what its
+ * settlement does.
+ */
 export function unmatchedWages(mcId: number, sincePeriod: string): LedgerPayment[] {
   const isPay = `(NOT ${HAS_INVOICE} OR ${goesTo(PROVIDERS)})`;
   const unmatched = `txn.date >= ? AND ${WAGES} AND ${isWithout('true')} AND ${isPay}`;
@@ -73,8 +84,9 @@ export function isTakenOff({ documentId }: Pay, line: LedgerPayment): boolean {
 }
 
 /**
- * What went to the payee by the end of the next month, and is filed as pay or as nothing, or is as much as is owed. A pass may have
- * tied it wrongly. An advance is told only if it may as well be all that is owed.
+ * What may have been a part of this pay: it went to the payee by the end of the next month, and is filed as pay, not filed at all,
+ * or just as much as is owed. A pass may have tied it to something else. An advance is among them only if it is as much as all that
+ * is owed.
  */
 export function perhapsPay(mcId: number, pay: SentPay, advances: ReadonlySet<string>): LedgerPayment[] {
   const filed = `txn.date >= ? AND txn.date <= ? AND ${isWithout("status = 'paid'")}
@@ -88,7 +100,7 @@ export function perhapsPay(mcId: number, pay: SentPay, advances: ReadonlySet<str
   return sent.filter((line) => isPart(line) && isWith(pay, line) && !isOther(line));
 }
 
-/** Whether it is known to be something else, such as cash for the yacht or a guest's gratuity. */
+/** Whether a person or a rule has filed the line as something else, such as cash for the yacht or a guest's gratuity. */
 export function isFiledOtherwise({ mcId, key }: LedgerPayment): boolean {
   const filed = `SELECT 1 FROM bank_transactions WHERE managed_client_id = ? AND transfer_id = ?
     AND category <> 'Payroll & crew' AND category_source NOT IN ('ai', 'cache')`;

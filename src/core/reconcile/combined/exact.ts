@@ -1,10 +1,13 @@
-/** Documents and payments that come to the very same sum, be it less what was credited, where their currency is one. */
+/**
+ * Documents and payments in one currency that come to the very same sum, also where the payment is lower by what the supplier has
+ * credited.
+ */
 import { range, sumBy, unique, uniqueBy } from '#shared/collections';
 import { centsOf, daysAfter, isNamed, isTelling } from '../near-sums';
 import { quotesAnother } from '../timing';
 import type { Party, Payment, Reading } from './party';
 
-/** Among more, a sum comes about by chance. */
+/** With more items than this, some of them make up any sum by chance. */
 const MOST_OPEN = 10;
 
 /** Every choice of items that makes exactly the sum. */
@@ -15,7 +18,7 @@ export function choicesOf<Item>(items: readonly Item[], cents: (item: Item) => n
     .filter((chosen) => chosen.length > 0 && sumBy(chosen, cents) === whole);
 }
 
-/** One payment for one invoice or several. */
+/** Readings in which one payment has paid one invoice or several. */
 function atOnce({ documents, payments, mayPay }: Party): Reading[] {
   return payments.flatMap((txn) => {
     const possible = documents.filter((document) => mayPay(document, txn));
@@ -29,7 +32,7 @@ function atOnce({ documents, payments, mayPay }: Party): Reading[] {
   });
 }
 
-/** Several payments for one invoice. */
+/** Readings in which several payments have paid one invoice. */
 function inParts({ documents, payments, paid, mayPay, mayBeDeposit, wasPaid }: Party): Reading[] {
   return documents.flatMap((document) => {
     const isDeposit = (txn: Payment) => mayBeDeposit(document, txn);
@@ -42,7 +45,8 @@ function inParts({ documents, payments, paid, mayPay, mayBeDeposit, wasPaid }: P
       const isCertain =
         isOdd(parts) ||
         chosen.every((txn) => isNamed(document, txn)) ||
-        // Instalments are mostly equal, so then they have to be of an odd sum, or all that the supplier got.
+        // Instalments are mostly equal, which proves little. If somebody has said that the invoice was paid, it is enough that they
+        // are of an odd sum, include its deposit, or are all that the supplier got since.
         (wasPaid(document) &&
           (isOdd(unique(parts)) || chosen.length === paid.filter(isSince).length || chosen.some(isDeposit)));
       return parts.length > 1 ? { documents: [document], payments: chosen, isCertain } : [];
@@ -54,7 +58,7 @@ export function exactReadings(party: Party): Reading[] {
   return [...atOnce(party), ...inParts(party)];
 }
 
-/** What somebody has said to be paid, where the payment is lower by one of these credits. */
+/** Readings of what somebody has marked as paid, where the payment is lower by one of these credits. */
 function readingsLess(credits: readonly number[], txn: Payment, { documents, mayPay, wasPaid }: Party): Reading[] {
   const possible = documents.filter((document) => wasPaid(document) && mayPay(document, txn));
   const named = documents.filter((document) => isNamed(document, txn));

@@ -13,11 +13,14 @@ import { type Dealings, daysAfter, exchangedFor, wentToItsAccount } from '../nea
 import { loadDeposits } from '../strict/payments';
 import type { Bounds, Payment, PaymentTests } from './party';
 
-/** Days. Later, one part may be of the next invoice. */
+/** In days, how long after an invoice its parts may be paid. A later one may be for the next invoice. */
 const PAID_WITHIN = 30;
-/** Days. Of what somebody has said to be paid: a month's account is paid once its last invoice is due. */
+/**
+ * The same for what somebody has marked as paid. Invoices that are paid together at the end of a month wait until the last one is
+ * due.
+ */
 const MARKED_WITHIN = 60;
-/** Days. A yard asks for its deposit long before the work. */
+/** In days, how long before an invoice its deposit may be paid. A yard asks for that long before the work. */
 const AHEAD_WITHIN = 300;
 
 export function paymentTests(mcId: number, { mayBePaidBy, wasPaid }: Bounds): PaymentTests {
@@ -47,7 +50,10 @@ export function paymentTests(mcId: number, { mayBePaidBy, wasPaid }: Bounds): Pa
   };
 }
 
-/** By supplier. The payment of a marked invoice may bear another name. */
+/**
+ * The dealings with each supplier. They include payments that the bank knows by another name, if they may be for an invoice that
+ * somebody has marked as paid.
+ */
 export function* dealingsIn(
   documents: readonly DocumentToMatch[],
   transactions: readonly Payment[],

@@ -1,6 +1,6 @@
 /**
- * Payments whose amount is no single document's: one for several invoices, several for one invoice, one with a tip, one in
- * another currency. A link is made only where the supplier's open documents and payments allow one reading.
+ * Payments whose amount is that of no single document: one for several invoices, several for one invoice, one with a tip, or one in
+ * another currency. A link is made only if the supplier's open documents and payments can be read in no other way.
  */
 import type { Steps } from '#core/base/steps';
 import { linkDocument } from '#core/documents/links';
@@ -31,24 +31,28 @@ function readingsOf(party: Party): Reading[] {
   return readings;
 }
 
-/** Links a part for each, so that no pass takes one of them for a copy of the other. Answers how many documents it linked. */
+/**
+ * Links the documents and payments of a reading, each with its part of the sum, so that no pass takes one document for a copy of
+ * the other. Answers how many documents it linked.
+ */
 function settle({ documents, payments, isPart, credited = 0 }: Reading): number {
   const [first] = documents;
   const [txn] = payments;
   if (!first || !txn) return 0;
   const isSplit = documents.length + payments.length > 2;
-  // One document for one payment is what the other passes judge, unless the amounts differ for a reason.
+  // One document and one payment of the same amount are for the other passes to judge.
   if (!isSplit && centsOf(first.total) === centsOf(txn.amount)) return 0;
   const isFree = ({ bankMc, id }: Payment) => otherPrimaryOn(bankMc, String(id), first.id) === null;
   if (!documents.every(({ id }) => isStillOpen(id)) || !payments.every(isFree)) return 0;
-  // Whoever pays the next bill is told of a credit note unless one invoice was paid less by just that.
+  // What was credited is taken off the largest invoice alone. The credit note counts as used only if one invoice was paid less by
+  // just that. Otherwise whoever pays the next bill would be told of it again.
   const larger = documents.filter(({ total }) => centsOf(total) > credited);
   const lowered = maxBy(larger, ({ total }) => centsOf(total));
   const askedBy = (document: DocumentToMatch) => centsOf(document.total) - (document === lowered ? credited : 0);
   const whole = sumBy(documents, askedBy);
   const linked = documents.filter((document) => {
     const links = payments.map(({ id, bankMc, amount, currency }) => {
-      // Several invoices also share what the bank has taken for an exchange.
+      // Each invoice gets its share of the payment, so that they also share what the bank has taken for an exchange.
       const part = roundMoney((Math.abs(amount) * askedBy(document)) / whole, currency);
       const allocated = (isSplit || isPart || credited > 0) && { allocatedAmount: part, allocatedCurrency: currency };
       return linkDocument(document.id, String(id), { by: 'auto', force: true, txnMc: bankMc, ...allocated });
@@ -65,7 +69,7 @@ export function* linkCombined(
   { claims, ...bounds }: Bounds & { claims: ReadonlyMap<string, number> },
 ): Steps<number> {
   const { isWanted, wasPaid } = bounds;
-  // Nobody has to pay a pro forma.
+  // A pro forma need not be paid, so it takes part only if somebody has marked it as paid.
   const open = documents.filter(
     (document) =>
       document.total && !isOneOf(document.documentType, NOT_COMBINED) && (!isProforma(document) || wasPaid(document)),

@@ -1,4 +1,4 @@
-/** Payments that come to another sum than their documents, for a reason: a tip, a fee, an exchange, or a part that was paid before. */
+/** Payments that differ from their documents' sum for a reason: a tip, a fee, an exchange, or a part that was paid before. */
 import { totalAsPaid } from '#core/documents/as-paid';
 import { sumBy } from '#shared/collections';
 import {
@@ -14,8 +14,8 @@ import {
 import { type Party, type Reading, undisputed } from './party';
 
 /**
- * Once somebody has said that an invoice was paid, a late payment is its own, too, if nothing else is possible for either. It may be
- * of any month, so it doesn't speak against the near ones.
+ * If somebody has marked an invoice as paid, a late payment is taken for its own as long as nothing else is possible for either of
+ * them. It may be any month's, so it doesn't speak against the readings of payments that came in time.
  */
 function lateReadings({ documents, payments, mayBelong, wasPaid }: Party, near: readonly Reading[]): Reading[] {
   if (!documents.some(wasPaid)) return [];
@@ -31,7 +31,7 @@ function lateReadings({ documents, payments, mayBelong, wasPaid }: Party, near: 
   return undisputed([...near, ...possible]).filter((reading) => reading.isCertain && !near.includes(reading));
 }
 
-/** One payment for one document, though it is of another sum. */
+/** Readings of one payment for one document, though their sums differ. */
 export function nearReadings(party: Party): Reading[] {
   const { documents, payments, mayBelong, shownTo } = party;
   const near = documents.flatMap((document) =>
@@ -43,8 +43,8 @@ export function nearReadings(party: Party): Reading[] {
 }
 
 /**
- * Once somebody has said that an invoice was paid, what names it is its own, however late it came. It may be only a part: the rest was
- * paid ahead, as on a pro forma.
+ * If somebody has marked an invoice as paid, the payments that name it are its own, however late they came. They may be only a part
+ * of it, since the rest may have been paid ahead, as on a pro forma.
  */
 export function partReadings({ documents, payments, mayBelong, wasPaid }: Party): Reading[] {
   return documents.filter(wasPaid).flatMap((document) => {
@@ -52,7 +52,7 @@ export function partReadings({ documents, payments, mayBelong, wasPaid }: Party)
     const [first] = named;
     if (!first) return [];
     const own = named.filter(({ currency }) => currency === first.currency);
-    // Wise adds its fee to each.
+    // Wise adds its fee to each payment.
     const paid = sumBy(own, ({ amount, fee }) => centsOf(amount) - centsOf(fee?.amount ?? 0)) / 100;
     const asked = totalAsPaid({ ...document, paid, paid_in: first.currency, paid_on: first.date });
     const isPossible = paid > 0 && asked !== null && paid <= Math.abs(asked);

@@ -1,28 +1,28 @@
-/** What there is of one supplier, and the ways to read it. */
+/** The documents and payments of one supplier, and the ways in which they can belong together. */
 import type { CompanyTransaction } from '#shared/bank-records';
 import type { DocumentToMatch } from '../documents';
 import type { Dealings } from '../near-sums';
 
 export type Payment = CompanyTransaction;
 
-/** What a run may link. */
+/** What limits the links of a run. */
 export interface Bounds {
   isWanted(document: Pick<DocumentToMatch, 'id'>): boolean;
-  /** Whether nothing else is known that keeps the payment from the document. */
+  /** Whether the payment may be the document's, as far as is known beside the two. */
   mayBePaidBy(document: Pick<DocumentToMatch, 'id'>, txn: Payment): boolean;
-  /** Whether somebody has said that it was paid. */
+  /** Whether somebody has marked the document as paid. */
   wasPaid(document: Pick<DocumentToMatch, 'id'>): boolean;
 }
 
-/** Which documents which payments would settle. One of the two lists has a single member. */
+/** One way in which documents and payments can belong together. Either there is one document, or there is one payment. */
 export interface Reading {
   documents: DocumentToMatch[];
   payments: Payment[];
-  /** Otherwise it only speaks against other readings. */
+  /** Whether it may be linked. If not, it still speaks against other readings of the same documents and payments. */
   isCertain: boolean;
   /** Whether something else may have paid the rest. */
   isPart?: boolean;
-  /** In hundredths, what the supplier has credited, by which less was paid. */
+  /** In hundredths, by how much less was paid, since the supplier had credited that. */
   credited?: number;
 }
 
@@ -32,9 +32,9 @@ export interface PaymentTests extends Pick<Bounds, 'wasPaid'> {
   mayBelong(document: DocumentToMatch, txn: Payment): boolean;
   /** Whether the payment's day and currency suit the document, too. */
   mayPay(document: DocumentToMatch, txn: Payment): boolean;
-  /** Whether it was made before the document came, on a pro forma. */
+  /** Whether the payment may be a deposit for the document: it was made earlier, on a pro forma. */
   mayBeDeposit(document: DocumentToMatch, txn: Payment): boolean;
-  /** In hundredths, by how much less may have been paid, since the supplier has credited that. */
+  /** In hundredths, the amounts by which the payment may be lower, since the supplier has credited them. */
   creditsFor(document: DocumentToMatch): number[];
 }
 
@@ -43,7 +43,7 @@ export interface Party extends Dealings, PaymentTests {
   shownTo: string;
 }
 
-/** Those that share no document and no payment with another. */
+/** The readings that share no document and no payment with any of the others. */
 export function undisputed(readings: readonly Reading[], others = readings): Reading[] {
   const isShared = (one: Reading, other: Reading) =>
     one.documents.some((document) => other.documents.includes(document)) ||

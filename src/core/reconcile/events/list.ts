@@ -80,7 +80,10 @@ function noticeAsRow(primaryId: number, { id, kind, payload, created_at }: Notic
   };
 }
 
-/** A receipt that arrived by both roads is queued once, under the first event's number: its reference finds it. */
+/**
+ * The receipt of an event, as it is queued. One that came both by the older feed and by the log is queued once, under the number of
+ * the first event, so it is also sought by its reference.
+ */
 function queuedReceipt({ managedClientId, seq, payload }: NetworkEvent): ReceiptRow | undefined {
   const receipt = normalizeReceiptPayload(payload, { seq });
   return sql<ReceiptRow>(
@@ -88,7 +91,7 @@ function queuedReceipt({ managedClientId, seq, payload }: NetworkEvent): Receipt
   ).get(managedClientId, 'error' in receipt ? null : receipt.externalRef, seq);
 }
 
-/** A person may have linked the receipt's document since, which its row does not say. */
+/** What has become of a receipt that a person has linked since. Its row in the queue doesn't tell that. */
 function linkedByPerson({ status, match_status, invoice_id }: ReceiptRow): Partial<ReceiptState> {
   const document = status === 'imported' && match_status !== 'linked' && invoice_id ? documentRow(invoice_id) : null;
   if (!document?.linked_transfer_id) return {};
@@ -132,7 +135,7 @@ function addReceiptStates(primaryId: number, events: NetworkEvent[], resolve: Re
   }
 }
 
-/** A receipt is at the bank of the payment that it was matched to. */
+/** Names the bank of each event if the company has several. A receipt belongs to the bank of the payment that it was matched to. */
 function addBankNames(primaryId: number, events: NetworkEvent[]): void {
   const banks = companyBanks(primaryId);
   if (banks.length < 2) return;

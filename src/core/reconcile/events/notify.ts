@@ -66,7 +66,7 @@ function notificationsFor(mcId: number, fresh: FeedEvent[]): DesktopNotification
   }));
 }
 
-/** What comes in quiet hours waits in the inbox, unread. */
+/** Shows what has just come in. In quiet hours nothing is shown, and it waits in the inbox, unread. */
 export function notifyFresh(mcId: number, fresh: FeedEvent[]): void {
   background('[events] notification', () => {
     if (!canNotify() || isQuietHour(getSettings())) return;

@@ -106,8 +106,8 @@ async function checkAllocation(run: Run, { documentId, transferId }: PendingAllo
 }
 
 /**
- * The final document takes over the pro forma's payments, each at its own bank. Links it already has stay as they are. A
- * payment that a person has taken it off keeps the pro forma.
+ * Gives the pro forma's payments to the final document, each at its own bank. Links that the final document has already stay as
+ * they are. If a person has taken it off one of the payments, that one keeps the pro forma.
  */
 function takeOver({ proformaId, finalId }: PendingPair): void {
   const payments = sql<Pick<LinkRow, 'managed_client_id' | 'transfer_id'> & { isTaken: number }>(`

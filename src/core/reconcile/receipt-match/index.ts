@@ -9,7 +9,7 @@ import { isoDate, last4, type PhoneReceipt } from './payload';
 
 export const AMOUNT_EPS = 0.01;
 export const DATE_WINDOW_DAYS = 12;
-/** A bank may date a payment by its own clock. */
+/** In days, how much earlier than the slip its payment may be dated, since a bank goes by its own clock. */
 const SLIP_EARLY_DAYS = 1;
 /** From this name score on, the supplier counts as confirmed. */
 export const NAME_GOOD = 0.45;
@@ -217,7 +217,8 @@ export function planReceiptLink<Txn extends MatchedTransaction>(
   if (!role) return withoutPayment('not-linkable');
 
   const spec = matchSpecFor(receipt);
-  // A slip is printed as its card is charged. An older payment of that sum is another purchase, and this one's is on its way.
+  // A slip is printed when the card is charged. So an older payment of that sum was for another purchase, and this one's own is
+  // still to come.
   const isOlder = ({ date }: Txn) => Boolean(spec.date && date && daysBetween(date, spec.date) > SLIP_EARLY_DAYS);
   const isNamed = (txn: Txn) => keyOf(txn) === receipt.transferHint?.trim();
   const possible = role === 'receipt' ? txns.filter((txn) => !isOlder(txn) || isNamed(txn)) : txns;

@@ -44,7 +44,7 @@ const MAX_AI_PER_RUN = 100;
 const CONCURRENCY = 4;
 const DOCUMENTS_AT_ONCE = 20;
 const TRANSACTIONS_AT_ONCE = 500;
-/** What a payment may come to beside its document after a tip or a fee. */
+/** The largest part of a document's total that its payment may come to, with a tip or a fee. */
 const MOST_PAID_SHARE = 1.25;
 const NEVER_MATCHED = ['proforma', ...NEVER_PAID] as const;
 
@@ -73,7 +73,10 @@ export type StrictResult = ({ ok: true; remaining: number } & Counts & BankCount
 
 interface Run {
   mcId: number;
-  /** When it read the ledger. What the bank has shown since is new to its documents, and the model takes minutes. */
+  /**
+   * When the run read the ledger. The model takes minutes, and what the bank has shown in that time still has to be compared with
+   * the documents.
+   */
   readAt: string;
   payments: Payments;
   counts: Counts;
@@ -157,7 +160,7 @@ function* waitingDocuments(mcId: number, only: number | undefined): Generator<Do
   }
 }
 
-/** The day on which somebody marked a bill as paid tells more of its payment than the model can read. */
+/** The documents whose bills somebody has marked as paid. The day of that tells more of their payments than the model can read. */
 function markedDocuments(mcId: number): ReadonlySet<number> {
   const marked = new Set(billsPaidOutside(mcId).map(({ bill }) => bill));
   return new Set([...billsOfDocuments(mcId)].flatMap(([id, bill]) => (marked.has(bill) ? id : [])));
@@ -180,7 +183,7 @@ function markChecked({ counts, readAt }: Run, documentId: number): void {
   counts.checked++;
 }
 
-/** A tip, a fee or another currency sets a payment's amount apart from its document's. */
+/** Whether the payment went to the document's payee, and a tip, a fee or another currency can explain why its amount differs. */
 function isExplained(document: DocumentToMatch, txn: BankTransaction): boolean {
   const isToPayee = nameScore(document.vendor.name, txn) >= NAME_GOOD || tellsPayee(document, txn);
   if (!isToPayee || !isPossibleDay(document, txn)) return false;
@@ -189,8 +192,8 @@ function isExplained(document: DocumentToMatch, txn: BankTransaction): boolean {
 }
 
 /**
- * Removes the links that the model has judged, and those that nothing speaks for. On the Mac of someone who may not see
- * transactions, or before they have arrived, a link cannot be judged.
+ * Removes the links that the model has turned down, and those that nothing speaks for. A link whose transaction isn't on this Mac
+ * can't be judged and stays: the transaction may not have arrived yet, or the person may not be allowed to see it.
  */
 function dropLinks({ payments, counts }: Run, document: DocumentToMatch, judged: readonly CompanyTransaction[]): void {
   const asked = new Set(judged.map((txn) => txnKey(txn.bankMc, txn.id)));
@@ -225,7 +228,7 @@ function* triage(run: Run, only: number | undefined): Steps<Question[]> {
   return questions;
 }
 
-/** The surest answer first, and of equally sure ones the nearest: in this order they claim their payments. */
+/** The model's answers, the surest first, and of equally sure ones the nearest in time. In this order they claim their payments. */
 async function askModel(run: Run, questions: Question[], { only, origin }: StrictOptions): Promise<Answer[]> {
   const { mcId, payments } = run;
   const force = state().askAgain.has(mcId) || only !== undefined;
@@ -235,7 +238,8 @@ async function askModel(run: Run, questions: Question[], { only, origin }: Stric
     const choice = waiting ? 'waiting' : await choosePayment(document, candidates, { mcId, origin, force });
     if (typeof choice === 'object') return [{ ...choice, ...question }];
     if (choice === 'waiting') waiting = true;
-    // A model that kept failing has said nothing against the document's links. The mark lets the pass come to an end.
+    // If the model kept failing, that says nothing against the document's links. The document is marked as checked all the same, so
+    // that the pass comes to an end.
     else markChecked(run, document.id);
     return [];
   });
@@ -250,7 +254,7 @@ async function askModel(run: Run, questions: Question[], { only, origin }: Stric
     .map(({ answer }) => answer);
 }
 
-/** Whether the document is on that payment now, and on none of the others that a pass had chosen. */
+/** Links the document to that payment, and takes it off all others that a pass had chosen. Answers whether it could be linked. */
 function moveTo({ id: documentId }: DocumentToMatch, { bankMc, id }: CompanyTransaction): boolean {
   const transferId = String(id);
   makeWay(bankMc, transferId);
@@ -265,7 +269,7 @@ function moveTo({ id: documentId }: DocumentToMatch, { bankMc, id }: CompanyTran
 
 function applyAnswer(run: Run, { document, candidates, standing, txn: chosen, confidence }: Answer): void {
   markChecked(run, document.id);
-  // The model takes minutes, and what people have decided meanwhile stands.
+  // The model takes minutes. If people have decided about the document in that time, their word stands.
   if (standingOf(document.id) !== standing) return;
   const txn = chosen && confidence >= CONFIDENCE_MIN ? run.payments.nearestLike(document, chosen, candidates) : null;
   if (txn && moveTo(document, txn)) {
@@ -285,7 +289,7 @@ async function reconcile(mcId: number, options: StrictOptions): Promise<StrictRe
   const questions = await promptly(triage(run, options.only));
   report(mcId, 20, `Reading ${questions.length} receipt(s) with AI…`);
   for (const answer of await askModel(run, questions, options)) applyAnswer(run, answer);
-  // What no payment agrees with exactly is looked at once the others have theirs.
+  // Documents with which no payment agrees exactly come last, once all others have theirs.
   const isEnd = options.only === undefined && pendingStrictCount(mcId) === 0;
   if (isEnd) counts.linked += (await autoReconcile(mcId)).linked;
 

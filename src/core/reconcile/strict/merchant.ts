@@ -70,7 +70,10 @@ Return a JSON object: {"merchant": the merchant read from the document, "match":
   };
 }
 
-/** Whether the bank has shown one of them only since. Another device writes the time in its own form. */
+/**
+ * Whether the bank has shown one of these payments only after that time. The time may come from another device, which writes it in
+ * another form.
+ */
 export function hasNewer(candidates: readonly CompanyTransaction[], since: string): boolean {
   const time = since.replace('T', ' ').slice(0, 'YYYY-MM-DD hh:mm:ss'.length);
   return candidates.some(({ firstSeenAt }) => firstSeenAt !== null && firstSeenAt > time);
@@ -102,7 +105,8 @@ export async function choosePayment(
     !choiceIn(record(parseJson(earlier.out))).txn &&
     hasNewer(candidates, row.strict_checked_at ?? earlier.at);
   const force = gate.force || Boolean(isOutdated);
-  // A document counts as checked, too, when there was no payment to ask about. So without an answer it was never asked.
+  // The document may be marked as checked although the model wasn't asked, since there was no payment to ask about. So only a
+  // stored answer shows that it was.
   const has = () => false;
   const outcome = await checkOnce({ ...gate, force, has, task: 'check.strict', subject, fp: sha }, ask);
   if (outcome.status === 'waiting') return 'waiting';

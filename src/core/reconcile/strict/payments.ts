@@ -18,7 +18,10 @@ function cents(amount: number): number {
   return Math.round(Math.abs(amount) * 100);
 }
 
-/** The document that holds each transaction, by `txnKey`. One that agrees exactly only gives way to a firm one. */
+/**
+ * Which document holds each transaction, by `txnKey`. With `isFirm`, mere guesses with another amount are left out, since they give
+ * way to a document that agrees exactly.
+ */
 export function loadClaims(mcId: number, { isFirm = false } = {}): Map<string, number> {
   const scope = scopeSql(mcId);
   const links = sql<Pick<LinkRow, 'managed_client_id' | 'transfer_id' | 'invoice_id'>>(`
@@ -50,7 +53,7 @@ export function loadDeposits(mcId: number): Set<string> {
   return new Set(links.map((link) => txnKey(link.managed_client_id, link.transfer_id)));
 }
 
-/** Leaves out what came back where the payee was then paid anew. */
+/** Leaves out payments that came back, if the payee was then paid anew. */
 function withoutReturned(payments: CompanyTransaction[]): CompanyTransaction[] {
   const isRepeated = (txn: CompanyTransaction) =>
     payments.some(
@@ -88,8 +91,8 @@ export class Payments {
   }
 
   /**
-   * The model tells businesses apart, and not one month's payment to them from the next. Of those like the one that it
-   * chose, this is the nearest that is still free.
+   * The payment to link once the model has chosen one. The model tells businesses apart, but not one month's payment to them from
+   * the next. So this is the nearest free payment of the same series.
    */
   nearestLike(document: DocumentToMatch, chosen: CompanyTransaction, candidates: readonly CompanyTransaction[]) {
     const alike = candidates.filter((txn) => seriesOf(txn) === seriesOf(chosen) && this.isFreeFor(document.id, txn));
@@ -100,7 +103,7 @@ export class Payments {
     return this.#distance(document, txn);
   }
 
-  /** A person may have taken the document off the payment. */
+  /** Whether no other document has the payment, and no person has taken this one off it. */
   isFreeFor(documentId: number, txn: CompanyTransaction): boolean {
     if (this.#unlinked.get(documentId)?.has(txnKey(txn.bankMc, txn.id))) return false;
     return (this.#claims.get(txnKey(txn.bankMc, txn.id)) ?? documentId) === documentId;

@@ -23,11 +23,14 @@ const QUESTIONS: Record<Exclude<Repetition, 'sure'>, string> = {
     'Looks like the correction of an earlier invoice, which is counted. If so, set that none can be deducted of the earlier one, and all here. A return that was filed with it is to be corrected. If a credit note took the earlier one back, only set all here.',
 };
 
-/** Where people have said so of the other paper, which may then be the copy, or have been for private use. */
+/**
+ * What a run asks if people have said that nothing can be deducted of the other paper. That one may then be the copy, or have been
+ * for private use.
+ */
 const OF_NOTHING_DEDUCTED =
   'Looks like another paper of a purchase of which nothing is deducted so far. Set what can be deducted here.';
 
-/** An agent may have paid it all the same. */
+/** What a run asks of a purchase whose bill was rejected. It may have been paid all the same, as by an agent. */
 const OF_REJECTED_BILL = 'Its bill was rejected in To Pay, and nothing here paid it. Set what can be deducted here.';
 
 const CREDITS_REJECTED_BILL =
@@ -38,14 +41,17 @@ type Judged = Pick<RunDocument, 'invoiceId' | 'status' | 'review' | 'mayRepeat'>
 
 type Repeated = ReturnType<typeof repeatedPapers>;
 
-/** By the papers' ids. The tab's badge, the Overview and the homes ask for those of one quarter. */
+/** Kept by the papers' ids, since the tab's badge, the Overview and the homes all ask for those of one quarter. */
 const repetitions = untilWritten(() => new Map<string, Repeated>());
 
 function repeatedAmong(primary: number, ids: readonly number[]): Repeated {
   return getOrCreate(repetitions(primary), ids.join(), () => repeatedPapers(ids));
 }
 
-/** The papers that repeat another, by its id, but for those of which people say otherwise. An earlier return may have one of them. */
+/**
+ * The papers that repeat another one, by the id of that. Those of which people have said otherwise are left out. They are needed
+ * because an earlier return may have one of them.
+ */
 function copiesOf(
   repeated: Repeated,
   settled: ReadonlyMap<number, number>,
@@ -60,7 +66,10 @@ function copiesOf(
   return Map.groupBy(told, ({ invoiceId }) => repeated.get(invoiceId)?.of?.id);
 }
 
-/** Nothing is asked of it any more. Under reverse charge its VAT would be owed a second time, and never deducted. */
+/**
+ * The document as one that people have put aside. Nothing is asked of it any more, and it owes nothing under reverse charge either:
+ * that VAT would be owed a second time, and never deducted.
+ */
 function asPutAside<Document extends Judged>(document: Document): Document {
   const { lines, totals } = document;
   return {
@@ -74,12 +83,12 @@ function asPutAside<Document extends Judged>(document: Document): Document {
   };
 }
 
-/** It is asked about once it is read, and of what deducts nothing there is nothing to ask. */
+/** The document with the question. There is nothing to ask yet if it is still to be read, nor if it deducts nothing. */
 function withQuestion<Document extends Judged>(document: Document, question: string): Document | null {
   const { status, review } = document;
   if (status === 'not-read') return null;
   if (!isOneOf(status, ['claimable', 'refund', 'review'])) return { ...document, isPutAside: true };
-  // One answer settles them all, so whoever gives it reads them all.
+  // The person's answer settles all questions about the document at once, so they are shown together.
   return { ...document, status: 'review', review: [[question, ...review].join(' ')] };
 }
 
@@ -92,8 +101,8 @@ function askedOfRejected(ids: readonly number[]): ReadonlyMap<number, string> {
 }
 
 /**
- * Null for what repeats another of these documents. Where only a person can tell, a purchase waits, and a sale is declared. What nobody
- * has paid since its bill was rejected waits as well.
+ * Answers, for each document, what the run has of it: null if it surely repeats another one. Where only a person can tell, a
+ * purchase waits for them, and a sale is declared. A purchase that nobody has paid since its bill was rejected waits as well.
  */
 function onceEach(
   repeated: Repeated,
@@ -113,16 +122,20 @@ function onceEach(
       const isOfNothing = of && settled.get(of.id) === 0;
       return withQuestion(document, isOfNothing ? OF_NOTHING_DEDUCTED : QUESTIONS[repetition]);
     }
-    // Of two papers of a purchase, people mostly reject the second bill as a copy. This one counts for both.
+    // If a purchase has two bills, people mostly reject the second as a copy. So a paper that stands for another isn't asked about,
+    // nor one about which people have already decided.
     const question = settled.has(invoiceId) || originals.has(invoiceId) ? undefined : rejected.get(invoiceId);
     return question ? withQuestion(document, question) : document;
   };
 }
 
-/** A copy that deducts nothing, and about which nobody was asked, matters only where a return has deducted it. */
+/**
+ * Whether the run lists the document. A copy that deducts nothing, and about which nobody was asked, matters only to a return that
+ * has deducted it.
+ */
 const isListed = ({ isPutAside, isSettled }: RunDocument) => !isPutAside || isSettled === true;
 
-/** The answers are long, so only those that are needed are held. */
+/** Loads the engine's answers. Each is long, so only the documents that are needed are held. */
 export function* loadDeterminations(
   primary: number,
   invoiceIds: readonly number[],
@@ -169,7 +182,7 @@ export function datedAnswers(
   return loadDeterminations(primary, idsOf(judgedIn(primary, period)), isNeeded);
 }
 
-/** Without the answers themselves. */
+/** The same documents with their status alone, which is faster to load than the whole answers. */
 export function datedStatuses(primary: number, period: Period): Judged[] {
   const judged = judgedIn(primary, period);
   const ids = idsOf(judged);

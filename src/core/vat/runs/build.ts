@@ -12,9 +12,9 @@ export interface RunInput extends Period {
   mcId: number;
   profile: VatProfile;
   profileConfirmed: boolean;
-  /** Those of other days are passed over. An undated one is a gap in each run. */
+  /** Those of other days are left out. One without a date can't be placed, and so is named in every run. */
   documents: RunDocument[];
-  /** Of this period only. */
+  /** Those of this period only. */
   transactions: TxnVatClassification[];
   extraGaps: string[];
 }
@@ -52,7 +52,7 @@ function runHash({ from, to, profile, transactions }: RunInput, documents: RunDo
   return sha256Hex(JSON.stringify(inputs));
 }
 
-/** Pure: the same input gives the same run. */
+/** Builds the run. It reads nothing but its input, so the same input always gives the same run. */
 export function buildRun(input: RunInput): VatRunSummary {
   const { mcId, from, to, profile, profileConfirmed } = input;
   const [anyAnswer] = input.documents;

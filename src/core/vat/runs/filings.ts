@@ -72,7 +72,10 @@ function documentIds(entries: { invoiceId: number }[]): number[] {
   return unique(entries.map(({ invoiceId }) => invoiceId)).sort((a, b) => a - b);
 }
 
-/** Only a client within the EU owes the VAT instead, also where the country is not known. */
+/**
+ * The return line of a sale without VAT; null if it belongs into none. Only a client within the EU owes the VAT in the company's
+ * place. One whose country is not known is taken for such a client.
+ */
 function untaxedSaleCode({ placeRule, treatment, placeOfSupply }: DeterminationLine): ReturnLineCode | null {
   if (placeRule === 'art. 138') return 'SUP_EU_GOODS';
   if (treatment === 'reverse_charge' && (!placeOfSupply || isEuVatArea(placeOfSupply))) return 'SUP_EU_SERVICES';
@@ -124,7 +127,10 @@ function linesAndNetDue(postings: DocumentPosting[], currency: string): Pick<Ret
 
 const stateOf = ({ country }: VatRegistration) => vatCountryOf(country) ?? country;
 
-/** Of two in one state, as after it gave a new number, the first that holds in these days. */
+/**
+ * The company's registration in a state. It may have two there, if it was given a new number: the first that holds in these days
+ * counts.
+ */
 function registrationIn(state: string, { registrations }: VatProfile, { from, to }: Period) {
   return registrations.find(
     (entry) => stateOf(entry) === state && (entry.validFrom || from) <= to && (entry.validTo || to) >= from,
@@ -145,15 +151,15 @@ export function isOfMonths(months: number, { from, to }: Period): boolean {
 export const isReturnPeriod = (filing: VatFiling, period: Period) => isOfMonths(MONTHS[filing], period);
 
 /**
- * Where these days are no return of this state: how often it takes them. Once a registration has ended none follows, and what
- * came late is in the other states' runs alone.
+ * How often the state takes returns, if these days are none of its periods. Null also once the registration has ended: no return
+ * follows then, so what came late is in the runs of the other states alone.
  */
 function otherFilingOf(state: string, profile: VatProfile, period: Period): VatFiling | null {
   const { filing = null } = registrationIn(state, profile, period) ?? {};
   return filing && !isReturnPeriod(filing, period) ? filing : null;
 }
 
-/** A document that is unread or still to check adds nothing. */
+/** What the documents add to the returns. One that is still to be read or checked adds nothing. */
 function postingsOf(documents: VatDetermination[], profile: VatProfile): DocumentPosting[] {
   const [firstRegistered = null] = profile.registrations.map(stateOf);
   const home = profile.establishment ?? firstRegistered;
@@ -229,7 +235,7 @@ function positionsIn(
   });
 }
 
-/** Whose VAT is all for other runs, where one state takes a return each month and another each quarter. */
+/** The documents whose VAT is all filed by other runs, as where one state takes a return each month and another each quarter. */
 export function filedByOtherRuns(documents: VatDetermination[], profile: VatProfile, period: Period): Set<number> {
   const isReturn = profile.registrations.some(({ filing }) => filing && isReturnPeriod(filing, period));
   const postings = isReturn ? postingsOf(documents, profile) : [];
@@ -279,7 +285,7 @@ function refundableLines({ invoiceId, status, currency, date, lines }: VatDeterm
 const TO_GIVE_BACK =
   ' Credit notes take back more VAT than is claimed: correct the claim of their invoices, unless the rest of the year makes up for it.';
 
-/** One for each country, route, currency and claim year: the British one ends in June. */
+/** One claim for each country, route, currency and claim year. The British claim year ends in June. */
 function refundClaims(documents: VatDetermination[], profile: VatProfile, period: Period): RefundClaim[] {
   const refundable = documents.flatMap((document) => refundableLines(document, period.from));
   const isOfYear = isReturnPeriod('annual', period);

@@ -45,7 +45,7 @@ function* storedInput(
   };
 }
 
-/** The run as the stored answers give it; nothing is brought up to date. */
+/** The run as the stored answers give it. Unlike `prepareVatRun`, this brings nothing up to date first. */
 export async function glanceVatRun(mcId: number, from: string, to: string): Promise<VatRunSummary> {
   return buildRun(await promptly(fromSnapshot(storedInput(primaryOf(mcId), from, to))));
 }
@@ -65,7 +65,7 @@ export function* glanceFilings(mcId: number, from: string, to: string): Steps<Fi
   };
 }
 
-/** The VIES pass knows only suppliers, while a run also wants the numbers of its customers checked. */
+/** Checks the VAT numbers of the run's customers. The regular VIES pass only checks suppliers. */
 async function checkCustomers(primary: number, invoiceIds: number[], period: Period): Promise<void> {
   const documents = await promptly(fromSnapshot(loadDeterminations(primary, invoiceIds)));
   const sales = countedIn(documents, period).filter(({ direction }) => direction === 'sale');
@@ -74,7 +74,7 @@ async function checkCustomers(primary: number, invoiceIds: number[], period: Per
     const answer = await viesCheck(vatId, null, requester);
     if (answer) storeVies({ ...answer, vatId });
   }
-  // How a sale is taxed depends on the answer.
+  // Whether a sale bears VAT depends on the customer's number, so the documents are judged again.
   await assessCompany(primary, invoiceIds);
 }
 
@@ -87,15 +87,16 @@ async function judgeStored(primary: number, from: string, to: string): Promise<n
 }
 
 /**
- * Answers how many copies it folded. An invoice may have been stored twice since the last fold, as a scan and as a bill's
- * file, and its VAT must not count twice.
+ * Folds copies of the period's invoices into one, and answers how many. An invoice may have been stored twice since the last fold,
+ * as a scan and as a bill's file, and its VAT must not count twice.
  */
 async function foldCopies(primary: number, invoiceIds: number[]): Promise<number> {
   const rows = sql<{ number: string; total: number }>(`
     SELECT invoice_number AS number, abs(total) AS total FROM parsed_invoices
     WHERE id IN (SELECT value FROM json_each(?)) AND invoice_number <> '' AND total IS NOT NULL
   `).all(JSON.stringify(invoiceIds));
-  // Whether these are copies is for the fold to say, which reads every document of the company.
+  // This only finds out whether a fold is worth its time, as it reads every document of the company. It decides by itself which are
+  // copies.
   const alike = new Set(rows.map(({ number, total }) => `${normInvoiceNo(number)}|${total}`));
   let folded = 0;
   if (alike.size < rows.length) {
@@ -107,12 +108,12 @@ async function foldCopies(primary: number, invoiceIds: number[]): Promise<number
 }
 
 /**
- * Brings the documents up to date on which the period's VAT rests, and answers their ids. Whatever shows its figures begins
- * so, and has the same ones whichever is opened first.
+ * Brings the documents up to date on which the period's VAT rests, and answers their ids. Every screen that shows its figures
+ * begins with this, so that all show the same ones, whichever is opened first.
  */
 export async function judgeDocuments(mcId: number, from: string, to: string): Promise<number[]> {
   const primary = primaryOf(mcId);
-  // The service is asked meanwhile, and rarely has a bill or an invoice that is not here yet.
+  // The service is asked at the same time, since it rarely has a bill or an invoice that isn't here yet.
   const papers = bringPapers(primary);
   const invoiceIds = await judgeStored(primary, from, to);
   const mayHaveAdded = await papers;
@@ -134,7 +135,7 @@ export async function prepareVatRun(
   if (askVies) await attempt('[vat] VIES for customers', () => checkCustomers(primary, invoiceIds, { from, to }));
 
   const input = await promptly(fromSnapshot(storedInput(primary, from, to, invoiceIds)));
-  // For the documents of other days. It lets the reads go first that follow a run on screen.
+  // This judges the documents of other days. It waits a little, so that the screen which shows the run is served first.
   backgroundAfter(OTHERS_AFTER_MS, '[vat] pass', () => runVatPass(primary));
   return {
     summary: {

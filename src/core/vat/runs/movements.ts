@@ -9,7 +9,7 @@ import { MISSING, type Movements, type OutsideFlow } from './record';
 
 type Row = TxnVatClassification;
 
-/** The types whose money is traced by counterparty. */
+/** For these types the run shows from whom the money came, or to whom it went. */
 const FLOW_TYPES: ReadonlySet<VatType> = new Set([
   'intra_group',
   'capital_contribution',
@@ -39,7 +39,7 @@ function tally(rows: [Row, ...Row[]]) {
   return { currency: currencyOf(rows[0]), count: rows.length, amount: amountOf(rows) };
 }
 
-/** The run names the company's own sales without an invoice apart. */
+/** Whether a purchase has no document. Sales without an invoice are left out, as the run names them separately. */
 function lacksDocument({ scope, documented, type, direction, amount }: Row): boolean {
   if (type === 'payroll_settlement' || (type === 'sale' && direction === 'in')) return false;
   return scope === 'supply' && !documented && Math.abs(amount) >= HALF_CENT;

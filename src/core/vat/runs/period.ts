@@ -20,11 +20,14 @@ import {
 import { countedIn, isWithin, type Period, type RunDocument, UNDECIDED } from './record';
 import { type KeptRun, keptRuns, otherReturns } from './returns';
 
-/** The days that a reading names. Written as in their index, which spares the query every reading. */
+/**
+ * The day on which a document was issued, by its reading. This is written just as in the index, so that the query can use that and
+ * needn't open every reading.
+ */
 const ISSUED = `CASE WHEN json_valid(parsed_json) THEN
   CASE json_type(parsed_json, '$.issueDate') WHEN 'text' THEN parsed_json ->> 'issueDate' END END`;
 const SUPPLIED = "iif(json_valid(parsed_json), parsed_json ->> 'supplyDate', NULL)";
-/** Also one that was read again since, or corrected by a person. */
+/** Documents without an answer, and those that were read again or corrected by a person after their answer. */
 const IS_UNJUDGED = `id NOT IN (SELECT invoice_id FROM vat_determinations)
   OR coalesce(vat_claim_computed_at, '') <= coalesce(vision_parsed_at, '')`;
 /**
@@ -33,7 +36,8 @@ const IS_UNJUDGED = `id NOT IN (SELECT invoice_id FROM vat_determinations)
  */
 export function documentsFor(primary: number, from: string, to: string): number[] {
   const scope = scopeSql(primary);
-  // Each part has its index. The plus keeps the columns' types out of the comparison, which the index of days does not have.
+  // Each part of this query has an index of its own. The plus signs keep the columns' types out of the comparison, since the index
+  // of days has none.
   return sql<number>(`
     SELECT id FROM parsed_invoices WHERE id = (SELECT min(id) FROM parsed_invoices WHERE ${scope.sql})
     UNION SELECT id FROM parsed_invoices
@@ -52,7 +56,7 @@ export function documentsFor(primary: number, from: string, to: string): number[
 /** Whether some document of these days has no answer at all yet, as those that have just arrived on a new Mac. */
 export function isBeingJudged(primary: number, { from, to }: Period): boolean {
   const scope = scopeSql(primary);
-  // With a NOT IN, SQLite would look up the answer of every document before it asks for the days.
+  // This isn't written with NOT IN, because SQLite would then look up the answers of all documents before it compares the days.
   return Boolean(
     sql(`
       SELECT 1 FROM parsed_invoices WHERE ${scope.sql} AND (${ISSUED} BETWEEN ? AND ? OR ${SUPPLIED} BETWEEN ? AND ?)
@@ -67,22 +71,31 @@ const LIKE_FILED =
 
 const FILED = ['claimable', 'refund', 'output'] as const;
 
-/** Less is rounding, which another release may do otherwise. */
+/**
+ * In whole units of the currency, the difference from which on a figure counts as changed. Less is rounding, which another version
+ * may do otherwise.
+ */
 const CORRECTION = 1;
 
 const isIn = (run: KeptRun | undefined, held: KeptDocument | undefined) => run?.runId === held?.run.runId;
 
 const claimOf = ({ totals }: RunDocument) => totals.deductibleInReturn + totals.refundable;
 
-/** Its supplier's VAT, or the company's own: a filed purchase may turn out to be a sale. */
+/** The VAT that was charged, with a minus if the company has charged it: a purchase that was filed may turn out to be a sale. */
 const chargedOf = ({ direction, totals }: RunDocument) => (direction === 'sale' ? -totals.vat : totals.vat);
 
-/** Only an invoice would deduct anything, whatever a run of another release has deducted or owed for it. */
+/**
+ * Whether this is a mere receipt, of which nothing can be deducted without an invoice. An earlier version may have filed it
+ * otherwise, which is no correction.
+ */
 function isMereReceipt(document: RunDocument): boolean {
   return document.documentValid === 'simplified' && claimOf(document) === 0 && !isOwed(document);
 }
 
-/** What is deducted may change with the company's profile, and not for the past. What a person says of one document holds for it. */
+/**
+ * Whether the document was corrected since it was filed. Another deduction alone is no correction, since it may follow from a
+ * change of the company's profile, which doesn't hold for the past. It is one if a person has set it for this document.
+ */
 function isCorrected(document: RunDocument, filed: KeptDocument): boolean {
   const differs = (amountOf: typeof claimOf) => Math.abs(amountOf(document) - amountOf(filed)) >= CORRECTION;
   const isDueElsewhere =
@@ -95,7 +108,10 @@ function isCorrected(document: RunDocument, filed: KeptDocument): boolean {
   return now.natures !== then.natures && Math.abs(now.lost - then.lost) >= CORRECTION;
 }
 
-/** A pro-rata share holds for a year, and the company's profile has only the last one. */
+/**
+ * Whether the same VAT is deducted at another share than in the kept run. A share holds for one year, and the company's profile has
+ * only the last one.
+ */
 function hasOtherShare(document: RunDocument, kept: KeptDocument): boolean {
   const isDecided = [document, kept].every(({ status }) => !isOneOf(status, UNDECIDED));
   return (
@@ -106,7 +122,10 @@ function hasOtherShare(document: RunDocument, kept: KeptDocument): boolean {
   );
 }
 
-/** What a document of an earlier return's days is to this run, if anything. `filed` is what another return has of it. */
+/**
+ * What a document from the days of an earlier return is to this run; undefined if it is nothing to it. `filed` is what another
+ * return has of the document.
+ */
 function latenessOf(document: RunDocument, filed: ReplacedDocument | undefined): RunDocument['late'] {
   const isOpen = isOneOf(document.status, UNDECIDED);
   if (!filed) {
@@ -118,12 +137,15 @@ function latenessOf(document: RunDocument, filed: ReplacedDocument | undefined):
   // A registration abroad may be entered months after it began to hold, and its state then refunds nothing.
   if (filed.status === 'refund' && document.status === 'claimable') return 'reclaimed';
   const isFiled = [document, filed].some(({ status }) => isOneOf(status, FILED));
-  // What had no VAT when it was filed may have some to deduct.
+  // A document that had no VAT when it was filed may have some to deduct now, so it is enough if either of the two has any.
   const isNews = isCorrected(document, filed) ? isFiled || isOpen : isFiled && isOpen;
   return isNews ? 'corrected' : undefined;
 }
 
-/** `held` is what a kept run has of the document, or of the one that it took the place of; `own` is the run of these very days. */
+/**
+ * Places a document that came late or has changed. `held` is what a kept run has of it, or of the paper whose place it took. `own`
+ * is the run that was kept for the period itself.
+ */
 function placeLate(document: RunDocument, held: ReplacedDocument | undefined, own?: KeptRun): RunDocument | null {
   const filed = isIn(own, held) ? undefined : held;
   if (filed?.isUnsure) return { ...document, late: 'counted', status: 'review', review: [LIKE_FILED] };
@@ -138,7 +160,10 @@ function placeDated(document: RunDocument, held: KeptDocument | undefined, perio
   return { ...document, late: isLater ? 'counted-later' : 'counted-elsewhere', filedIn: held.run };
 }
 
-/** The documents of these returns' days that came late, or say something else now. `filedOf` tells what any return has of one. */
+/**
+ * The documents from the days of these returns that came late, or say something else by now. `filedOf` answers what any return has
+ * of a document.
+ */
 function* lateDocuments(
   primary: number,
   returns: readonly KeptRun[],
@@ -151,8 +176,8 @@ function* lateDocuments(
 }
 
 /**
- * `heldOf` tells what the kept runs have of one of these documents, or of the paper that it took the place of. `missing` is what
- * they have of papers that are gone, and whose place no other took.
+ * Compares these documents with the kept runs. `heldOf` answers what the runs have of a document, or of the paper whose place it
+ * took. `missing` is what they have of deleted papers whose place no other one took.
  */
 function heldBy(primary: number, runs: readonly KeptRun[], documents: readonly RunDocument[]) {
   const keptOf = keptIn(runs);
@@ -166,7 +191,7 @@ function heldBy(primary: number, runs: readonly KeptRun[], documents: readonly R
   };
 }
 
-/** What these returns have filed of the missing papers. */
+/** The deleted papers that these returns have filed. */
 function missingFrom(returns: readonly KeptRun[], missing: readonly KeptDocument[]): RunDocument[] {
   const runIds = returns.map(({ runId }) => runId);
   const filed = missing.filter(({ ref, status, run }) => ref && isOneOf(status, FILED) && runIds.includes(run.runId));
@@ -178,8 +203,8 @@ function missingFrom(returns: readonly KeptRun[], missing: readonly KeptDocument
 }
 
 /**
- * Names what has a day in the period, but belongs to earlier ones of which no run was kept: in the first quarter with Tolvik,
- * December's work that was invoiced in January, or in the first summer a charter that was invoiced in autumn.
+ * Marks documents that have a day in the period, but belong to an earlier one of which no run was kept. In the first quarter with
+ * Tolvik that may be December's work that was invoiced in January, and in the first summer a charter that was invoiced in autumn.
  */
 function withUnkept(documents: RunDocument[], { from, to }: Period, returns: readonly KeptRun[]): RunDocument[] {
   const earlier = documents.filter(
@@ -198,7 +223,10 @@ function withUnkept(documents: RunDocument[], { from, to }: Period, returns: rea
   return documents.map((document) => (unkept.has(document.invoiceId) ? { ...document, late: 'unkept' } : document));
 }
 
-/** Joins the documents of the period's days with those that came late and those that an earlier return has and that are gone. */
+/**
+ * All documents that concern the period's run: those of its days, those that came late for earlier returns, and those that an
+ * earlier return has and that were deleted since.
+ */
 export function* placeDocuments(primary: number, period: Period, stored: RunDocument[]): Steps<RunDocument[]> {
   const kept = keptRuns(primary);
   const own = kept.find(({ from, to }) => from === period.from && to === period.to);
@@ -215,7 +243,7 @@ export function* placeDocuments(primary: number, period: Period, stored: RunDocu
   const { heldOf, missing } = heldBy(primary, runs, [...late, ...ofItsDays]);
   const lateIds = new Set(late.map(({ invoiceId }) => invoiceId));
   return [
-    // A run looks at more documents than those of its days.
+    // The stored documents also include some of other days, which stay as they are.
     ...dated
       .filter(({ invoiceId }) => !lateIds.has(invoiceId))
       .map((document) => (isWithin(document, period) ? placeDated(document, heldOf(document), period, own) : document)),
@@ -229,7 +257,7 @@ export function* countedDocuments(primary: number, period: Period): Steps<RunDoc
   return countedIn(yield* placeDocuments(primary, period, yield* datedAnswers(primary, period)), period);
 }
 
-/** By the days of the period. */
+/** How many are undecided, by the days of the period. It is remembered until something is written. */
 const undecided = untilWritten(() => new Map<string, number>());
 
 /** How many documents the period's run lists as still to be read or decided, late ones among them. */

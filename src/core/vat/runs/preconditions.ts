@@ -33,7 +33,10 @@ import { lacksRegistration } from './kept';
 import { countedIn, type Period, type RunDocument, UNDECIDED } from './record';
 import { areAlike, keptRuns, otherReturns } from './returns';
 
-/** The advance itself may have come before these days, together with the fee, or to the captain’s card. */
+/**
+ * Whether a charter of these days has an advance (APA). The banks' movements may not show that: it may have come earlier, together
+ * with the fee, or to the captain’s card.
+ */
 function hasCharterWithAdvance({ mcId, from, to }: RunInput): boolean {
   const paidAhead = new Set(apaOf(mcId).flatMap(({ body }) => (body.received?.length ? body.period : [])));
   return periodsOf(mcId).some(
@@ -42,7 +45,10 @@ function hasCharterWithAdvance({ mcId, from, to }: RunInput): boolean {
   );
 }
 
-/** Who is repaid what something cost, and charges no VAT on that, deducts none of it either. */
+/**
+ * Warns of purchases that were paid from a charterer's advance. Whoever is repaid a cost, and charges no VAT on that, can't deduct
+ * the VAT of that cost either.
+ */
 function advanceGap(documents: RunDocument[], input: RunInput): string[] {
   const isUntaxedAdvance = ({ direction, lines }: RunDocument) =>
     direction === 'sale' && lines.some(({ vat, description }) => vat === 0 && APA.test(description ?? ''));
@@ -56,7 +62,10 @@ function advanceGap(documents: RunDocument[], input: RunInput): string[] {
   ];
 }
 
-/** The same holds for bills that were passed on at cost. Each is a line of the client’s invoice, which begins with the payee. */
+/**
+ * Does the same for bills that were passed on to a client at cost. Each is a line of the client’s invoice, and that line begins
+ * with the payee of the bill.
+ */
 function passedOnGap(documents: RunDocument[], { mcId }: RunInput): string[] {
   const company = companyOf(mcId);
   const invoices = company ? lastRead(company) : [];
@@ -90,7 +99,10 @@ export function uncheckedNumbers(documents: RunDocument[]): Set<string> {
   return new Set(numbers).difference(freshlyCheckedNumbers());
 }
 
-/** A claim of VAT from a state where the company is registered is refused, and its return there lacks the deduction. */
+/**
+ * Warns of VAT that is reclaimed from a state in which the company is registered. That state refuses the claim, and the deduction
+ * is missing in the company's return there.
+ */
 function registrationGap({ mcId, profile }: RunInput, documents: RunDocument[]): string[] {
   const held = profile.registrations.map(({ country }) => vatCountryOf(country));
   const lacking = registrationsOnCard(mcId).filter(
@@ -114,7 +126,10 @@ function registrationGap({ mcId, profile }: RunInput, documents: RunDocument[]):
   ];
 }
 
-/** Most states let a new company deduct what it bought for its business before its VAT number held. No period's own run would. */
+/**
+ * Names what a new company bought before its VAT number began to hold. Most states allow it to deduct that in its first return, but
+ * no period's run counts it.
+ */
 function firstReturnGap({ mcId, profile, from, to }: RunInput): string[] {
   const home = vatCountryOf(profile.establishment) ?? '';
   const [first = ''] = profile.registrations
@@ -133,8 +148,9 @@ function firstReturnGap({ mcId, profile, from, to }: RunInput): string[] {
 }
 
 /**
- * A run looks back at the days of kept ones alone. Where none was kept before, returns were filed without Tolvik, and to a company that
- * files once a year a quarter is a look.
+ * Names the documents of a period that was left out since the last kept run, since a run only looks back at days that have one.
+ * Nothing is said if no run was kept before, as the earlier returns were then filed without Tolvik, nor if the last run was of
+ * another length: to a company that files once a year, a quarter is a mere look.
  */
 function leftOutGap({ mcId, from, to }: RunInput): string[] {
   const returns = keptRuns(mcId).filter(({ isNoReturn }) => !isNoReturn);
@@ -150,7 +166,10 @@ function leftOutGap({ mcId, from, to }: RunInput): string[] {
   );
 }
 
-/** A sale is in the return of its invoice's day. Who was paid before that owes the VAT sooner in most states. */
+/**
+ * Names payments for sales whose invoice belongs to a later period. The sale is in the return of its invoice's day, but most states
+ * want the VAT as soon as the money has come.
+ */
 function billedLaterGap({ mcId, from, to, transactions }: RunInput): string[] {
   const day = `CASE WHEN NOT json_valid(d.parsed_json) THEN NULL WHEN d.parsed_json ->> 'vatAmount' > 0
     THEN min(d.issue_date, coalesce(d.parsed_json ->> 'supplyDate', d.issue_date)) END AS day`;
@@ -162,7 +181,7 @@ function billedLaterGap({ mcId, from, to, transactions }: RunInput): string[] {
     to,
   );
   const billed = transactions.filter(({ mcId: bank, transferId, direction, type, documented }) => {
-    // Many pay on a pro forma or a contract, which stays beside the invoice.
+    // A pro forma or a contract may be matched to the payment beside the invoice. Only invoices decide.
     const invoices = linked.get(txnKey(bank, transferId))?.filter((document) => isOneOf(document.type, FISCAL_TYPES));
     const isSale = direction === 'in' && type === 'sale' && documented;
     return isSale && invoices?.every((invoice) => (invoice.day ?? '') > to);
@@ -175,7 +194,10 @@ function billedLaterGap({ mcId, from, to, transactions }: RunInput): string[] {
   );
 }
 
-/** Once a pro forma is paid, nobody waits for its invoice any more. */
+/**
+ * Names pro formas that were paid and have no invoice yet. Once they are paid, nobody waits for the invoice, and without it no VAT
+ * is deducted.
+ */
 function proformaGap({ mcId, profile, from, to }: RunInput): string[] {
   const paid = baseDeduction(profile).pct ? proformasWithoutInvoice(mcId, from, to) : [];
   const named = paid
@@ -189,7 +211,10 @@ function proformaGap({ mcId, profile, from, to }: RunInput): string[] {
   );
 }
 
-/** Bills count once they are paid, and what lacks a paper is known from the bank alone. */
+/**
+ * Says if the bank wasn't read to the end of the period. Bills count only once they are paid, and only the bank shows which
+ * payments lack a paper.
+ */
 function unreadGap({ mcId, from, to }: RunInput): string[] {
   const day = bankDay(oldestBankAnswered(scopeIds(mcId), from));
   const wayOn = 'refresh it in Banking on the Mac that is connected to it.';
@@ -202,7 +227,8 @@ function unreadGap({ mcId, from, to }: RunInput): string[] {
 
 export function preconditions(input: RunInput): string[] {
   const { mcId, from, to } = input;
-  // Quarters may begin in any month. One that has all of these days is a look at the year so far.
+  // Whether a kept run has some of these days. Quarters may begin in any month, so these may overlap. A run that has all of these
+  // days is only a look at the year so far.
   const sharesDays = (run: Period) => run.from <= to && from <= run.to && (from < run.from || run.to < to);
   const inRun = countedIn(input.documents, input);
   return [

@@ -58,7 +58,10 @@ export interface PaperNames extends Pick<VatDetermination, 'invoiceId' | 'date'>
 }
 
 export interface RunDocument extends VatDetermination, PaperNames {
-  /** Set where its date does not decide: it came, or was corrected or removed, after the run of its own days was kept, if one was. */
+  /**
+   * Set if its date alone doesn't decide: it came, was corrected or was deleted after the run of its own days was kept, or no run
+   * was kept for them.
+   */
   late?:
     | 'counted'
     | 'counted-later'
@@ -69,7 +72,10 @@ export interface RunDocument extends VatDetermination, PaperNames {
     | 'reclaimed'
     | 'removed'
     | 'unkept';
-  /** The kept return that has it, if that is to be corrected. A late purchase is in a later one than that of its own days. */
+  /**
+   * The kept return that has it, if that is to be corrected. It needn't be the one of its own days, since a purchase that came late
+   * is deducted in a later return.
+   */
   filedIn?: Period;
   /** Set where the run that was kept for these very days deducts another part of the same VAT. */
   hasOtherShare?: boolean;
@@ -77,11 +83,14 @@ export interface RunDocument extends VatDetermination, PaperNames {
   inNextRun?: boolean;
   /** Set on a sale that is declared, though it may be a copy or the correction of another. */
   mayRepeat?: boolean;
-  /** Papers that repeat it, and are not counted beside it. Of those that only seem to, a person has to say so. */
+  /** Papers that repeat it, and so aren't counted beside it. If `isSure` isn't set, a person has to say whether they do. */
   copies?: (PaperNames & { isSure: boolean })[];
   /** Set where a person has said what can be deducted of it. */
   isSettled?: boolean;
-  /** Set on a paper beside which another one of its purchase is counted: a person has said so, or it makes no difference. */
+  /**
+   * Set on a paper beside which another one of its purchase is counted: a person has said so, or nothing would be deducted of this
+   * one anyway.
+   */
   isPutAside?: boolean;
 }
 
@@ -89,15 +98,15 @@ export interface RunDocument extends VatDetermination, PaperNames {
 export interface FiledVat extends Pick<VatDetermination, 'direction'> {
   /** The day that places it in a period. */
   date: string | null;
-  /** In whose return it is due or deducted, if in any. */
+  /** The state in whose return it is due or deducted, if there is one. */
   state: string | null;
-  /** Owed in a return, with what is self-assessed. */
+  /** What is owed in a return, including what is self-assessed. */
   due: number;
   selfAssessed: number;
-  /** Deducted in a return, and what of it nobody charged. */
+  /** What is deducted in a return. `selfDeducted` is the part of it that was self-assessed. */
   deducted: number;
   selfDeducted: number;
-  /** What a person has to say first. The run also asks about papers whose own answer is clear. */
+  /** What a person has to answer first. The run may also ask about papers whose own answer is clear, as it does about copies. */
   question: string | null;
 }
 
@@ -121,7 +130,7 @@ export interface RefundClaim {
   /** The last day to claim it. */
   deadline: string | null;
   belowMinimum: boolean;
-  /** Of a whole year less VAT is enough than of a part of it. */
+  /** Set if it is for a whole year. Then less VAT is enough for a claim than for a part of a year. */
   isOfYear?: boolean;
   conditions: string;
   cite: string;
@@ -171,7 +180,10 @@ export interface VatRunSummary extends Period {
   review: { invoiceId: number; reasons: string[] }[];
   /** What keeps the run from being ready. */
   gaps: string[];
-  /** How many bills of its days have no document yet. Every period has some, and a later run has them. */
+  /**
+   * How many bills of its days have no document yet, since they aren't paid. Every period has some, and a later run counts them, so
+   * they don't keep this one from being ready.
+   */
   billsToPay?: number;
   transactions: Movements;
   inputsHash: string;
@@ -187,7 +199,7 @@ export interface VatRunPreview {
   items: VatRunItems;
 }
 
-/** What the screens say of a document; its answer is long. */
+/** What the screens show of a document. They don't get its whole answer, which is long. */
 export type ShownDocument = Pick<RunDocument, 'invoiceId' | 'date' | 'vendor' | 'number' | 'supplierVat'>;
 
 /** A prepared run as the screens get it. The core holds the whole, and keeps that. */
@@ -195,12 +207,12 @@ export interface ShownVatRun {
   summary: VatRunSummary;
   items: {
     documents: ShownDocument[];
-    /** Those that a person should type or confirm. */
+    /** The transactions whose type a person should set or confirm. */
     transactions: TxnVatClassification[];
   };
 }
 
-/** Their VAT counts in no figure yet. */
+/** The states of documents whose VAT counts in no figure yet. */
 export const UNDECIDED = ['review', 'not-read'] as const satisfies VatStatus[];
 
 export function isWithin({ date }: Pick<RunDocument, 'date'>, { from, to }: Period): boolean {

@@ -12,7 +12,7 @@ export interface KeptRun extends Period {
   isNoReturn?: number | null;
 }
 
-/** The newest first, and of each period only that. */
+/** The kept runs, the newest first. If a period was kept several times, only the last run counts. */
 export function keptRuns(primary: number): KeptRun[] {
   const runs = sql<KeptRun>(`
     SELECT run_id AS runId, period_from AS "from", period_to AS "to", (
@@ -24,7 +24,7 @@ export function keptRuns(primary: number): KeptRun[] {
   return uniqueBy(runs, ({ from, to }) => `${from} ${to}`);
 }
 
-/** Days by which two months differ, or two quarters. */
+/** In days, by how much two months or two quarters may differ in length. */
 const ALIKE_WITHIN = 3;
 
 const lengthOf = ({ from, to }: Period) => daysBetween(from, to);
@@ -32,8 +32,8 @@ const unlike = (one: Period, other: Period) => Math.abs(lengthOf(one) - lengthOf
 export const areAlike = (one: Period, other: Period) => unlike(one, other) <= ALIKE_WITHIN;
 
 /**
- * The year so far is kept as a look, though it may be nearly as long as a quarter. Two months, which Norway and Ireland ask for, are
- * a return only to other runs of two months.
+ * Whether the run is only a look to a run of these days. No state takes a return of the year so far, though that may be nearly as
+ * long as a quarter. Two months are a return only to other runs of two months, since only Norway and Ireland ask for them.
  */
 function isLookTo(period: Period, run: Period): boolean {
   const areOfTwoMonths = [period, run].every((days) => isOfMonths(2, days));
@@ -41,8 +41,8 @@ function isLookTo(period: Period, run: Period): boolean {
 }
 
 /**
- * A run of the whole year sums up its quarters, unless the year is the return and they were looks. A quarter is no sum of the
- * one month that its accountant got by itself.
+ * Whether the run only sums up others, as one of the whole year does with its quarters. It doesn't if the year is the return, and
+ * the quarters were looks. Nor does a quarter of which the accountant got one month by itself.
  */
 function isSum(run: KeptRun, runs: readonly KeptRun[]): boolean {
   const parts = runs.filter((part) => part !== run && run.from <= part.from && part.to <= run.to);
@@ -52,8 +52,9 @@ function isSum(run: KeptRun, runs: readonly KeptRun[]): boolean {
 }
 
 /**
- * Those of other days, which follow each other without sharing any: beside the quarters, a run of the year so far is a look and
- * no return. Where one state takes a return each quarter and another each month, the months follow no quarter.
+ * The kept runs that are the returns before and after this period. They follow each other and share no days, so a run of the year
+ * so far isn't among them, beside its quarters. If one state takes a return each month and another each quarter, the months follow
+ * the months, and not the quarters.
  */
 export function otherReturns(period: Period, runs: readonly KeptRun[]): KeptRun[] {
   const isLook = (run: Period) => isLookTo(period, run);
@@ -61,7 +62,7 @@ export function otherReturns(period: Period, runs: readonly KeptRun[]): KeptRun[
     (run) => run.from <= period.to && run.to >= period.from && !isLook(run) && !areAlike(run, period),
   );
   const isOfOtherKind = (run: KeptRun) => beside.some((other) => areAlike(run, other));
-  // The accountant may have got each month of the last quarter by itself.
+  // A quarter isn't taken for a sum here, since the accountant may have got each of its months by itself.
   const isQuarterToo = (run: KeptRun) => [period, run].every((days) => isOfMonths(3, days));
   const isSide = (run: KeptRun) => isLook(run) || (beside.length === 0 && !isQuarterToo(run) && isSum(run, runs));
   const likeliest = runs.toSorted(
@@ -70,20 +71,21 @@ export function otherReturns(period: Period, runs: readonly KeptRun[]): KeptRun[
       Number(isSide(one)) - Number(isSide(other)) ||
       unlike(one, period) - unlike(other, period),
   );
-  /** Of those as near, the likeliest. */
+  /** The nearest of these runs and, if several are as near, the likeliest. */
   const nearest = (among: readonly KeptRun[], daysTo: (run: KeptRun) => number) =>
     minBy(
       among.filter((run) => daysTo(run) > 0),
       daysTo,
     );
-  // A look may have been kept in days whose return was not.
+  // A look is used only if nothing else is there: it may have been kept for days whose return never was.
   const noLooks = likeliest.filter((run) => !isLook(run));
-  // The first month that is filed by itself follows a quarter.
+  // The runs before this one may be of another kind: the first month that is filed by itself follows a quarter.
   const before = (day: string) => {
     const daysTo = ({ to }: KeptRun) => daysBetween(to, day);
     return nearest(noLooks, daysTo) ?? nearest(likeliest, daysTo);
   };
-  // So does the first year that is filed at once.
+  // The run after this one is of the same kind, or else a longer one: the first year that is filed as a whole also follows a
+  // quarter.
   const ofItsKind = likeliest.filter((run) => !isOfOtherKind(run));
   const longer = noLooks.filter((run) => lengthOf(run) > lengthOf(period));
   const after = (day: string) => {

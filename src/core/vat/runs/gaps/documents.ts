@@ -13,8 +13,9 @@ import type { RunDocument } from '../record';
 import { counted, namesOf } from './sentences';
 
 /**
- * Services to clients outside the EU have no VAT, but a short charter is none of those, and neither is the yacht herself. What a
- * manager sells under other names is.
+ * Whether a sale to a client outside the EU is declared without VAT although it may bear some. Services to such clients bear none,
+ * but a short charter is taxed, and so is the sale of the yacht. For a manager's company, only what is named as a charter is in
+ * question.
  */
 function isUntaxedAbroad({ direction, status, lines }: RunDocument, { activity, registrations }: VatProfile): boolean {
   const mayBeTaxed = isOneOf(activity, ['management_services', 'payroll_services'])
@@ -28,7 +29,10 @@ function isUntaxedAbroad({ direction, status, lines }: RunDocument, { activity, 
   );
 }
 
-/** An invoice may name its client without a VAT number, as those issued in Tolvik do. */
+/**
+ * Whether a sale that belongs into the EC sales list can't be listed, since the invoice doesn't show its client's VAT number. Those
+ * issued in Tolvik may lack it, too.
+ */
 function lacksEcSale(document: RunDocument, { establishment }: VatProfile): boolean {
   const { status, ecSale, customerCountry, lines } = document;
   const home = vatCountryOf(establishment);
@@ -88,7 +92,8 @@ const QUESTIONS: readonly Question[] = [
     rest: 'another share of the VAT than in the kept run — if the company’s right to deduct has changed since, set the one of that time in its VAT profile before this run is kept.',
   },
   {
-    // A business mostly deducts what it accounts for itself, so "none" may only have been said to settle a question.
+    // A business can mostly deduct the VAT that it accounts for itself. So whoever has set that none can be deducted may only have
+    // wanted to settle a question.
     isAsked: ({ isSettled, status, totals }, profile) =>
       isSettled && status === 'claimable' && totals.deductibleInReturn === 0 && baseDeduction(profile).pct !== 0,
     one: 'purchase owes',
@@ -105,7 +110,10 @@ export function documentGaps(documents: RunDocument[], { profile }: RunInput): s
   });
 }
 
-/** A state abroad in whose return a charter that is declared at home may belong, as both have its rate. */
+/**
+ * A state abroad to whose return a charter may belong although it is declared at home. Nothing shows the mistake, since both states
+ * have that rate.
+ */
 function otherStateOf(document: RunDocument, { profile }: RunInput): string | undefined {
   const { direction, date, lines } = document;
   if (direction !== 'sale') return undefined;
@@ -120,7 +128,10 @@ function otherStateOf(document: RunDocument, { profile }: RunInput): string | un
   return states.find((state) => state !== home && charters.some(({ rate }) => hasRate(state, rate)));
 }
 
-/** A charter is taxed where it begins, which its invoice may not tell. */
+/**
+ * Asks about charters that may be in the wrong state's return. A charter is taxed where it begins, and its invoice may not tell
+ * that.
+ */
 export function placeGaps(documents: RunDocument[], input: RunInput): string[] {
   const home = vatCountryOf(input.profile.establishment);
   const byState = Map.groupBy(documents, (document) => otherStateOf(document, input));
@@ -135,8 +146,9 @@ export function placeGaps(documents: RunDocument[], input: RunInput): string[] {
 }
 
 /**
- * Most till receipts lack the company's VAT number, which some states want, and others are too large to deduct on. Small invoices
- * may name only the yacht. Who sells to other states charges VAT wherever that number isn't given.
+ * Names purchases that deduct nothing only because of their paper. Some states want the company's VAT number on it, which most till
+ * receipts lack, and others deduct only small sums on a receipt. A small invoice may name only the yacht. And a supplier in another
+ * state charges VAT if the company's number wasn't given.
  */
 export function invoiceGaps(documents: RunDocument[], { profile }: RunInput): string[] {
   const isInsufficient = ({ lines }: RunDocument) =>

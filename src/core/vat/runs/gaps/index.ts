@@ -9,7 +9,7 @@ import { natureGaps, undocumentedGap } from './movements';
 import { blockedYachtGap, mixedUseGaps, noDeductionGap, oldShareGap, profileGaps } from './profile';
 import { counted } from './sentences';
 
-/** What is in no figure of this run. */
+/** Names the documents that are in no figure of this run. */
 function openGaps(byStatus: VatRunSummary['byStatus'], input: RunInput): string[] {
   const { documents, profile } = input;
   const undated = documents.filter(({ date, direction }) => !date && direction !== 'none');

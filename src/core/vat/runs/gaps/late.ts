@@ -7,7 +7,7 @@ import { counted } from './sentences';
 
 const PREPARE_AGAIN = 'prepare that period again, keep it and correct its return.';
 
-/** What is said of documents that other periods' returns should have, or have. */
+/** For each reason why a document belongs to another period's return, or is in one already, the words that say so. */
 const LATE_GAPS: Partial<
   Record<NonNullable<RunDocument['late']>, [one: string, many: string, what: string, way: string]>
 > = {
@@ -50,7 +50,7 @@ const LATE_GAPS: Partial<
   ],
 };
 
-/** A day of the return that is to be prepared again. */
+/** A day by which people find the return that has to be prepared again. */
 function dayToOpen(document: RunDocument): string | null {
   const { date, filedIn } = document;
   return filedIn && !isWithin(document, filedIn) ? filedIn.from : date;

@@ -20,7 +20,8 @@ export function undocumentedGap({ count, amount, currency }: Movements['undocume
 
 export function natureGaps(rows: TxnVatClassification[]): string[] {
   const unknown = rows.filter(({ type }) => type === 'unknown');
-  // Whoever pays half of a charter ahead calls it a deposit, too, and the rest mostly comes with the advance.
+  // Customers also call it a deposit when they pay half of a charter ahead. The other half mostly comes together with the advance
+  // (APA).
   const mayBeSale = ({ type, source, narrative }: TxnVatClassification) =>
     type === 'sale' ||
     (source !== 'override' && (type === 'deposit' || (type === 'apa' && BESIDE_APA.test(text(narrative)))));

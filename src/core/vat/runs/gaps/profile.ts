@@ -20,7 +20,9 @@ export function profileGaps({ profile, profileConfirmed }: RunInput): string[] {
   ].filter((gap) => gap !== false);
 }
 
-/** Else one year's share would be used for years without a word. */
+/**
+ * Names a pro-rata share that was last confirmed in an earlier year. Otherwise it would be used for years without anybody noticing.
+ */
 export function oldShareGap({ profile, to }: RunInput): string[] {
   const { deduction, proRataPct, updatedAt } = profile;
   const savedIn = text(updatedAt).slice(0, 4);
@@ -44,7 +46,10 @@ export function mixedUseGaps(documents: RunDocument[], { profile }: RunInput): s
   ];
 }
 
-/** Most yachts that a company also uses privately are chartered, which a profile of "Private and commercial" doesn't say. */
+/**
+ * Names purchases that deduct nothing because the profile says "Private and commercial". Most yachts that a company also uses
+ * privately are chartered, which that doesn't tell.
+ */
 export function blockedYachtGap(documents: RunDocument[], { profile }: RunInput): string[] {
   const blocked = documents.filter(
     ({ direction, isSettled, lines }) =>
@@ -58,7 +63,10 @@ export function blockedYachtGap(documents: RunDocument[], { profile }: RunInput)
   );
 }
 
-/** A company that sells mostly deducts, but one called "… Holdings" is first taken for a mere holding, and "private" is soon said. */
+/**
+ * Asks whether a company that makes sales really deducts nothing. One called "… Holdings" is first taken for a mere holding, and
+ * people easily choose "private".
+ */
 export function noDeductionGap(documents: RunDocument[], { profile, transactions }: RunInput): string[] {
   const sells =
     documents.some(({ direction }) => direction === 'sale') || transactions.some(({ type }) => type === 'sale');
