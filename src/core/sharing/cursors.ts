@@ -20,13 +20,16 @@ export interface Cursor {
   /** The answer code with which the service pauses the company, or denies its log. */
   paused: number | null;
   denied: number | null;
-  /** The first entry that failed verification. */
+  /** The first entry that does not verify, until an answer that does. */
   broken_seq: number | null;
   broken_reason: ChainBreak | null;
   last_changes_at: string | null;
   last_entry_at: string | null;
   last_error: string | null;
 }
+
+/** What an answer without a flaw leaves in the cursor. */
+export const VERIFIED = { broken_seq: null, broken_reason: null, last_error: null } satisfies Partial<Cursor>;
 
 /** A company that has no row yet stands before its first entry. */
 export function cursorOf(uid: string): Cursor {

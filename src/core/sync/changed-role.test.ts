@@ -144,7 +144,7 @@ test('a log still verifies for the next person on a Mac, who may not see its new
   expect(await clock.run(bridge.syncLogNow(null))).toMatchObject({ brokenCompanies: 0 });
 });
 
-test('a log that an earlier version broke for the next person is read on after the update', async () => {
+test('a place that an earlier version noted with another’s hash breaks no log', async () => {
   const core = await startSignedIn({ companies: ['aurelia'], as: 'manager' });
   const { clock, sandbox } = core;
   const { log } = sandbox.network;
@@ -162,14 +162,7 @@ test('a log that an earlier version broke for the next person is read on after t
   await clock.run(pull('launch'));
   // It took the place of the newest entry that it had read for that of the last head it had heard of.
   saveCursor(aurelia.uid, { head_hash });
-  await change('deckhand');
-  writeVessels(sandbox, aurelia.uid, 1);
-  expect(await sync()).toMatchObject({ brokenCompanies: 1 });
-
-  await core.restart();
-  startSyncLog();
-  expect(await sync()).toMatchObject({ brokenCompanies: 0 });
-  for (const as of ['manager', 'deckhand', 'manager'] as const) {
+  for (const as of ['deckhand', 'manager', 'deckhand', 'manager'] as const) {
     await change(as);
     writeVessels(sandbox, aurelia.uid, 1);
     expect(await sync()).toMatchObject({ brokenCompanies: 0 });

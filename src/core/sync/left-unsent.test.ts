@@ -99,7 +99,7 @@ test('whoever is back is told what became of their approval meanwhile, and nobod
   await sync();
   expect((await bridge.syncLogStatus()).lostEntries).toEqual([]);
   await handTo('captain');
-  expect((await bridge.syncLogStatus()).lostEntries).toMatchObject([{ type: 'prov.order' }]);
+  expect((await bridge.syncLogStatus()).lostEntries).toMatchObject([{ type: 'prov.order', name: 'AUR-ENG-0001' }]);
 });
 
 test('the access register names who did a thing, however soon they sign out', async () => {

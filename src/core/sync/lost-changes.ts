@@ -24,7 +24,18 @@ import { notifyApplied } from './pull/batch';
 import type { LostEntry, RefusedEntry } from './status/record';
 import { changeInVaultAgain, isOfVault, mayChangeInVault, wishInVault } from './vault/lost-changes';
 
-const NAMING = ['name', 'full_name', 'employee_name', 'guest', 'label', 'what', 'title', 'category', 'vendor'];
+const NAMING = [
+  'name',
+  'full_name',
+  'employee_name',
+  'guest',
+  'label',
+  'what',
+  'title',
+  'category',
+  'vendor',
+  'number',
+];
 
 /** What a budget line notes by itself when somebody types its figures. */
 const COMES_ALONG = ['method', 'source'];

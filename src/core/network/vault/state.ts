@@ -156,9 +156,12 @@ export function once<Result>(uid: string, work: () => Promise<Result>): Promise<
   return memory().turns.run(uid, work);
 }
 
-/** Whether the failure says that the service keeps no vault for the company, which is then left alone for a while. */
+/**
+ * Whether the failure says that the service keeps no vault for the company, which is then left alone for a while. Of a vault that
+ * this device has read it says nothing: there it is a failure like others.
+ */
 export function noteUnsupported(uid: string, error: unknown): boolean {
-  if (!isNotFound(error)) return false;
+  if (!isNotFound(error) || stateOf(uid).merged_version_id !== null) return false;
   memory().notKeptUntil.set(uid, steadyNow() + NOT_KEPT_MS);
   saveState(uid, { last_error: `${SERVICE_NAME} does not keep company vaults yet`, checked_at: nowIso() });
   return true;

@@ -22,6 +22,7 @@ test('hashes are asked about in slices, a second and a half apart', async () => 
 test.each([
   { status: 503, attempts: 4, waited: 46_000 },
   { status: 400, attempts: 1, waited: 0 },
+  { status: 404, attempts: 2, waited: 1500 },
 ])('a lasting $status fails after $attempts attempt(s)', async ({ status, attempts, waited }) => {
   const { mcId, clock, sandbox } = await startSignedIn();
   sandbox.failNext('GET /vault/latest', { status, body: { message: 'No.' }, times: 4 });

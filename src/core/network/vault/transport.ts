@@ -27,7 +27,7 @@ import { ensureKeyRegistered, signedHeaders, uidOf } from '../company-calls';
 import { companyUrl } from '../endpoint';
 import { isCredentialGap } from '../errors';
 import { readWatched, watchedBody } from '../slow-lines';
-import { BrokenOff, DamagedBlob, VaultError } from './errors';
+import { BrokenOff, DamagedBlob, isNotFound, VaultError } from './errors';
 import { type Manifest, readManifest, type StoredManifest } from './manifest';
 
 export const TRANSIENT: ReadonlySet<number> = new Set([429, 502, 503, 504]);
@@ -283,8 +283,14 @@ export function networkTransport(mcId: number): VaultTransport {
     return isInVain ? fetchMany(hashes.slice(some.length)) : blobs;
   }
 
+  const askLatest = () => ask('vault latest', { method: 'GET', path: 'latest' });
+
   return {
-    latest: async () => readLatest(dataOf(await ask('vault latest', { method: 'GET', path: 'latest' }))),
+    async latest() {
+      // That there is no vault is believed for hours, and so not after a single answer.
+      const answer = await askLatest().catch((error) => (isNotFound(error) ? askLatest() : Promise.reject(error)));
+      return readLatest(dataOf(answer));
+    },
     commit: async (manifest) => readCommit(await call(mcId, uid, post('versions', manifest)), manifest),
     getMany: fetchMany,
 

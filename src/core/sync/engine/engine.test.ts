@@ -4,7 +4,9 @@ import { updateSession } from '#core/identity/session-store';
 import { setUpdateGate } from '#core/network/registry';
 import { cursorOf, pulledOnce, pulledOnceNow } from '#core/sharing/cursors';
 import { DEMO_PEOPLE } from '#sandbox/demo/people';
+import { range } from '#shared/collections';
 import { DAY_MS, HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
+import { column } from '#testing/fixtures/store';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { AURELIA, EMPTY_LOGS, queueLayout, writeVessels } from '#testing/sync-log';
 import { HEADS_EVERY_MS, startSyncLog } from '.';
@@ -78,6 +80,16 @@ test('reads nothing while the service is too busy to say which entries are its o
   sandbox.failNext('GET /registry', { status: 429, times: 9 });
   await clock.run(bridge.syncLogNow(null));
   expect(cursorOf(AURELIA).seq).toBe(0);
+});
+
+test('takes no key for the service’s that does not fit its device', async () => {
+  const { sandbox, bridge, clock } = await startSignedIn({ companies: ['aurelia'] });
+  const { qzid } = sandbox.network.log.serviceDevice;
+  const answer = { data: { server_device: { qzid, pubkey: 'k'.repeat(43) } } };
+  sandbox.intercept('GET /registry', async () => Response.json(answer));
+  for (const _try of range(2)) await clock.run(bridge.syncLogNow(null));
+  expect(column("SELECT note FROM sync_entries WHERE applied = 'failed'")).toEqual([]);
+  expect(cursorOf(AURELIA).seq).toBeGreaterThan(0);
 });
 
 test('asks once a minute without the focus, and at most every five seconds on gaining it', async () => {

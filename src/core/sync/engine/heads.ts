@@ -5,7 +5,7 @@ import { log } from '#core/base/log';
 import { personModeFor } from '#core/identity/access';
 import { rememberRegistry } from '#core/network/registry';
 import { ctxOf, shortUid, shortUids } from '#core/sharing/context';
-import { cursorOf, isBroken, isSound, saveCursor } from '#core/sharing/cursors';
+import { cursorOf, isSound, saveCursor } from '#core/sharing/cursors';
 import { memory } from '#core/sharing/memory';
 import { ANSWER_CODES } from '#shared/answer-codes';
 import { now, steadyNow } from '#shared/clock';
@@ -84,7 +84,7 @@ function noteHeads(heads: Record<string, CompanyHead>, reason: string): boolean 
     const isAhead = head.seq > cursor.seq;
     if (isAhead || head.hash !== cursor.head_hash || head.paused !== cursor.paused) saveHead(uid, head);
     if (head.paused !== null) paused.push(uid);
-    else if (isAhead && !isBroken(cursor)) moved.push(`${shortUid(uid)} ${cursor.seq}→${head.seq}`);
+    else if (isAhead) moved.push(`${shortUid(uid)} ${cursor.seq}→${head.seq}`);
   }
   const facts = [`${Object.keys(heads).length} companies`, `moved ${moved.join(', ') || 'none'}`];
   if (paused.length > 0) facts.push(`paused (2096) ${shortUids(paused)}`);

@@ -1,8 +1,10 @@
 /** Reads the service's type registry and signing device: once a launch, and again when it refuses ours. */
+import { fromBase64url } from '#core/base/hash';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { NotSignedIn } from '#core/network/errors';
 import { registryBehind, rememberRegistry, rememberServerDevice, serverDevice } from '#core/network/registry';
+import { deviceQzid } from '#core/sharing/program-ids';
 import { SERVICE_NAME } from '#shared/addresses';
 import { errorText } from '#shared/errors';
 import { deps } from './deps';
@@ -20,6 +22,8 @@ async function readRegistry(reason: string): Promise<void> {
   }
   if (reply.status !== 200) throw unexpectedStatus('registry', reply);
   const { version, sha256, serverDevice: device } = reply;
+  // With another key, none of the service's entries would count from here on.
+  if (device && deviceQzid(fromBase64url(device.pubkey)) !== device.qzid) throw new Error('registry: damaged answer');
   rememberServerDevice(device);
   if (version === null || sha256 === null) return;
   rememberRegistry({ registry: { version, sha256 } });

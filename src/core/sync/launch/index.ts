@@ -1,7 +1,6 @@
 /** What is put right once a launch, before the first pull. */
 import { log } from '#core/base/log';
 import { shortUids } from '#core/sharing/context';
-import { allCursors, lastReadUpTo, saveCursor } from '#core/sharing/cursors';
 import { memory } from '#core/sharing/memory';
 import { requeueRefusedAiReads } from '#core/sharing/outbox/refused';
 import { sql, transaction } from '#core/store/db';
@@ -44,26 +43,6 @@ function checkCompanies(): void {
   }
 }
 
-/**
- * On a Mac that several people used, earlier versions could take a wrong hash for that of the last entry read, to which the next did
- * not link. Such a log is read on from the last entry that was read here. One that is really damaged stops there again.
- */
-function readOnWhereLinkBroke(): void {
-  const broken = allCursors().filter(({ broken_reason }) => broken_reason === 'link');
-  for (const { company_uid, seq } of broken) {
-    saveCursor(company_uid, {
-      ...lastReadUpTo(company_uid, seq),
-      broken_seq: null,
-      broken_reason: null,
-      last_error: null,
-    });
-  }
-  if (broken.length === 0) return;
-  log.info(
-    `[sync] did not verify, and read on from the last entry here: ${shortUids(broken.map((one) => one.company_uid))}`,
-  );
-}
-
 function rewriteInboxTimes(): void {
   const count = normalizeReceivedAt();
   if (count > 0) log.info(`[sync] inbox times: ${count} rewritten in one format`);
@@ -88,7 +67,6 @@ function repair(step: () => unknown, failure: string): void {
 
 export function launchRepairs(): void {
   repair(checkCompanies, 'companies not checked');
-  repair(readOnWhereLinkBroke, 'logs that broke not read on');
   repair(replayHeldEntries, 'held entries not replayed');
   repair(rewriteInboxTimes, 'inbox times not rewritten');
   repair(tellOfOwnRuns, 'VAT runs kept here not told of');

@@ -8,7 +8,7 @@ import { type ChainWalk, walkChain } from '#core/network/chain';
 import type { LogEntry } from '#core/network/entry';
 import { settleFromLedger } from '#core/payments/settle';
 import { type CompanyContext, ctxOf, shortUid } from '#core/sharing/context';
-import { type Cursor, saveCursor } from '#core/sharing/cursors';
+import { type Cursor, saveCursor, VERIFIED } from '#core/sharing/cursors';
 import { readWith } from '#core/sharing/left-out';
 import { transaction } from '#core/store/db';
 import { nowIso } from '#shared/clock';
@@ -38,7 +38,8 @@ export interface BatchResult {
   /** Held entries included. */
   skipped: number;
   failed: number;
-  broken: boolean;
+  /** How far the entries verify. Those after that are not applied. */
+  walk: ChainWalk;
 }
 
 /** The entries that changed local data. A transaction of a bank that is read here is skipped, yet sets its category. */
@@ -87,9 +88,7 @@ function cursorAfter(cursor: Cursor, walk: ChainWalk, lastEntry: LogEntry | unde
     denied: null,
     last_changes_at: nowIso(),
     last_entry_at: lastEntry?.at ?? cursor.last_entry_at,
-    broken_seq: walk.firstBadSeq,
-    broken_reason: walk.reason,
-    last_error: walk.ok ? null : `Can't verify the log at entry ${walk.firstBadSeq} (${walk.reason})`,
+    ...(walk.ok && VERIFIED),
   };
 }
 
@@ -137,16 +136,10 @@ export function applyBatch(uid: string, cursor: Cursor, entries: readonly LogEnt
     if (!backlog.quiet && verified.some(mayBeOwnMembership)) readWith(uid, []);
     return applied;
   });
-  if (!walk.ok) {
-    log.warn(
-      `[sync] ${shortUid(uid)}: the log does not verify at entry ${walk.firstBadSeq} (${walk.reason}) — ` +
-        `kept at ${walk.headSeq}, contact Tolvik`,
-    );
-  }
   notifyApplied(uid, changedHere(results));
   runConsumers(ctx, results, hooks.ownDevice(), backlog);
 
-  const outcome: BatchResult = { applied: 0, skipped: 0, failed: 0, broken: !walk.ok };
+  const outcome: BatchResult = { applied: 0, skipped: 0, failed: 0, walk };
   for (const { result } of results) outcome[result.applied] += 1;
   return outcome;
 }

@@ -10,6 +10,7 @@ import { cursorOf, isBroken, isSound } from '#core/sharing/cursors';
 import { memory } from '#core/sharing/memory';
 import { ANSWER_CODES } from '#shared/answer-codes';
 import { now, steadyNow } from '#shared/clock';
+import { sumBy } from '#shared/collections';
 import { checkAhead } from '../apply';
 import { companiesMoved } from '../consumers/activity/me-refresh';
 import { applyHooks, deps, mayCallService } from '../engine/deps';
@@ -25,6 +26,8 @@ import { pageRequest, type Tallies, type Tally, takePage } from './page';
 const CHANGES_LIMIT = 500;
 /** A longer backlog goes on at the next heads check. */
 const MAX_PAGES = 40;
+/** So many pages in a row may bring nothing, though there is more to read. The next heads check asks again. */
+const MOST_IN_VAIN = 2;
 
 function dropUnreadableFromRewind(companies: readonly string[]): void {
   const { dropped, finished } = settleRewind(companies, (uid) => isBroken(cursorOf(uid)));
@@ -58,7 +61,8 @@ async function readPages(companies: readonly string[], reason: string): Promise<
   const engine = memory();
   const tallies: Tallies = new Map();
   let unfinished: string[] = [];
-  for (let page = 0; page < MAX_PAGES; page++) {
+  let [taken, inVain] = [0, 0];
+  for (let page = 0; page < MAX_PAGES && inVain < MOST_IN_VAIN; page++) {
     const request = pageRequest(companies);
     const { cursor, snapshot } = request;
     const reply = await deps().transport.changes(cursor, engine.prefer, CHANGES_LIMIT, { snapshot });
@@ -73,6 +77,9 @@ async function readPages(companies: readonly string[], reason: string): Promise<
     unfinished = await inTurns(takePage(request, reply, tallies), () => engine.peopleWaiting > 0);
     broadcastSyncLog();
     if (unfinished.length === 0) break;
+    const takenBefore = taken;
+    taken = sumBy([...tallies.values()], ({ applied, skipped, failed }) => applied + skipped + failed);
+    inVain = taken > takenBefore ? 0 : inVain + 1;
   }
   return { tallies, unfinished };
 }

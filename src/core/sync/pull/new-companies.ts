@@ -45,9 +45,12 @@ export async function bringNewCompanies(companies: readonly string[], reason: st
   if (fresh.length === 0) return;
   const firstIn = Promise.withResolvers<void>();
   for (const uid of fresh) {
-    for (const marked of [engine.historyAsked, engine.historyWaiting, engine.beingBrought]) marked.add(uid);
     forgetAbsent(uid);
     if (cursorOf(uid).last_changes_at === null) unreadMark(uid).set('1');
+  }
+  // A full disk ends the pull above, and the next one has to find them new again.
+  for (const uid of fresh) {
+    for (const marked of [engine.historyAsked, engine.historyWaiting, engine.beingBrought]) marked.add(uid);
     waiters().set(uid, firstIn.resolve);
   }
   engine.bringing = { total: (engine.bringing?.total ?? 0) + fresh.length, done: engine.bringing?.done ?? 0 };

@@ -1,11 +1,11 @@
 /** One page of changes: what is asked for, and what is done with each company's part of the answer. */
 import { log } from '#core/base/log';
 import type { Steps } from '#core/base/steps';
-import { entryHash, GENESIS_HASH } from '#core/network/chain';
+import { type ChainWalk, entryHash, GENESIS_HASH } from '#core/network/chain';
 import type { LogEntry } from '#core/network/entry';
 import { backlogEnd, unreadMark } from '#core/sharing/arrival';
 import { ctxOf, shortUid } from '#core/sharing/context';
-import { type Cursor, cursorOf, isBroken, isSound, saveCursor } from '#core/sharing/cursors';
+import { type Cursor, cursorOf, isBroken, isSound, lastReadUpTo, saveCursor, VERIFIED } from '#core/sharing/cursors';
 import { memory } from '#core/sharing/memory';
 import { tellWindows } from '#core/sharing/pass/state';
 import { nowIso } from '#shared/clock';
@@ -28,6 +28,8 @@ export interface Tally {
   failed: number;
   from: number;
   to: number;
+  /** The place after which an answer did not verify. */
+  doubtedAt: number | null;
   notes: Set<string>;
 }
 
@@ -41,7 +43,7 @@ interface PageRequest {
 }
 
 export function pageRequest(companies: readonly string[]): PageRequest {
-  const cursors = companies.map(cursorOf).filter((cursor) => !isBroken(cursor));
+  const cursors = companies.map(cursorOf);
   const asked = Object.fromEntries(cursors.map(({ company_uid, seq }) => [company_uid, seq]));
   const rereading = rewindPending();
   return {
@@ -58,11 +60,37 @@ function tallyOf(tallies: Tallies, { company_uid, seq }: Cursor): Tally {
     failed: 0,
     from: seq,
     to: seq,
+    doubtedAt: null,
     notes: new Set(),
   }));
 }
 
-/** Answers false when the company's place in its log was changed during a pause. The next page begins there. */
+/**
+ * A single answer can be damaged, so a log counts as broken only once a second one stops at the same place. Answers whether it
+ * does. Each later pull tries again from there.
+ */
+function isTwiceUnverified(cursor: Cursor, { firstBadSeq, reason }: ChainWalk, tally: Tally): boolean {
+  const { company_uid: uid, seq } = cursor;
+  if (tally.doubtedAt !== seq) {
+    // Where the last entries are not shown here, the place has the hash that the service gave for its head, which can be at fault.
+    const place = reason === 'link' ? lastReadUpTo(uid, seq) : cursor;
+    saveCursor(uid, { seq: place.seq, hash: place.hash });
+    tally.doubtedAt = place.seq;
+    return false;
+  }
+  const last_error = `Can't verify the log at entry ${firstBadSeq} (${reason})`;
+  saveCursor(uid, { broken_seq: firstBadSeq, broken_reason: reason, last_error });
+  tally.notes.add(`log does not verify at ${firstBadSeq}`);
+  if (cursor.broken_seq !== firstBadSeq) {
+    log.warn(
+      `[sync] ${shortUid(uid)}: the log does not verify at entry ${firstBadSeq} (${reason}) — ` +
+        `kept at ${seq}, contact Tolvik`,
+    );
+  }
+  return true;
+}
+
+/** Answers false when the next page has to begin at the company's present place: it was changed during a pause, or is in doubt. */
 function* applyEntries(cursor: Cursor, { entries, snapshot }: CompanyChanges, tally: Tally): Steps<boolean> {
   const uid = cursor.company_uid;
   const isRereading = rewindPending().has(uid);
@@ -88,10 +116,7 @@ function* applyEntries(cursor: Cursor, { entries, snapshot }: CompanyChanges, ta
     tally.skipped += batch.skipped;
     tally.failed += batch.failed;
     tally.to = reached.seq;
-    if (batch.broken) {
-      tally.notes.add(`log does not verify at ${reached.broken_seq}`);
-      break;
-    }
+    if (!batch.walk.ok) return isTwiceUnverified(reached, batch.walk, tally);
   }
   return true;
 }
@@ -101,14 +126,14 @@ function endRead(before: Cursor, reached: number, tallies: Tallies): void {
   const uid = before.company_uid;
   const { primaryId } = ctxOf(uid);
   const unread = unreadMark(uid);
-  if (unread.get() !== null) {
-    unread.clear();
-    // What waited for the whole company is drawn now.
-    if (primaryId !== null) tellWindows(primaryId);
-  }
+  const isCatchingUp = unread.get() !== null;
+  // What waited for the whole company is drawn now.
+  if (isCatchingUp && primaryId !== null) tellWindows(primaryId);
   countAsBrought(uid);
   const cursor = cursorOf(uid);
+  // What is left may still come, and will be no news then.
   if (isBroken(cursor)) return;
+  if (isCatchingUp) unread.clear();
   if (reached > cursor.seq && reached === cursor.head_seq && cursor.head_hash) {
     saveCursor(uid, { seq: cursor.head_seq, hash: cursor.head_hash });
   }
@@ -118,7 +143,7 @@ function endRead(before: Cursor, reached: number, tallies: Tallies): void {
   if (rewindReadDone(uid)) log.info('[sync] re-read: every company read again — done, not asked again for this id');
 }
 
-/** An earlier answer that came again. It says nothing against the log, and must not stop the company for good. */
+/** An earlier answer that came again. It says nothing against the log, nor that there is no more of it. */
 function isRepeated({ company_uid: uid, seq: reached }: Cursor, entries: readonly LogEntry[]): boolean {
   const wasRead = (entry: LogEntry) =>
     entry.seq !== null &&
@@ -136,10 +161,10 @@ function* takeChanges(cursor: Cursor, changes: CompanyChanges, reached: number, 
     tallyOf(tallies, cursor).notes.add(paused === null ? `denied ${denied}` : `paused ${paused}`);
     return false;
   }
-  if (isRepeated(cursor, changes.entries)) return false;
+  if (isRepeated(cursor, changes.entries)) return true;
   if (changes.entries.length > 0) {
     if (!(yield* applyEntries(cursor, changes, tallyOf(tallies, cursor)))) return true;
-  } else saveCursor(uid, { paused, denied, last_changes_at: nowIso(), last_error: null });
+  } else saveCursor(uid, { paused, denied, last_changes_at: nowIso(), ...VERIFIED });
 
   const wantsMore = changes.has_more && !isBroken(cursorOf(uid));
   if (!wantsMore) endRead(cursor, reached, tallies);

@@ -1,14 +1,19 @@
 import { describe, expect, test } from 'vitest';
 import { backgroundIdle } from '#core/base/background';
 import { serverDevice } from '#core/network/registry';
+import { whyUnheard } from '#core/payments/unheard';
 import { cursorOf, pulledSince } from '#core/sharing/cursors';
 import * as managed from '#core/store/managed-clients';
 import { remove } from '#core/store/remove-client';
+import type { Sandbox } from '#sandbox/sandbox';
 import { steadyNow } from '#shared/clock';
+import { range } from '#shared/collections';
 import { MINUTE_MS } from '#shared/days';
+import { type JsonRecord, record, records } from '#shared/values';
 import { column } from '#testing/fixtures/store';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { AURELIA, EMPTY_LOGS, FROM_COLLEAGUE, HOLDING, writeVessels } from '#testing/sync-log';
+import { startActivity } from '../consumers/activity';
 import { syncNow } from '../engine';
 import { setEngineDeps } from '../engine/deps';
 import { checkHeads } from '../engine/heads';
@@ -46,6 +51,65 @@ describe('a log that does not verify', () => {
   });
 });
 
+/** Has so many answers change what they say of Aurelia's log. */
+function damageAnswers(sandbox: Sandbox, damage: (entries: JsonRecord[]) => JsonRecord, times = 1): void {
+  for (const _answer of range(times)) {
+    sandbox.intercept('GET /changes', async ({ proceed }) => {
+      const body = record(await (await proceed()).json());
+      const aurelia = record(record(record(body.data).companies)[AURELIA]);
+      Object.assign(aurelia, damage(records(aurelia.entries)));
+      return Response.json(body);
+    });
+  }
+}
+
+test.each<[string, (entries: JsonRecord[]) => JsonRecord]>([
+  ['is altered', ([first, second, third]) => ({ entries: [first, { ...second, rev: 7 }, third] })],
+  ['has an entry twice', ([first, second, third]) => ({ entries: [first, first, second, third] })],
+])('a single answer that %s is asked for again', async (_flaw, damage) => {
+  const { bridge, sandbox, events } = await start();
+  writeVessels(sandbox, AURELIA, 3);
+  damageAnswers(sandbox, damage);
+  await bridge.syncLogNow(null);
+  expect(recorded(AURELIA)).toEqual([1, 2, 3]);
+  expect(events('syncLogChanged').filter(([{ brokenCompanies }]) => brokenCompanies > 0)).toEqual([]);
+});
+
+test('a damaged log lets nobody pay, and is read on once it is sound', async () => {
+  const { bridge, clock, sandbox, mcId } = await start();
+  startActivity();
+  const write = (body: string) => {
+    const note = { type: 'rec.note', object: `qz:rec:${body}`, state: { note_id: body, transfer_id: 't-1', body } };
+    return sandbox.network.log.write(AURELIA, { ...FROM_COLLEAGUE, ...note });
+  };
+  const [, second] = ['one', 'two', 'three'].map(write);
+  const { hash } = second ?? {};
+  Object.assign(second ?? {}, { hash: 'f'.repeat(64) });
+  for (const _try of range(2)) {
+    expect(await clock.run(whyUnheard(mcId))).toContain('can’t be verified');
+    expect(await bridge.syncLogStatus()).toMatchObject({ state: 'unverified' });
+  }
+  expect(recorded(AURELIA)).toEqual([1]);
+
+  Object.assign(second ?? {}, { hash });
+  expect(await clock.run(whyUnheard(mcId))).toBeNull();
+  expect(recorded(AURELIA)).toEqual([1, 2, 3]);
+  // All of it was written before this Mac came to the company.
+  expect(column('SELECT count(*) FROM network_events WHERE read_at IS NULL')).toEqual([0]);
+});
+
+test('a log that is said to go on, and does not, is not asked for without end', async () => {
+  const { bridge, clock, sandbox } = await start();
+  await bridge.syncLogNow(null);
+  const asked = sandbox.requests('GET /changes').length;
+  damageAnswers(sandbox, () => ({ entries: [], has_more: true }), 50);
+  await clock.advance(1);
+  const since = steadyNow();
+  await pull('tick');
+  expect(sandbox.requests('GET /changes')).toHaveLength(asked + 2);
+  expect(pulledSince(AURELIA, since)).toBe(false);
+});
+
 test('which device is the service’s is known before anybody’s first entry is read', async () => {
   const { clock, sandbox } = await start();
   const known: unknown[] = [];
@@ -57,7 +121,7 @@ test('which device is the service’s is known before anybody’s first entry is
   expect(known[0]).toMatch(/^qz:device:/);
 });
 
-test('an answer that comes again is no break in the log, and the next pull goes on', async () => {
+test('an answer that comes again is no break in the log, nor its end', async () => {
   const { bridge, sandbox } = await start();
   writeVessels(sandbox, AURELIA, 2);
   sandbox.intercept('GET /changes', async ({ proceed }) => {
@@ -68,8 +132,7 @@ test('an answer that comes again is no break in the log, and the next pull goes 
   });
   await bridge.syncLogNow(null);
   writeVessels(sandbox, AURELIA, 1);
-  expect(await bridge.syncLogNow(null)).toMatchObject({ brokenCompanies: 0 });
-  await bridge.syncLogNow(null);
+  await pull('tick');
   expect(recorded(AURELIA)).toEqual([1, 2, 3]);
 });
 

@@ -15,7 +15,7 @@ import { REGISTRY_SHA256, REGISTRY_VERSION } from '#shared/log-types';
 import { adoptCurrent } from '../apply';
 import { docAfterStale } from '../consumers/documents';
 import { applyHooks, deps } from '../engine/deps';
-import { pauseCompany } from '../engine/failures';
+import { pauseCompany, unexpectedStatus } from '../engine/failures';
 import { changedHere, notifyApplied } from '../pull/batch';
 import type { EntriesReply } from '../transport';
 import { applyBankStops } from './bank-stops';
@@ -105,4 +105,8 @@ export function takeAnswer(uid: string, rows: readonly OutboxRow[], reply: Entri
   }
   applyBankStops(summary.refused);
   logAnswer(uid, rows.length, summary, run.reason);
+  // All of them are still queued, and would be sent again at once.
+  const answered = new Set(reply.results.map(({ evt }) => evt));
+  if (!rows.some(({ evt }) => evt !== null && answered.has(evt)))
+    throw unexpectedStatus('entries', { ...reply, message: 'without results' });
 }

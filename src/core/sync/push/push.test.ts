@@ -42,6 +42,19 @@ test('a resend after a lost answer is a duplicate', async () => {
   expect(sandbox.network.log.entries(AURELIA)).toHaveLength(1);
 });
 
+test('a service that takes the changes and does not say so is asked less often each time', async () => {
+  const { clock, mcId, sandbox } = await start();
+  queueLayout(mcId);
+  for (const _answer of range(9)) {
+    sandbox.intercept('POST /entries', ({ proceed }) => proceed().then(() => Response.json({ data: { results: [] } })));
+  }
+  for (const [index, seconds] of [0, 15, 30, 60].entries()) {
+    await clock.advance(seconds * SECOND_MS);
+    for (const _tick of range(2)) await push('tick');
+    expect(sandbox.requests('POST /entries')).toHaveLength(index + 1);
+  }
+});
+
 test('whoever asks does not wait longer because a push from before the line was back fails', async () => {
   const { bridge, sandbox, clock, mcId } = await start();
   queueLayout(mcId);

@@ -811,4 +811,15 @@ describe('a service that', () => {
     upsertTransactions(mcId, [bankTransaction()]);
     expect(await core.bridge.vaultProgress(mcId)).toMatchObject({ phase: 'done' });
   });
+
+  test('has kept a vault and knows of none for a while is asked on', async () => {
+    const { mcId, uid, vault, push } = await startVaultDevices();
+    addBeneficiary(mcId, 'Chandlery');
+    await push();
+    addBeneficiary(mcId, 'Berth');
+    vault.settings.notKept.add(uid);
+    await expect(push()).rejects.toThrow('HTTP 404');
+    vault.settings.notKept.clear();
+    expect(await push()).toMatchObject({ uploaded: { parts: 1 } });
+  });
 });
