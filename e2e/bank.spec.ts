@@ -119,7 +119,7 @@ test('the overview leads to a company, whose banks are picked, refreshed and dis
   openDemo,
 }) => {
   const { app, mcIdOf } = await openDemo({ company: null });
-  const { page } = app;
+  const { page, sandbox } = app;
   await app.bridge.bankAddConnection(mcIdOf('boreas'), 'corvane');
   await page.evaluate(() => localStorage.setItem('tc.home.view.v1', 'overview'));
   await openTab(app, { company: null });
@@ -138,6 +138,13 @@ test('the overview leads to a company, whose banks are picked, refreshed and dis
   await expect(page.locator('.toast')).toHaveText(
     'Asked Tolvik and Revolut Business and Wise Business · Corvane Money not signed in',
   );
+  sandbox.portal.failWith(503);
+  await page.locator('#bank-refresh').click();
+  await expect(page.locator('.toast')).toHaveText(
+    'Asked Revolut Business and Wise Business · Tolvik did not answer · Corvane Money not signed in',
+  );
+  await expect(faces.filter({ hasText: 'Tolvik' }).getByRole('img', { name: /did not answer/ })).toBeVisible();
+  sandbox.portal.recover();
 
   await page.getByRole('button', { name: 'Tolvik — actions' }).click();
   await page.getByRole('menuitem', { name: 'Disconnect…' }).click();

@@ -111,6 +111,14 @@ test('a company of several banks issues one statement over all, and a close pack
   ]);
 
   await buttonOf(page, 'Make another document').click();
+  await buttonOf(page, /^Account certificate:/).click();
+  app.sandbox.failNext('funding_instructions', { status: 404, times: 2 });
+  await buttonOf(page, 'Sign & issue the certificate').click();
+  await expect(page.getByRole('dialog', { name: 'Sign it with IBANs missing?' })).toBeVisible();
+  await buttonOf(page, 'Cancel').click();
+  await expect(page.getByText('Cancelled — nothing was issued').first()).toBeVisible();
+
+  await buttonOf(page, 'All documents').click();
   await buttonOf(page, /^Close pack:/).click();
   app.desktop.answerDialog(dirname(path));
   await buttonOf(page, 'Sign & make the pack').click();

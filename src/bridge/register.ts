@@ -1,6 +1,7 @@
 /**
  * The core's end of the bridge: it finds the handler for each call and sends back its answer.
  */
+import { bankErrorText, WebbankError } from '#core/bank/errors';
 import { background } from '#core/base/background';
 import { host } from '#core/base/host';
 import { inThisRun } from '#core/base/lifecycle';
@@ -81,6 +82,7 @@ async function answer(id: number, work: () => unknown): Promise<string> {
 }
 
 function failureWords(error: unknown): string {
+  if (error instanceof WebbankError) return bankErrorText(error);
   if (!isDamage(error)) return errorText(error);
   log.error(`[bridge] the database is damaged — ${errorText(error, 200)}`);
   tellOfDamage();

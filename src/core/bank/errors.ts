@@ -1,3 +1,4 @@
+import { errorText } from '#shared/errors';
 import { type JsonRecord, records } from '#shared/values';
 
 /** The failure of any bank operation, whatever the bank's kind. */
@@ -47,6 +48,11 @@ export function wasHeldBack(error: unknown): boolean {
   return error instanceof WebbankError && error.code?.startsWith('BUDGET_') === true;
 }
 
+/** Whether the bank was not asked because this computer may not ask it so often, or keeps the rest for payments. */
+export function wasOverLimit(error: unknown): boolean {
+  return hasBankCode(error, 'BUDGET_CAP_HOUR', 'BUDGET_CAP_DAY', 'BUDGET_KEPT_FOR_PAYING');
+}
+
 /** The codes with which a payment is turned down before anything is authorised. */
 const PRE_AUTH_ERROR_CODES = [
   'DOCUMENT_REQUIRED',
@@ -82,6 +88,11 @@ export function bankSaidStop(error: unknown): boolean {
   const { status, code, message } = error;
   if (wasHeldBack(error) || status === 423 || status === 429 || status >= 500) return true;
   return status === 0 && code !== 'TIMEOUT' && /network error/i.test(message);
+}
+
+/** What a person is told of a failure. Of a line that broke, a request says only in its own terms that no answer came. */
+export function bankErrorText(error: unknown): string {
+  return errorText(error).replace(/^(Bank: network error: .*|fetch failed|terminated)$/, 'The bank did not answer.');
 }
 
 /** The HTTP status of a failure; null when the bank gave no answer. */

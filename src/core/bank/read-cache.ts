@@ -2,7 +2,7 @@
 import { perRun } from '#core/base/lifecycle';
 import type { BankMoney, BankTransaction, TransactionPage, WalletAccount, WalletCard } from '#shared/bank-records';
 import { now } from '#shared/clock';
-import { errorText } from '#shared/errors';
+import { bankErrorText, wasOverLimit } from './errors';
 
 interface CacheEntry<Value> {
   value: Value;
@@ -38,7 +38,7 @@ export const readCache = perRun(() => ({
   txnPages: new Copies<string, TransactionPage>(),
   /** By "<managed client>|<transfer id>". */
   txnDetail: new Copies<string, BankTransaction>(),
-  lastErrors: new Map<number, { at: number; message: string }>(),
+  lastErrors: new Map<number, { at: number; message: string; overLimit: boolean }>(),
 }));
 
 export function txnKey(mcId: number, scope: string, page: number, limit: number, from = '', to = ''): string {
@@ -47,7 +47,7 @@ export function txnKey(mcId: number, scope: string, page: number, limit: number,
 
 /** Marks what the managed client shows as a copy. */
 export function recordError(mcId: number, error: unknown): void {
-  readCache().lastErrors.set(mcId, { at: now(), message: errorText(error) });
+  readCache().lastErrors.set(mcId, { at: now(), message: bankErrorText(error), overLimit: wasOverLimit(error) });
 }
 
 export function clearError(mcId: number): void {
@@ -67,6 +67,8 @@ export interface Staleness {
   hasAnyData: boolean;
   lastError: string | null;
   lastErrorAt: number | null;
+  /** The last failure was this computer's own limit, so it says nothing of the bank. */
+  overLimit: boolean;
 }
 
 export function getStaleness(mcId: number): Staleness {
@@ -77,6 +79,7 @@ export function getStaleness(mcId: number): Staleness {
     hasAnyData: accountsByClient.has(mcId) || cardsByClient.has(mcId) || txnPages.keysFrom(`${mcId}|`).length > 0,
     lastError: lastErrors.get(mcId)?.message ?? null,
     lastErrorAt: lastErrors.get(mcId)?.at ?? null,
+    overLimit: lastErrors.get(mcId)?.overLimit ?? false,
   };
 }
 

@@ -20,6 +20,7 @@ import * as cards from './portal/cards';
 import { portalConnector } from './portal/connector';
 import { clearForClient } from './read-cache';
 import type { BankCapabilities, ConnectorStatus, HistorySync, SyncOptions, WaitingPaymentHints } from './records';
+import { asUser } from './request-budget';
 
 /** By the catalogue's connector key. A connector is loaded on first use, and serves every client of its kind. */
 const CONNECTOR_LOADERS: Record<'revolut' | 'wise', () => Promise<BankConnector>> = {
@@ -53,14 +54,14 @@ function atBank<Args extends unknown[], Answer>(
   };
 }
 
-/** An operation that portal banks alone have. */
+/** An operation that portal banks alone have. It is what a person does with a card, and may use what is kept for payments. */
 function portalOnly<Args extends unknown[], Answer>(
   what: string,
   operation: Operation<Args, Answer>,
 ): Operation<Args, Answer> {
   return async (mcId, ...args) => {
     if (!isPortalBank(mcId)) throw notSupported(what);
-    return operation(mcId, ...args);
+    return asUser(() => operation(mcId, ...args));
   };
 }
 

@@ -49,6 +49,10 @@ export function isClockRefusal({ status, code }: { status: number; code: number 
   return status === 401 && code === ANSWER_CODES.clockSkew;
 }
 
+export function isExpiredSignIn({ status, code }: { status: number; code: number | null }): boolean {
+  return status === 401 && (code === ANSWER_CODES.sessionExpired || code === ANSWER_CODES.tokenReplaced);
+}
+
 /** In Unix seconds. */
 function serverTimeOf(body: unknown): number | null {
   const { error, data } = record(body);

@@ -10,7 +10,7 @@ import { slowly } from '#testing/slow-answer';
 import { HTTP_TIMEOUT_MS, http, personCall, personDownload, personHeaders, personRequest } from './client';
 import { signedCall } from './company-calls';
 import { companyUrl, personUrl } from './endpoint';
-import { NeedsSignIn } from './errors';
+import { NeedsSignIn, SIGN_IN_EXPIRED } from './errors';
 import { deviceId } from './installation';
 
 const { uid } = DEMO_COMPANIES.aurelia;
@@ -69,6 +69,13 @@ describe('a person-signed call', () => {
     await expect(personRequest('GET', personUrl('me'), null)).rejects.toThrow(NeedsSignIn);
     await expect(personDownload(personUrl('me'), null)).rejects.toThrow(NeedsSignIn);
     expect(sandbox.requests()).toEqual([]);
+  });
+
+  test('that is refused for an expired sign-in says so, whatever words the service has for it', async () => {
+    const { sandbox } = await startSignedIn();
+    const body = { message: 'Not today.', error: { innererror: { code: 2090 } } };
+    sandbox.failNext('/me', { status: 401, body });
+    expect(await personRequest('GET', personUrl('me'), null)).toMatchObject({ message: SIGN_IN_EXPIRED });
   });
 
   test('answers status 0 through personRequest when no answer comes in time', async () => {

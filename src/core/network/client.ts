@@ -8,8 +8,8 @@ import { withAbortAfter } from '#shared/async';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { parseJson, record, text } from '#shared/values';
-import { innerCode, isClockRefusal, observePersonResponse, observeServerTime } from './answers';
-import { NeedsSignIn } from './errors';
+import { innerCode, isClockRefusal, isExpiredSignIn, observePersonResponse, observeServerTime } from './answers';
+import { NeedsSignIn, SIGN_IN_EXPIRED } from './errors';
 import { readWatched, watchedBody } from './slow-lines';
 
 export const HTTP_TIMEOUT_MS = 20 * SECOND_MS;
@@ -69,11 +69,13 @@ function exchange(url: string, request: PlainRequest, timeoutMs: number): Promis
     const sent = request.body ? watchedBody(Buffer.from(request.body), moved) : undefined;
     const response = await fetch(url, { ...request, body: sent, signal });
     observeServerTime(response);
-    const body = jsonAnswer(response.status, (await readWatched(response, moved)).toString());
-    if (isPersonSigned(request)) observePersonResponse(response.status, body, url, request.headers);
-    const { data = null, message } = record(body);
-    const etag = response.headers.get('etag');
-    return { status: response.status, data, message: text(message), code: innerCode(body), body, etag };
+    const { status } = response;
+    const body = jsonAnswer(status, (await readWatched(response, moved)).toString());
+    if (isPersonSigned(request)) observePersonResponse(status, body, url, request.headers);
+    const code = innerCode(body);
+    const { data = null, message: said } = record(body);
+    const message = isExpiredSignIn({ status, code }) ? SIGN_IN_EXPIRED : text(said);
+    return { status, data, message, code, body, etag: response.headers.get('etag') };
   });
 }
 

@@ -1,5 +1,8 @@
 import { SERVICE_NAME } from '#shared/addresses';
 
+/** What is said of any call that the service refuses because the person's sign-in has ended. */
+export const SIGN_IN_EXPIRED = 'Your sign-in has expired — sign in to Tolvik again.';
+
 /** What a page says of `NeedsSignIn`. A connection would not help. */
 export const SIGN_IN_FIRST = `Sign in again to ${SERVICE_NAME} — this needs it.`;
 

@@ -3,7 +3,7 @@ import { emit } from '#bridge/events';
 import { isPortalBank } from '#core/bank/capabilities';
 import { readBeforePayment } from '#core/bank/entity/answered';
 import { READ_MEANWHILE } from '#core/bank/portal/payments';
-import { asPaying, bankRequestsLeft } from '#core/bank/request-budget';
+import { asUser, bankRequestsLeft } from '#core/bank/request-budget';
 import { BUDGET } from '#core/bank/request-budget/refusals';
 import { canBeAsked, getAccounts, syncBankHistory } from '#core/bank/router';
 import { background, backgroundAfter } from '#core/base/background';
@@ -34,7 +34,7 @@ async function read(mcId: number, kept: number): Promise<void> {
   // A portal's requests are few, and whoever sees the Bank tab has had it read already.
   if ((isPortalBank(mcId) && !readBeforePayment(mcId)) || !(await canBeAsked(mcId))) return;
   if (bankRequestsLeft(mcId) < kept + READ_MEANWHILE) return readAfterPaying(mcId);
-  await asPaying(() => getAccounts(mcId));
+  await asUser(() => getAccounts(mcId));
   await syncBankHistory(mcId, { latest: true });
   emit('bankSyncState', mcId);
 }

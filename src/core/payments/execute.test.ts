@@ -46,6 +46,7 @@ describe('exactly once', () => {
     core.sandbox.dropNext(step);
     const lost = await pay(core, core, id, draft);
     if (!('idempotencyKey' in lost)) throw new Error(`The payment is ${lost.status}.`);
+    expect(lost).toMatchObject({ error: 'The bank did not answer.' });
 
     await core.clock.advance(MINUTE_MS);
     await pay(core, core, id, draft, lost.idempotencyKey);
@@ -192,6 +193,10 @@ describe('exactly once', () => {
   test('whoever pays on a full disk hears of the disk, not that the service says nothing', async () => {
     const core = await startSignedIn({ companies: ['aurelia'] });
     const { id } = await connectBank(core);
+    // The disk may be full already when the log is read for the first time.
+    db().pragma('query_only = 1');
+    await core.clock.run(core.bridge.syncLogNow(null));
+    db().pragma('query_only = 0');
     for (const number of range(40)) {
       const state = {
         record_id: randomUUID(),

@@ -6,11 +6,9 @@
  */
 
 import { guardBankConnection } from '#core/bank/lease';
-import { whyPayLater } from '#core/bank/portal/payments';
-import { asPaying } from '#core/bank/request-budget';
+import { asUser } from '#core/bank/request-budget';
 import { perRun } from '#core/base/lifecycle';
 import { denyReason } from '#core/identity/access';
-import { paymentLimitRefusal } from '#core/ledger/company-rules';
 import { markDirtyLazy } from '#core/sharing/changed';
 import { scopeIds } from '#core/store/companies';
 import * as managed from '#core/store/managed-clients';
@@ -22,7 +20,7 @@ import type { AppPayStatus } from '#shared/payment-states';
 import { isOneOf } from '#shared/values';
 import { readAfterPaying } from './after-paying';
 import { approvedSend, needsApproval, resumedSend } from './approval/send-checks';
-import { currencyRefusal, validateDraft } from './drafts';
+import { validateDraft } from './drafts';
 import { begunMeanwhile, cancelledBefore, type EarlierVerdict, paidBefore } from './earlier';
 import { asBilled } from './earlier/billed';
 import { endAtBank } from './earlier/cancelled';
@@ -37,6 +35,7 @@ import {
   paymentRowOfKey,
   recordIntent,
 } from './intents';
+import { whyNotNow } from './not-now';
 import {
   mayBeAtBank,
   type OutgoingPayment,
@@ -98,9 +97,7 @@ export async function executePayment(
   }
   inFlight.add(mcId);
   try {
-    return await asPaying(
-      async () => (await refusalOf(mcId, form, resume)) ?? (await sendOrResume(mcId, form, resume)),
-    );
+    return await asUser(async () => (await refusalOf(mcId, form, resume)) ?? (await sendOrResume(mcId, form, resume)));
   } finally {
     inFlight.delete(mcId);
   }
@@ -114,9 +111,7 @@ async function refusalOf(mcId: number, form: PaymentDraft, resume: PaymentResume
   if (problems.length > 0) return invalid(...problems);
   const lease = await guardBankConnection(mcId);
   if (!lease.ok) return turnedAway(mcId, resume, lease.message);
-  const isBegun = resumedRow(resume)?.status === 'pending';
-  const refusal =
-    paymentLimitRefusal(mcId, form.amount, form.currency) ?? (isBegun ? null : currencyRefusal(mcId, form));
+  const refusal = await whyNotNow(mcId, form, resume);
   if (refusal) return invalid(refusal);
   // A colleague may be paying the same from another bank, or have cancelled this, also while its code was on the way.
   const unheard = await whyUnheard(mcId);
@@ -124,8 +119,6 @@ async function refusalOf(mcId: number, form: PaymentDraft, resume: PaymentResume
   if (status && !isOneOf(status, ['pending', 'awaiting_owner'])) return null;
   if (unheard) return invalid(unheard);
   if (resume.verificationToken) return null;
-  const later = await whyPayLater(mcId, form);
-  if (later) return invalid(later);
   const owed = owedBy(mcId, form, resume);
   const declined = resumedRow(resume) ? null : await declinedRefusal(owed);
   if (declined) return invalid(declined);

@@ -1,7 +1,7 @@
 /** A payment after it was started: calling it off, and asking the bank at which it waits. */
 
 import { isPortalBank } from '#core/bank/capabilities';
-import { hasBankCode } from '#core/bank/errors';
+import { bankErrorText, hasBankCode } from '#core/bank/errors';
 import { fetchBankLease } from '#core/bank/lease';
 import type { WaitingPaymentCheck } from '#core/bank/records';
 import { cancelWaitingPayment, checkWaitingPayment } from '#core/bank/router';
@@ -12,7 +12,6 @@ import { sql } from '#core/store/db';
 import { hasComeBack } from '#shared/bank-records';
 import { sleep } from '#shared/clock';
 import { SECOND_MS } from '#shared/days';
-import { errorText } from '#shared/errors';
 import type { AppPayStatus } from '#shared/payment-states';
 import { isOneOf } from '#shared/values';
 import { endAtBank } from './earlier/cancelled';
@@ -40,7 +39,7 @@ const MOST_ASKED = 20;
 
 /** The keys of Revolut and Wise lie on the computer that connected them, and no other can ask there. */
 function failureWords(error: unknown, mcId: number): string {
-  if (!hasBankCode(error, 'NO_CLIENT')) return errorText(error);
+  if (!hasBankCode(error, 'NO_CLIENT')) return bankErrorText(error);
   const bank = payingBankName(mcId) ?? 'The bank';
   return `${bank} is not connected on this computer: do this where it is, or at the bank itself.`;
 }

@@ -37,7 +37,7 @@ async function payInSheet(draft: PaymentDraft, resumeKey?: string): Promise<void
   const { payMc, seed } = await ask(readOpening(mcId, { draft, resumeKey, locked: Boolean(resumeKey) }));
   const payment = { ...draft, fromAccount: seed.fromAccount };
   await ask(bridge.paymentBeneficiaryLookup(payMc, draft.beneficiaryIban ?? ''));
-  expect(await ask(bridge.paymentProblem(payMc, resumeKey ? null : payment))).toBeNull();
+  expect(await ask(bridge.paymentProblem(payMc, payment, resumeKey))).toBeNull();
   await ask(bridge.bankIsLoggedIn(payMc));
   await ask(bridge.paymentUnreadBanks(mcId));
   await clock.advance(30 * SECOND_MS);

@@ -1,11 +1,12 @@
 import type { Operations, Sender } from '#bridge/operations';
 import { indicativeQuote } from '#core/bank/connector';
-import { paymentsInRow, whyPayLater } from '#core/bank/portal/payments';
+import { paymentsInRow } from '#core/bank/portal/payments';
 import type { PaymentQuote } from '#core/bank/records';
-import { asPaying } from '#core/bank/request-budget';
+import { asUser } from '#core/bank/request-budget';
 import * as router from '#core/bank/router';
 import { host } from '#core/base/host';
 import { mapInSteps, promptly } from '#core/base/steps';
+import { readPaper } from '#core/documents/files';
 import { getInvoice } from '#core/documents/ingest/stored';
 import { shownDocument } from '#core/documents/rights';
 import { assertCan, canAct, roleRefusal } from '#core/identity/access';
@@ -20,7 +21,7 @@ import { hasDecider } from './approval/deciders';
 import type { DecisionWord } from './approval/decisions';
 import { addBeneficiary, type BeneficiaryForm, listBeneficiaries, removeBeneficiary } from './beneficiaries';
 import { payDirectoryStatus, publishPayDirectory, resolvePayDirectory } from './directory';
-import { draftFromInvoice, problemIn, transferType } from './drafts';
+import { draftFromInvoice, transferType } from './drafts';
 import { accountWords, paidBefore, rivalWords } from './earlier';
 import { approvedSum, asBilled } from './earlier/billed';
 import { paidForDocuments } from './earlier/certain';
@@ -29,6 +30,7 @@ import { restToPay } from './earlier/rest';
 import { executePayment } from './execute';
 import { cancelPayment, refreshAtBank } from './follow';
 import { listOutgoingCompany, paymentRow } from './intents';
+import { whyNotNow } from './not-now';
 import { accountsToChoose, type PayeeAccount } from './payee-accounts';
 import { readDraft } from './read-draft';
 import type { ListedPayment, PaymentResume } from './records';
@@ -72,7 +74,9 @@ async function pickDocument(): Promise<string | null> {
     title: 'Attach payment document',
     filters: [{ name: 'Documents', extensions: ['pdf', 'jpg', 'jpeg', 'png', 'webp', 'heic'] }],
   });
-  return path ?? null;
+  if (!path) return null;
+  await readPaper(path);
+  return path;
 }
 
 /** A payment can be made without a quote, so a bank that gives none answers an empty one. */
@@ -92,20 +96,19 @@ export const paymentOperations = {
   paymentDraftFromInvoice: (_sender: Sender, _id: number, documentId: number) =>
     draftOfDocument(shownDocument(documentId)),
   paymentEarlier: (_sender: Sender, id: number, draft: PaymentDraft) => earlierWordsFor(idOf(id), readDraft(draft)),
-  /** Of a recorded payment, which goes as it is stored, only the person's right counts. */
-  paymentProblem: async (_sender: Sender, id: number, draft: PaymentDraft | null) =>
+  /** `resumeKey` is that of a recorded payment. */
+  paymentProblem: async (_sender: Sender, id: number, draft: PaymentDraft, resumeKey?: string | null) =>
     roleRefusal(idOf(id), 'payments.execute') ??
-    (draft && problemIn(idOf(id), readDraft(draft))) ??
-    whyPayLater(idOf(id), draft && readDraft(draft)),
+    whyNotNow(idOf(id), readDraft(draft), { idempotencyKey: text(resumeKey) }),
   paymentRoom: (_sender: Sender, id: number, count: number) => paymentsInRow(idOf(id), numberOr(count, 0)),
   paymentReadBanks: (_sender: Sender, id: number) => readBanksAside(idOf(id)),
   paymentUnreadBanks: (_sender: Sender, id: number) => unreadWords(idOf(id)),
   paymentBeneficiaryLookup: (_sender: Sender, id: number, iban: string) =>
-    asPaying(() => router.lookupBeneficiaryBank(idOf(id), text(iban))),
+    asUser(() => router.lookupBeneficiaryBank(idOf(id), text(iban))),
   paymentInternalRecipientLookup: (_sender: Sender, id: number, fromAccount: string, number: string) =>
     router.lookupInternalRecipient(idOf(id), text(fromAccount), text(number)),
   paymentResendOtp: (_sender: Sender, id: number, action: string, channel?: string) =>
-    asPaying(() => router.resendPaymentChallenge(idOf(id), text(action), text(channel) || undefined)),
+    asUser(() => router.resendPaymentChallenge(idOf(id), text(action), text(channel) || undefined)),
   paymentPickDocument: (_sender: Sender) => pickDocument(),
   paymentQuote: (_sender: Sender, id: number, draft: PaymentDraft) => quote(idOf(id), readDraft(draft)),
   paymentExecute: (_sender: Sender, id: number, draft: PaymentDraft, resume?: PaymentResume | null) =>

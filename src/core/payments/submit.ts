@@ -2,11 +2,10 @@
 
 import { recordAccessEvent } from '#core/bank/access-events';
 import { isPortalBank } from '#core/bank/capabilities';
-import { hasBankCode, isDefiniteRejection, WebbankError, wasHeldBack } from '#core/bank/errors';
+import { bankErrorText, hasBankCode, isDefiniteRejection, WebbankError, wasHeldBack } from '#core/bank/errors';
 import type { PaymentOrder, PaymentSubmitResult } from '#core/bank/records';
 import { submitPayment } from '#core/bank/router';
 import { bringToDisk } from '#core/store/on-disk';
-import { errorText } from '#shared/errors';
 import { maskIban } from '#shared/iban';
 import type { PaymentDraft } from '#shared/payment-draft';
 import { isSent } from '#shared/payment-states';
@@ -121,8 +120,7 @@ function hasFailed({ intent, kind }: Attempt, error: unknown, transferId: string
 
 function keepFailure(attempt: Attempt, cause: unknown, transferId: string | null): PaymentOutcome {
   const { id: paymentId, idempotencyKey } = attempt.intent;
-  // Of a line that broke, a request says no more than that.
-  const error = errorText(cause).replace(/^fetch failed$/, 'The bank did not answer.');
+  const error = bankErrorText(cause);
   // Another device may have finished it meanwhile, and "failed" would invite paying it anew.
   const payment = getOutgoing(paymentId);
   if (payment && isSent(payment.status)) return { status: 'executed', payment };

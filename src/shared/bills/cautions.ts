@@ -23,7 +23,7 @@ export function aiWarning({ warning }: Pick<CautionFacts, 'warning'>): string | 
 
 /** Of papers that ask for no money. Some suppliers print the sum that they owe without a minus. */
 const NO_BILL = {
-  credit_note: 'This is a credit note: the supplier owes the sum',
+  credit_note: 'This is a credit note: the supplier owes the sum. Reject it in To Pay: its file goes to Records',
   statement: 'This is a statement, not an invoice: what it lists may have been paid already',
   delivery_note: 'This is a delivery note: its invoice may still come',
   receipt: 'This is a receipt: its sum may have been paid already',

@@ -1,10 +1,12 @@
 import { expect, test } from 'vitest';
 import { PORTAL_CODE } from '#sandbox/portal/records';
 import { now } from '#shared/clock';
-import { SECOND_MS } from '#shared/days';
+import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { startCore } from '#testing/core';
 import { connectPortal, EUR_ACCOUNT, portalRows } from '#testing/fixtures/portal';
 import { NOT_LIVE_MESSAGE, withBankDeadline } from '../deadline';
+import { bankBudget, bankRequestsLeft, budgetHost } from '../request-budget';
+import { BUDGET } from '../request-budget/refusals';
 
 async function withHistory() {
   const core = await startCore();
@@ -62,11 +64,30 @@ test('how an account is paid into is asked once, and its papers know it also wit
   ]);
 });
 
+test('near the hourly limit a person still gets what has no copy, and whoever pays hears that the bank was not asked', async () => {
+  const { core, id, holder, bridge, clock } = await withHistory();
+  const useUpTo = (rest: number) => {
+    while (bankRequestsLeft(id) > rest) bankBudget().admit(budgetHost(id), id);
+  };
+  useUpTo(BUDGET.keptForPaying);
+  await expect(clock.run(bridge.bankTransferAttachments(id, '1'))).rejects.toThrow(/copy until \d\d:\d\d\.$/);
+  expect(core.events('bankBudget')).toMatchObject([[{ code: 'KEPT_FOR_PAYING' }]]);
+  expect(await clock.run(bridge.bankFundingInstructions(id, EUR_ACCOUNT.number))).toHaveLength(1);
+  expect(await clock.run(bridge.bankCardStatus(id, holder.state.cards[0]?.id ?? 0))).toMatchObject({ blocked: false });
+
+  await clock.advance(11 * MINUTE_MS);
+  useUpTo(BUDGET.perPayment);
+  expect(await clock.run(bridge.paymentUnreadBanks(id))).toMatch(/^Tolvik was last read at \d\d:\d\d\. What was paid/);
+});
+
 test('a card’s PIN is shown after its challenge', async () => {
-  const { id, holder, bridge, clock } = await withHistory();
+  const { core, id, holder, bridge, clock } = await withHistory();
   const { id: cardId = 0, pin } = holder.state.cards[0] ?? {};
   const challenge = await clock.run(bridge.bankCardChallengeStart(id, cardId, 'pin'));
   await clock.run(bridge.bankCardChallengeSendOtp(id, challenge, 'sms'));
   const token = await clock.run(bridge.bankCardChallengeConfirm(id, challenge, PORTAL_CODE));
   expect(await clock.run(bridge.bankCardPin(id, cardId, token))).toBe(pin);
+
+  core.sandbox.failNext('/api/client/', { status: 0 });
+  await expect(clock.run(bridge.bankCardStatus(id, cardId))).rejects.toThrow(/^The bank did not answer\.$/);
 });

@@ -11,6 +11,7 @@ import { withBankDeadline } from '../deadline';
 import { hasBankCode } from '../errors';
 import { getStaleness } from '../read-cache';
 import type { BankId, ListParams, SyncOptions } from '../records';
+import { asUser } from '../request-budget';
 import * as router from '../router';
 
 function isNotConnected(error: unknown): boolean {
@@ -99,7 +100,8 @@ export const bankReadOperations = {
 
   bankAllTransactions: (_sender: Sender, id: number, query?: ListParams) =>
     router.getAllTransactions(idOf(id), checkedQuery(query)),
+  // A paper that a person issues needs them, and there is no copy to fall back on.
   bankFundingInstructions: (_sender: Sender, id: number, accountNumber: string, options?: { anew?: boolean }) =>
-    fundingOfAccount(idOf(id), text(accountNumber), { anew: options?.anew === true }),
+    asUser(() => fundingOfAccount(idOf(id), text(accountNumber), { anew: options?.anew === true })),
   bankCacheStaleness: (_sender: Sender, id: number) => getStaleness(idOf(id)),
 } satisfies Operations;

@@ -22,8 +22,8 @@ import { getOrCreate } from '#shared/collections';
 import { DAY_MS, utcDay } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { numberOr, record } from '#shared/values';
-import { listed, WebbankError } from '../errors';
-import { copyOrThrow, readCache, txnKey } from '../read-cache';
+import { listed } from '../errors';
+import { copyOrThrow, readCache, recordError, txnKey } from '../read-cache';
 import type { BankId, HistorySync, ListParams, SyncOptions } from '../records';
 import { asLook, bankRequestsToSpare } from '../request-budget';
 import { ensureProfileId, getKnownCards } from './accounts';
@@ -45,9 +45,6 @@ const CARD_WINDOW_MS = 88 * DAY_MS;
 const REFUSED_DATES = /date\s*(filter|range)|invalid.*date|future/is;
 
 type Paging = Pick<TransactionPage, 'page' | 'limit'>;
-
-/** Hears of each page that came from the bank itself and not from a copy. */
-type OnLivePage = () => void;
 
 const syncInFlight = perRun(() => new SingleFlights<string, HistorySync>());
 
@@ -88,14 +85,15 @@ async function liveOrCached(mcId: number, key: string, read: () => Promise<Trans
   }
 }
 
-/** A page of all the holder's accounts. */
-export function getTransactions(mcId: number, params: ListParams = {}, onLive?: OnLivePage): Promise<TransactionPage> {
-  return liveOrCached(mcId, pageKey(mcId, 'all', params), async () => {
-    const answer = record(await call(mcId, withQuery('/api/client/transactions/v2', listQuery(params))));
-    const page = toPage(answer.transfers, countsOf(answer.page), params);
-    onLive?.();
-    return page;
-  });
+/** A page of all the holder's accounts, as the bank has it now. */
+export async function liveTransactions(mcId: number, params: ListParams = {}): Promise<TransactionPage> {
+  const answer = record(await call(mcId, withQuery('/api/client/transactions/v2', listQuery(params))));
+  return toPage(answer.transfers, countsOf(answer.page), params);
+}
+
+/** The same page, or the copy of an earlier one. */
+export function getTransactions(mcId: number, params: ListParams = {}): Promise<TransactionPage> {
+  return liveOrCached(mcId, pageKey(mcId, 'all', params), () => liveTransactions(mcId, params));
 }
 
 export function getAccountTransactions(
@@ -174,13 +172,16 @@ function withFormerCards(mcId: number, rows: BankTransaction[]): BankTransaction
   });
 }
 
-/** Null when the bank did not give it. An earlier copy beside newer pages would hide what has come between them. */
-async function livePage(mcId: number, page: number): Promise<BankTransaction[] | null> {
-  let isLive = false;
-  const read = await getTransactions(mcId, { page, limit: WHOLE_LIST_PAGE_SIZE }, () => {
-    isLive = true;
-  }).catch(() => null);
-  return read && isLive ? read.transfers : null;
+/** It never answers an earlier copy, which beside newer pages would hide what has come between them. */
+async function livePage(mcId: number, page: number): Promise<BankTransaction[]> {
+  const params = { page, limit: WHOLE_LIST_PAGE_SIZE };
+  try {
+    return readCache().txnPages.keep(pageKey(mcId, 'all', params), await liveTransactions(mcId, params)).transfers;
+  } catch (error) {
+    // Without the newest page, what the screens show is a copy.
+    if (page === 1) recordError(mcId, error);
+    throw error;
+  }
 }
 
 function isStored(mcId: number, row: BankTransaction | undefined): boolean {
@@ -226,7 +227,7 @@ async function readStretch(
   const pages: BankTransaction[][] = [];
   let next = first;
   while (next <= MAX_PAGES) {
-    const page = mayWait && bankRequestsToSpare(mcId) === 0 ? null : await livePage(mcId, next);
+    const page = mayWait && bankRequestsToSpare(mcId) === 0 ? null : await livePage(mcId, next).catch(() => null);
     if (!page) return { pages, next, end: 'refused' };
     pages.push(page);
     next += 1;
@@ -266,8 +267,6 @@ async function readHistory(mcId: number): Promise<HistoryRead | null> {
 /** The newest page alone, which is enough where it reaches what is stored. The whole list takes a request for each page. */
 async function readLatest(mcId: number): Promise<HistoryRead | null> {
   const rows = await livePage(mcId, 1);
-  // A copy tells nothing new, and whoever pays has to know that.
-  if (!rows) throw new WebbankError('The bank did not show its latest payments.', 0);
   if (isStored(mcId, rows.at(-1))) return { rows: await withWallets(mcId, rows) };
   // It stores them itself, and may be under way already.
   await syncBankHistory(mcId);

@@ -26,7 +26,7 @@ import { forgetPrimedAccounts } from './accounts';
 import { getTransferAttachments, uploadTransferAttachment } from './attachments';
 import { countryIdForIban, findAccount, forgetBank, lookupBeneficiaryBank, requestsForBank } from './beneficiaries';
 import { verification } from './cards';
-import { getTransactions, readTransaction } from './history';
+import { liveTransactions, readTransaction } from './history';
 import { pickStr } from './normalize';
 import { apiPath, withQuery } from './paths';
 import { bankSafeText } from './safe-text';
@@ -63,15 +63,12 @@ function notPaid(sentence: string, code: PreAuthCode): WebbankError {
   return new WebbankError(sentence, 0, code);
 }
 
-/**
- * Why the payment can't be finished within the limits on requests, of which it then spends none. Other banks set none. Of a
- * recorded payment that isn't given, the payee's bank is known.
- */
-export async function whyPayLater(mcId: number, draft: PaymentDraft | null): Promise<string | null> {
+/** Why the payment can't be finished within the limits on requests, of which it then spends none. Other banks set none. */
+export async function whyPayLater(mcId: number, draft: PaymentDraft): Promise<string | null> {
   if (!isPortalBank(mcId)) return null;
   let requests = STEPS.create + STEPS.code;
-  if (!draft || draft.documentPath) requests += STEPS.document;
-  if (draft && draft.type !== 'internal') requests += requestsForBank(mcId, compactIban(draft.beneficiaryIban));
+  if (draft.documentPath) requests += STEPS.document;
+  if (draft.type !== 'internal') requests += requestsForBank(mcId, compactIban(draft.beneficiaryIban));
   if (!(await isLoggedIn(mcId))) requests += STEPS.signIn;
   return whyNoRoom(mcId, requests);
 }
@@ -192,11 +189,7 @@ async function unnamedTransfer(
   mcId: number,
   { draft, idempotencyKey, createdAt }: PaymentInDoubt,
 ): Promise<BankTransaction | undefined> {
-  let isLive = false;
-  const latest = await getTransactions(mcId, {}, () => {
-    isLive = true;
-  });
-  if (!isLive) throw new WebbankError('The bank did not show its latest payments.', 0);
+  const latest = await liveTransactions(mcId);
   const from = addDays(createdAt.slice(0, 10), -CLOCK_MARGIN_DAYS);
   const [payee, narrative] = [
     compactIban(draft.beneficiaryIban ?? draft.toAccount),

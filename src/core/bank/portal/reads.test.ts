@@ -218,6 +218,10 @@ describe('history', () => {
   test('a history that breaks off counts as read only once the rest has come, also after a restart', async () => {
     const { core, id, holder, run } = await setUp();
     holder.addRows(portalRows(450));
+    core.sandbox.failNext(LIST, { status: 0 });
+    expect(await run(router.syncBankHistory(id))).toEqual({ count: 0 });
+    expect(getStaleness(id).lastError).toBe('The bank did not answer.');
+    await core.clock.jump(MINUTE_MS);
     core.sandbox.failNext((request) => request.query.page === '3');
     expect(await run(router.syncBankHistory(id))).toEqual({ count: 400 });
     expect(getSyncState(id).syncedAt).toBeNull();

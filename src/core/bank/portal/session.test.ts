@@ -5,7 +5,7 @@ import { startCore } from '#testing/core';
 import { connectPortal, PORTAL_PASSWORD } from '#testing/fixtures/portal';
 import { bankSaidStop } from '../errors';
 import { getStaleness } from '../read-cache';
-import { asBackground, asPaying, bankBudgetStatus, resumeBankRequests, setServerStop } from '../request-budget';
+import { asBackground, asUser, bankBudgetStatus, resumeBankRequests, setServerStop } from '../request-budget';
 import { logoutFromBank } from '../router';
 import { getCards } from './accounts';
 import { programmaticLogin, sha512Hex } from './login';
@@ -65,7 +65,7 @@ describe('portal requests', () => {
 
   test('the 121st request in an hour never reaches the bank, even after a restart', async () => {
     const { core, id, outcome } = await setUp();
-    const read = (path: string) => asPaying(() => call(id, path));
+    const read = (path: string) => asUser(() => call(id, path));
     await core.clock.run(Promise.all(range(120).map((index) => read(`${PROFILE}?n=${index}`))));
     await core.restart();
     expect(await outcome(read(PROFILE))).toMatchObject({ code: 'BUDGET_CAP_HOUR', status: 429 });

@@ -40,6 +40,17 @@ describe('the request budget', () => {
     expect(told()).toEqual(['CAP_HOUR', 'CAP_DAY']);
   });
 
+  test('a reading leaves requests for payments, and says once from when it can go on', () => {
+    const { world, budget, ask, told } = setUp();
+    for (const _ of range(100)) ask();
+    world.now += MINUTE_MS;
+    const reading = () => budget.admit(HOST, 1, { leaving: 20 });
+    expect([reading(), reading()]).toMatchObject([{ until: START + HOUR_MS }, { message: /copy until \d\d:\d\d\.$/ }]);
+    expect([ask(), told()]).toEqual(['sent', ['KEPT_FOR_PAYING']]);
+    world.now = START + HOUR_MS;
+    expect(reading()).toBeNull();
+  });
+
   test('knows when there is room for several requests', () => {
     const { world, budget, ask } = setUp();
     for (const second of range(118)) {

@@ -20,6 +20,13 @@ export interface BankBudgetDeps {
   notify(notice: BudgetNotice): void;
 }
 
+export interface BudgetRequest {
+  kind?: RequestKind;
+  origin?: RequestOrigin;
+  /** How many requests it has to leave for others. */
+  leaving?: number;
+}
+
 export interface BudgetStatus extends Pick<HostBudget, 'coolUntil'>, Pick<SessionBudget, 'needsUser'> {
   lastHour: number;
   lastDay: number;
@@ -33,7 +40,7 @@ interface Episode {
   code: RefusalCode;
 }
 
-const HOST_WIDE: RefusalCode[] = ['BANK_STOPPED', 'CAP_HOUR', 'CAP_DAY', 'BACKOFF'];
+const HOST_WIDE: RefusalCode[] = ['BANK_STOPPED', 'CAP_HOUR', 'CAP_DAY', 'KEPT_FOR_PAYING', 'BACKOFF'];
 const NEVER_TOLD: RefusalCode[] = ['IDLE', 'BACKGROUND_WAIT'];
 
 /** The wait that a Retry-After header asks for, in seconds or as a date; null when it asks for none. */
@@ -56,13 +63,9 @@ export class BankBudget {
   }
 
   /** Counts the request and answers null when it may be sent. */
-  admit(
-    host: string,
-    mcId: number,
-    request: { kind?: RequestKind; origin?: RequestOrigin } = {},
-  ): BudgetRefusal | null {
+  admit(host: string, mcId: number, request: BudgetRequest = {}): BudgetRefusal | null {
     const budget = this.#budgetOf(host);
-    const refusal = this.#refusalOf(budget, mcId, request.kind ?? 'read', request.origin ?? null);
+    const refusal = this.#refusalOf(budget, mcId, request);
     if (refusal) {
       this.#tell(host, mcId, refusal);
       return { ...refusal, host, mcId };
@@ -133,8 +136,7 @@ export class BankBudget {
   /** When the caps have room for so many more requests; null when they have now. */
   roomAt(host: string, count: number): number | null {
     const now = this.#deps.now();
-    const { hour, day } = roomUnderCaps(within(DAY_MS, this.#budgetOf(host).stamps, now), now, count);
-    return hour === null && day === null ? null : Math.max(hour ?? 0, day ?? 0);
+    return roomUnderBothCaps(within(DAY_MS, this.#budgetOf(host).stamps, now), now, count);
   }
 
   #budgetOf(host: string): HostBudget {
@@ -144,7 +146,8 @@ export class BankBudget {
   }
 
   /** The first rule that applies decides. */
-  #refusalOf(budget: HostBudget, mcId: number, kind: RequestKind, origin: RequestOrigin): Refusal | null {
+  #refusalOf(budget: HostBudget, mcId: number, request: BudgetRequest): Refusal | null {
+    const { kind = 'read', origin = null, leaving = 0 } = request;
     const now = this.#deps.now();
     const session = sessionOf(budget, mcId);
     const serverStop = this.#deps.serverStop(mcId, kind);
@@ -159,7 +162,7 @@ export class BankBudget {
     if (now < budget.coolUntil) return refusals.backoff(budget.coolUntil);
 
     budget.stamps = within(DAY_MS, budget.stamps, now);
-    const cap = capReached(budget.stamps, now);
+    const cap = capReached(budget.stamps, now) ?? capTooNear(budget.stamps, now, leaving);
     // A logout does not wait for somebody to come back: a colleague's session beside the open one would lock the account.
     if (cap || !isBackground || kind === 'logout') return cap;
     return isIdle ? refusals.idle() : enterBackgroundWindow(session, now);
@@ -198,10 +201,20 @@ function roomUnderCaps(lastDay: number[], now: number, count: number) {
   };
 }
 
+function roomUnderBothCaps(lastDay: number[], now: number, count: number): number | null {
+  const { hour, day } = roomUnderCaps(lastDay, now, count);
+  return hour === null && day === null ? null : Math.max(hour ?? 0, day ?? 0);
+}
+
 function capReached(lastDay: number[], now: number): Refusal | null {
   const { hour, day } = roomUnderCaps(lastDay, now, 1);
   if (hour !== null) return refusals.hourlyCap(hour);
   return day === null ? null : refusals.dailyCap(day);
+}
+
+function capTooNear(lastDay: number[], now: number, leaving: number): Refusal | null {
+  const roomAt = roomUnderBothCaps(lastDay, now, 1 + leaving);
+  return roomAt === null ? null : refusals.keptForPaying(roomAt);
 }
 
 /** Counts the request into the session's window, opening a new one when it is time. */

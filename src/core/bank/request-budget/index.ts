@@ -11,18 +11,16 @@ import { get } from '#core/store/managed-clients';
 import { jsonSetting } from '#core/store/settings';
 import { SERVICE_NAME } from '#shared/addresses';
 import { now } from '#shared/clock';
-import { HOUR_MS, MINUTE_MS } from '#shared/days';
+import { HOUR_MS } from '#shared/days';
 import { nearTime } from '#shared/written-days';
 import { WebbankError } from '../errors';
 import { BankBudget, type BudgetStatus, type RequestKind, type RequestOrigin } from './budget';
-import { BUDGET, type BudgetNotice } from './refusals';
+import { BUDGET, type BudgetNotice, minuteOf } from './refusals';
 import type { HostBudget } from './state';
 
 export const BUDGET_KEY = 'bank_budget:';
 const UPDATE_FIRST = 'Tolvik paused bank requests from this version — update the app to continue.';
 const SIGN_IN_FIRST = `Sign in again to ${SERVICE_NAME} to read the bank. Your data stays on screen from this Mac’s copy.`;
-const KEPT_FOR_PAYING =
-  'Tolvik keeps its last requests to the bank for payments. Bank data shows from this Mac’s copy for now.';
 
 const budgetSetting = (bankHost: string) => jsonSetting<HostBudget>(`${BUDGET_KEY}${bankHost}`);
 
@@ -56,16 +54,15 @@ export function budgetHost(mcId: number): string {
 }
 
 /** Whatever else reads the bank, a person who pays still can. A look at what is new there may be a part of that. */
-function isKeptForPaying(mcId: number, kind: RequestKind): boolean {
-  const kept = currentOrigin() === 'look' ? BUDGET.perPayment : BUDGET.keptForPaying;
-  return kind === 'read' && currentOrigin() !== 'user' && bankRequestsLeft(mcId) <= kept;
+function leftForPaying(kind: RequestKind): number {
+  if (kind !== 'read' || currentOrigin() === 'user') return 0;
+  return currentOrigin() === 'look' ? BUDGET.perPayment : BUDGET.keptForPaying;
 }
 
 /** Answers the host under which the request must then be settled, exactly once. */
 export function admitOrThrow(mcId: number, kind: RequestKind): string {
-  if (isKeptForPaying(mcId, kind)) throw new WebbankError(KEPT_FOR_PAYING, 429, 'BUDGET_KEPT');
   const bankHost = budgetHost(mcId);
-  const refusal = bankBudget().admit(bankHost, mcId, { kind, origin: currentOrigin() });
+  const refusal = bankBudget().admit(bankHost, mcId, { kind, origin: currentOrigin(), leaving: leftForPaying(kind) });
   if (refusal)
     throw new WebbankError(refusal.message, refusal.status, `BUDGET_${refusal.code}`, { until: refusal.until });
   return bankHost;
@@ -91,11 +88,6 @@ export function bankBudgetStatus(mcId: number): BudgetStatus & { host: string } 
 export function bankRequestsLeft(mcId: number): number {
   const { lastHour, lastDay } = bankBudgetStatus(mcId);
   return Math.min(BUDGET.perHour - lastHour, BUDGET.perDay - lastDay);
-}
-
-/** The next full minute, as people are told no seconds. */
-function minuteOf(time: number): string {
-  return new Date(Math.ceil(time / MINUTE_MS) * MINUTE_MS).toISOString();
 }
 
 /**
@@ -131,8 +123,8 @@ export function asBackground<Result>(work: () => Result): Result {
   return origin.run('background', work);
 }
 
-/** The same for a payment that a person makes, which may use up the budget. */
-export function asPaying<Result>(work: () => Result): Result {
+/** The same for what a person does and cannot do without: to pay, to use a card, to give an IBAN. It may use up the budget. */
+export function asUser<Result>(work: () => Result): Result {
   return origin.run('user', work);
 }
 

@@ -1,14 +1,14 @@
 /** The budget's limits, and what it says when a request may not go. */
 
 import { DAY_MS, localTime, MINUTE_MS, SECOND_MS } from '#shared/days';
-import { shortMomentText } from '#shared/written-days';
+import { nearTime, shortMomentText } from '#shared/written-days';
 
 export const BUDGET = {
   perHour: 120,
   perDay: 600,
   /** What a payment takes: the transfer, its document in two steps, its code in three, and a look at what is new or at the payee's bank. */
   perPayment: 7,
-  /** Enough to sign in and pay. */
+  /** Enough to sign in and pay. Whatever runs `asUser` may use them, too. */
   keptForPaying: 20,
   /** Enough to pay ten bills. Long readings can wait until an hour later. */
   keptForPayday: 60,
@@ -32,6 +32,7 @@ export type RefusalCode =
   | 'BACKOFF'
   | 'CAP_HOUR'
   | 'CAP_DAY'
+  | 'KEPT_FOR_PAYING'
   | 'IDLE'
   | 'BACKGROUND_WAIT';
 
@@ -61,6 +62,11 @@ const SESSION_EXPIRED = 'Bank session expired — sign in to the bank again to c
 
 function refusal(code: RefusalCode, status: number, message: string, until: number | null = null): Refusal {
   return { code, status, message, until };
+}
+
+/** The next full minute, as people are told no seconds. */
+export function minuteOf(time: number): string {
+  return new Date(Math.ceil(time / MINUTE_MS) * MINUTE_MS).toISOString();
 }
 
 export const refusals = {
@@ -107,6 +113,14 @@ export const refusals = {
       'CAP_DAY',
       429,
       `This Mac has sent ${BUDGET.perDay} requests to the bank in the last 24 hours — its limit. Bank data shows from this Mac's copy until ${shortMomentText(until)}.`,
+      until,
+    ),
+
+  keptForPaying: (until: number) =>
+    refusal(
+      'KEPT_FOR_PAYING',
+      429,
+      `Tolvik keeps its last requests to the bank for payments. Bank data shows from this Mac’s copy until ${nearTime(minuteOf(until))}.`,
       until,
     ),
 

@@ -1,5 +1,6 @@
 /** The network service's side of saved logins: its routes, answer codes and words. */
 
+import { isExpiredSignIn } from '#core/network/answers';
 import { type Answer, type HttpMethod, personCall } from '#core/network/client';
 import { uidOf } from '#core/network/company-calls';
 import { companyUrl } from '#core/network/endpoint';
@@ -47,6 +48,7 @@ export function sayHttp({ status, code, message }: Answer): string {
   if (code === LOGIN_CODES.notForThisConnection)
     return `${SERVICE_NAME} does not keep a login for this bank connection.`;
   if (code === LOGIN_CODES.noSealingKey) return 'This Mac could not take the saved login — type it instead.';
+  if (isExpiredSignIn({ status, code })) return message;
   if (message) return `${SERVICE_NAME} said: ${message.slice(0, 120)}`;
   return `${SERVICE_NAME} did not answer as expected (HTTP ${status}).`;
 }

@@ -59,6 +59,8 @@ test('the pilot answer is shared, outlives an offline restart, and ends when the
 
 test('a refusal is one sentence', async () => {
   const core = await startWithBudget({});
+  refuseNext(core, '/series', 422, 2889, { message: 'Own words' });
+  expect(await getEtag(core.mcId, 'budget/2026/series', null)).toMatchObject({ error: 'Own words' });
   const cases: [number, number | null, object, string][] = [
     [403, 2875, { details: { needs: 'captain' } }, 'Not yours to decide: it needs the captain'],
     [
@@ -70,13 +72,12 @@ test('a refusal is one sentence', async () => {
     [422, 2889, { message: 'Own words' }, 'Tolvik Online refused it (2889)'],
     [403, 2930, {}, 'Confirm it with your payment key — Face ID, Touch ID or your passkey'],
     [502, null, {}, 'Tolvik Online answered 502'],
+    [401, 2090, {}, 'Your sign-in has expired — sign in to Tolvik again.'],
   ];
   for (const [status, code, error, sentence] of cases) {
     refuseNext(core, '/revise', status, code, error);
     expect(await revise(core.mcId, 2026, 'Refit')).toMatchObject({ ok: false, code, error: sentence });
   }
-  refuseNext(core, '/series', 422, 2889, { message: 'Own words' });
-  expect(await getEtag(core.mcId, 'budget/2026/series', null)).toMatchObject({ error: 'Own words' });
 });
 
 test('only the lines that were seen are approved', async () => {

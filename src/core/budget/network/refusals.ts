@@ -1,7 +1,8 @@
 /** The sentences for what the service's budget routes refuse. */
 import { type Refusal, refusal } from '#core/base/refusal';
-import { SIGN_IN_EXPIRED } from '#core/identity/passkeys/calls';
 import { sessionActive } from '#core/identity/session-store';
+import { isExpiredSignIn } from '#core/network/answers';
+import { SIGN_IN_EXPIRED } from '#core/network/errors';
 import { SERVICE_NAME } from '#shared/addresses';
 
 export const BUDGET_CODES = {
@@ -43,6 +44,7 @@ export function approverWords(needs: string): string {
 
 /** For a failure that has no sentence of its own. */
 export function unwordedSentence(code: number | null, status: number): string {
+  if (isExpiredSignIn({ status, code })) return SIGN_IN_EXPIRED;
   if (code !== null) return `${SERVICE_NAME} refused it (${code})`;
   if (status !== 0) return `${SERVICE_NAME} answered ${status}`;
   if (!sessionActive()) return SIGN_IN_EXPIRED;

@@ -4,12 +4,10 @@ import { type Refusal, refusal } from '#core/base/refusal';
 import { type Answer, type HttpMethod, personCall } from '#core/network/client';
 import { personUrl } from '#core/network/endpoint';
 import { SERVICE_NAME } from '#shared/addresses';
-import { ANSWER_CODES } from '#shared/answer-codes';
 import { SERVICE_UNREACHABLE } from '#shared/errors';
 import { loadSession } from '../session-store';
 import { ownWords, routeClosed, SIGN_IN_CODES, TOO_MANY_TRIES } from '../sign-in-words';
 
-export const SIGN_IN_EXPIRED = 'Your sign-in has expired — sign in to Tolvik again.';
 export const UNREADABLE_REQUEST = `${SERVICE_NAME}’s passkey request could not be read — try again.`;
 
 const USE_PASSWORD = 'use your password for now';
@@ -37,9 +35,6 @@ export function serverWords(answer: Answer, call: PasskeyCall): string {
     return `${(message || 'This passkey call is not open').replace(/[.!?]$/, '')} on ${SERVICE_NAME} yet — ${meanwhile}.`;
   }
   if (routeClosed(answer)) return `${SERVICE_NAME} does not take ${what} yet — ${meanwhile}.`;
-  if (status === 401 && (code === ANSWER_CODES.sessionExpired || code === ANSWER_CODES.tokenReplaced)) {
-    return SIGN_IN_EXPIRED;
-  }
   const own = ownWords(answer);
   if (own) return own;
   if (status === 429) return TOO_MANY_TRIES;

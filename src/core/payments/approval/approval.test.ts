@@ -97,7 +97,7 @@ test('whoever has lost their role reads so, and is not sent to sign in', async (
   const { directory } = core.sandbox.network;
   directory.addMember(DEMO_PEOPLE.manager, AURELIA, 'accountant');
   await core.bridge.companiesRefresh();
-  expect(await core.bridge.paymentProblem(id, null)).toContain('doesn’t allow you to make payments');
+  expect(await core.bridge.paymentProblem(id, FUEL_PAYMENT)).toContain('doesn’t allow you to make payments');
   directory.removeMember(DEMO_PEOPLE.manager, AURELIA);
   await core.bridge.companiesRefresh();
   const error = expect.stringContaining('Your access to Aurelia Yachting Ltd was removed');

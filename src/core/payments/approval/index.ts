@@ -1,8 +1,8 @@
 /** Asking the owner about a payment, and deciding on one. Decisions are records at the network service. */
 import { randomUUID } from 'node:crypto';
-import { readFile, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { attempt, background } from '#core/base/background';
+import { readUpTo } from '#core/base/files';
 import { sha256Hex } from '#core/base/hash';
 import { canAct, denyReason, hasRole, personModeFor, roleRefusal, signedInAccount } from '#core/identity/access';
 import { currentPersonUid, loadSession, serverNow } from '#core/identity/session-store';
@@ -278,9 +278,8 @@ export async function decide(
 
 async function readProof(path: string): Promise<{ ok: true; bytes: Buffer } | Refused> {
   try {
-    const { size } = await stat(path);
-    if (size === 0 || size > MAX_PROOF_BYTES) return refused('The proof must be a file under 20 MB.');
-    return { ok: true, bytes: await readFile(path) };
+    const bytes = await readUpTo(MAX_PROOF_BYTES, path);
+    return bytes?.length ? { ok: true, bytes } : refused('The proof must be a file under 20 MB.');
   } catch {
     return refused('The proof file could not be read.');
   }

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
@@ -70,7 +71,9 @@ describe('adding files', () => {
     const pdf = await sampleFile({ total: 1180 }, 'spares.PDF');
     const empty = join(temporaryFolder(), 'empty.png');
     writeFileSync(empty, '');
-    const answer = await clock.run(bridge.billAddFiles(mcId, ['scan.tiff', pdf, empty, 'gone.pdf', pdf]));
+    const endless = join(temporaryFolder(), 'endless.pdf');
+    execFileSync('mkfifo', [endless]);
+    const answer = await clock.run(bridge.billAddFiles(mcId, ['scan.tiff', pdf, empty, 'gone.pdf', endless, pdf]));
     const bill = answer.added[0]?.bill ?? '';
     expect(answer).toEqual({
       ok: false,
@@ -80,6 +83,7 @@ describe('adding files', () => {
         { name: 'scan.tiff', error: 'Add a PDF or a photo (JPEG, PNG, HEIC)' },
         { name: 'empty.png', error: 'The file is empty' },
         { name: 'gone.pdf', error: 'The file could not be read' },
+        { name: 'endless.pdf', error: 'The file could not be read' },
       ],
     });
     expect(events('billsChanged')).toEqual([[mcId]]);
@@ -402,7 +406,7 @@ describe('paying', () => {
     const bill = await approvedBill(core);
     const payFrom = ({ number }: typeof EUR_ACCOUNT) =>
       core.clock.run(core.bridge.billPay(core.mcId, bill.id, { method: 'bank', fromAccount: number }));
-    expect(await payFrom(USD_ACCOUNT)).toMatchObject(refusal('pick an account in EUR'));
+    expect(await payFrom(USD_ACCOUNT)).toMatchObject(refusal('pay from an account in EUR'));
     expect(bill.state).toBe('approved');
     expect(await payFrom(EUR_ACCOUNT)).toMatchObject({ ok: true, state: 'paying' });
   });

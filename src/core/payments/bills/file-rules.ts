@@ -1,6 +1,6 @@
 /** Which files may be a bill or travel with a payment request, where their copies lie, and how one is shown. */
-import { readFileSync, statSync } from 'node:fs';
 import { basename, extname, join } from 'node:path';
+import { readUpTo } from '#core/base/files';
 import { sha256Hex } from '#core/base/hash';
 import { MOST_BYTES } from '#core/documents/files';
 import { isOnline } from '#core/network/installation';
@@ -46,13 +46,13 @@ export interface ShownFile {
   dataUrl?: string;
 }
 
-export function fileForBill(path: string): CheckedFile | FileProblem {
+export async function fileForBill(path: string): Promise<CheckedFile | FileProblem> {
   const name = basename(path);
   const mime = BILL_MIME.get(extname(name).toLowerCase());
   if (!mime) return { name, error: 'Add a PDF or a photo (JPEG, PNG, HEIC)' };
   try {
-    if (statSync(path).size > MOST_BYTES) return { name, error: 'The file is too large (25 MB at most)' };
-    const bytes = readFileSync(path);
+    const bytes = await readUpTo(MOST_BYTES, path);
+    if (!bytes) return { name, error: 'The file is too large (25 MB at most)' };
     return bytes.length === 0 ? { name, error: 'The file is empty' } : { name, mime, bytes, sha256: sha256Hex(bytes) };
   } catch {
     return { name, error: 'The file could not be read' };

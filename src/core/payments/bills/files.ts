@@ -70,7 +70,7 @@ async function addFile(mcId: number, file: CheckedFile, options: AddOptions): Pr
 async function addEach(mcId: number, paths: readonly string[], options: AddOptions): Promise<Omit<AddedFiles, 'ok'>> {
   const outcome: Omit<AddedFiles, 'ok'> = { added: [], duplicates: [], errors: [] };
   for (const path of paths) {
-    const file = fileForBill(path);
+    const file = await fileForBill(path);
     const { name } = file;
     const answer = 'error' in file ? failed(file.error) : await addFile(mcId, file, options);
     if (answer.ok) {

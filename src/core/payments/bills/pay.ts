@@ -1,12 +1,9 @@
 /** Paying a bill. The service makes the payment's record and its key; this Mac keeps the row that goes to the bank. */
-import { whyPayLater } from '#core/bank/portal/payments';
 import { background } from '#core/base/background';
 import { log } from '#core/base/log';
 import { documentRow } from '#core/documents/rows';
 import { denyReason, holdRefusal } from '#core/identity/access';
 import type { Confirmation } from '#core/identity/payment-key';
-import { paymentLimitRefusal } from '#core/ledger/company-rules';
-import { otherCurrencyOf } from '#core/ledger/wallets';
 import { issuedPaper } from '#core/payroll/payslips/issued-paper';
 import { priorState } from '#core/sharing/objects';
 import { catchUpWithLog } from '#core/sharing/outbox/hooks/payments';
@@ -31,9 +28,9 @@ import { nowIso } from '#shared/clock';
 import { errorText } from '#shared/errors';
 import { maxIso } from '#shared/stamps';
 import { type JsonRecord, textOrNull } from '#shared/values';
-import { validateDraft } from '../drafts';
 import { movePayment } from '../from-log';
 import { getOutgoing, insertIntent, markInDoubt, nameBill, noteBegunAt, paymentRowOfKey } from '../intents';
+import { whyNotNow } from '../not-now';
 import { type OutgoingPayment, toOutgoing } from '../records';
 import { type OrderedFrom, orderedFrom, rememberOrdering } from '../to-pay/kept';
 import { actOnBill, getBill, payBill } from './client';
@@ -134,41 +131,16 @@ function payingBank(primary: number, { method, bankMc }: PayInput): number {
   return FROM_AN_ACCOUNT.includes(method) && bankMc && primaryOf(bankMc) === primary ? bankMc : primary;
 }
 
-/**
- * Said before the service counts the bill as being paid. Once it does, only its payment could end that, so the payment is opened,
- * whatever is wrong with it.
- */
-function problemOf(primary: number, bill: BillDetail, input: PayInput, fromAccount: string): string | null {
-  if (bill.state === 'paying') return null;
-  const draft = billPaymentDraft(bill);
-  if (!draft) return INCOMPLETE;
-  const { amount, currency } = draft;
-  if (otherCurrencyOf(payingBank(primary, input), fromAccount, currency)) {
-    return `The bill is in ${currency} — pick an account in ${currency}, or pay it at your bank and mark it as paid`;
-  }
-  const problems = validateDraft({ ...draft, fromAccount }).join(' ');
-  return problems || paymentLimitRefusal(primary, amount, currency);
-}
-
 /** What the service is told besides the method. */
-async function particularsOf(
-  primary: number,
-  bill: BillDetail,
-  input: PayInput,
-): Promise<Result<{ body: JsonRecord }>> {
+async function particularsOf(primary: number, input: PayInput): Promise<Result<{ body: JsonRecord }>> {
   const { method, fromAccount, when, proofPath } = input;
   if (FROM_AN_ACCOUNT.includes(method)) {
-    if (!fromAccount) return failed(PICK_ACCOUNT, NOTHING_TO_PAY_FROM);
-    const problem =
-      problemOf(primary, bill, input, fromAccount) ??
-      (bill.state === 'paying' ? null : await whyPayLater(payingBank(primary, input), null));
-    if (problem) return failed(problem);
     const connection_uid = managed.get(payingBank(primary, input))?.connection_uid;
     const body = { from_account: fromAccount, ...(connection_uid && { connection_uid }), ...(when && { when }) };
     return { ok: true, body };
   }
   if (!ALREADY_PAID.includes(method) || !proofPath) return { ok: true, body: {} };
-  const proof = fileForBill(proofPath);
+  const proof = await fileForBill(proofPath);
   if ('error' in proof) return failed(proof.error);
   try {
     return { ok: true, body: { proof: await putInVault(primary, proof) } };
@@ -178,22 +150,39 @@ async function particularsOf(
 }
 
 /** A person can be given the right to pay without the one to hold a bank, through which a payment has to go. */
-export function bankRefusal(primary: number, { state }: BillDetail, input: PayInput): Failure | null {
+function bankRefusal(primary: number, { state }: BillDetail, input: PayInput): Failure | null {
   const isNew = FROM_AN_ACCOUNT.includes(input.method) && state !== 'paying';
   const refusal = isNew ? holdRefusal(payingBank(primary, input)) : null;
   return refusal === null ? null : failed(refusal);
 }
 
-async function refusalToPay(primary: number, bill: BillDetail, input: PayInput): Promise<Failure | null> {
+/** Once the service counts the bill as being paid, only its payment can end that, so it is opened whatever is wrong with it. */
+async function accountRefusal(primary: number, bill: BillDetail, input: PayInput): Promise<Failure | null> {
+  const { fromAccount } = input;
+  if (!fromAccount) return failed(PICK_ACCOUNT, NOTHING_TO_PAY_FROM);
+  if (bill.state === 'paying') return null;
+  const draft = billPaymentDraft(bill);
+  // Its file goes to the bank as well, which takes further requests.
+  const documentPath = bill.docs[0]?.doc;
+  const problem = draft
+    ? await whyNotNow(payingBank(primary, input), { ...draft, fromAccount, documentPath })
+    : INCOMPLETE;
+  return problem === null ? null : failed(problem);
+}
+
+/** Why the bill can't be paid so. It is asked before a person confirms it, and again before the service is told. */
+export async function refusalToPay(primary: number, bill: BillDetail, input: PayInput): Promise<Failure | null> {
   const { method, told } = input;
   if (ALREADY_PAID.includes(method)) return null;
+  const isFromAccount = FROM_AN_ACCOUNT.includes(method);
   const denied = bankRefusal(primary, bill, input);
   if (denied) return denied;
   const { iban, accountNumber } = bill.payee;
   // Said before anybody is offered its rest, which can't be paid from here either.
   const isWithoutIban = accountNumber && !iban && bill.state !== 'paying';
-  if (isWithoutIban && FROM_AN_ACCOUNT.includes(method)) return failed(ONLY_IBANS);
-  return paidBeforeRefusal(primary, bill, told);
+  if (isWithoutIban && isFromAccount) return failed(ONLY_IBANS);
+  const paidBefore = await paidBeforeRefusal(primary, bill, told);
+  return paidBefore ?? (isFromAccount ? accountRefusal(primary, bill, input) : null);
 }
 
 const CHARTER: Category = 'Charter & revenue';
@@ -245,7 +234,7 @@ export async function payFromMac(
   const input = asOrdered(primary, bill, given);
   const refusal = await refusalToPay(primary, bill, input);
   if (refusal) return refusal;
-  const particulars = await particularsOf(primary, bill, input);
+  const particulars = await particularsOf(primary, input);
   if (!particulars.ok) return particulars;
   if (ALREADY_PAID.includes(input.method)) await fileKeptCommission(primary, bill);
   const paid = await orderAtService(primary, bill, input, { ...(confirm && { confirm }), ...particulars.body });

@@ -3,14 +3,13 @@
  * device may have been sending it at that moment. So before the same thing is paid anew, the bank is asked.
  */
 import { isPortalBank } from '#core/bank/capabilities';
-import { hasBankCode } from '#core/bank/errors';
+import { bankErrorText, hasBankCode } from '#core/bank/errors';
 import type { PaymentTrace } from '#core/bank/records';
 import { cancelWaitingPayment, tracePayment } from '#core/bank/router';
 import { perRun } from '#core/base/lifecycle';
 import { markDirtyLazy } from '#core/sharing/changed';
 import { paymentRecordIdOf } from '#core/sharing/outbox/hooks/payments';
 import { SingleFlights } from '#shared/async';
-import { errorText } from '#shared/errors';
 import { fetchDecisions } from '../approval/decisions';
 import { endCancelledDoubt, markCancelledAtBank, markExecuted } from '../intents';
 import { linkDocumentOnce } from '../link-document';
@@ -34,7 +33,7 @@ export async function endAtBank<Row extends PaymentRow>(row: Row): Promise<Fate<
   return { row, ...(await ending().run(row.id, () => end(row))) };
 }
 
-/** Nobody can have sent what waited for the owner to the last. */
+/** Whether the payment waited for the owner until it was cancelled. Then nobody can have sent it, and its bank needn't be asked. */
 async function wasNeverApproved(row: PaymentRow): Promise<boolean> {
   if (row.approval_request_json === null || mayBeAtBank(row)) return false;
   const decisions = await fetchDecisions(row.managed_client_id);
@@ -61,7 +60,7 @@ async function end(row: PaymentRow): Promise<Omit<Fate, 'row'>> {
     }
   } catch (error) {
     if (!trace && (await wasNeverApproved(row))) return { state: 'unpaid' };
-    const why = hasBankCode(error, 'NO_COOKIE') ? 'this Mac is not signed in to it' : errorText(error);
+    const why = hasBankCode(error, 'NO_COOKIE') ? 'this Mac is not signed in to it' : bankErrorText(error);
     return { state: trace?.state ?? 'unknown', error: why };
   }
   if (trace.state === 'paid') {
@@ -69,7 +68,7 @@ async function end(row: PaymentRow): Promise<Omit<Fate, 'row'>> {
     linkDocumentOnce(toOutgoing(row), trace.transferId);
     markDirtyLazy(mcId, 'payments');
   }
-  // A portal may not have listed yet what somebody has just released there.
+  // Somebody may have just released it at a portal, which lists it only later. So the doubt stays there.
   if (trace.state === 'unpaid' && !isPortalBank(mcId)) endCancelledDoubt(id);
   return { state: trace.state };
 }

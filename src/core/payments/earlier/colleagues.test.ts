@@ -5,6 +5,7 @@ import { saveCursor } from '#core/sharing/cursors';
 import { sql } from '#core/store/db';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { SUPPLIERS } from '#sandbox/model/samples/parties';
+import { PORTAL_CODE } from '#sandbox/portal/records';
 import { ANSWER_CODES } from '#shared/answer-codes';
 import { DAY_MS, HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
 import { startDevice } from '#testing/device';
@@ -132,6 +133,29 @@ test('of two people who pay one invoice at two banks within a second, one pays',
   expect(holder.state.transfers).toHaveLength(1);
   expect(second).toMatchObject({ status: 'invalid' });
   expect(business.state.transactions).toEqual([]);
+});
+
+test('of two who begin within a second, the one at whose bank it waits for its code can finish it from the list', async () => {
+  const { core, holder, business, revolut, device, mcId, invoice } = await startAtTwoBanks({ jobs: true });
+  const log = core.sandbox.hold(({ path, body }) => path.endsWith('/entries') && body.includes('qz:pay'));
+  const second = core.bridge.paymentExecute(revolut, { ...invoice, fromAccount: REVOLUT_IBAN });
+  await core.clock.run(log.arrived);
+  const first = await core.clock.run(device.bridge.paymentExecute(mcId, invoice));
+  const { challenge, idempotencyKey } = first.status === 'needs_verification' ? first : expect.unreachable();
+  log.release();
+  expect(await core.clock.run(second)).toMatchObject({ problems: [expect.stringContaining('at the same moment')] });
+
+  // That the second was not sent is not in the log yet.
+  const verificationToken = await core.clock.run(device.bridge.bankCardChallengeConfirm(mcId, challenge, PORTAL_CODE));
+  const coded = device.bridge.paymentExecute(mcId, invoice, { idempotencyKey, verificationToken });
+  expect(await core.clock.run(coded)).toMatchObject({
+    problems: [expect.stringContaining('finish this payment under “Payments…”')],
+  });
+  await core.clock.advance(MINUTE_MS);
+  const [listed] = await device.bridge.paymentList(mcId);
+  expect(listed).toMatchObject({ status: 'pending', idempotencyKey });
+  expect(await pay(core, device, mcId, listed, idempotencyKey)).toMatchObject({ status: 'executed' });
+  expect([holder.state.transfers.length, business.state.transactions.length]).toEqual([1, 0]);
 });
 
 test('what a colleague was paying when he was removed from the company can be paid on purpose after an hour', async () => {

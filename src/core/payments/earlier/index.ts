@@ -30,11 +30,14 @@ import { paidByOthers } from './sources/other-companies';
 
 export type EarlierVerdict = { refusal: string } | PaidBefore;
 
+/** Theirs may come to nothing, as when two people began at once. One that is recorded keeps another from being begun in its place. */
+const PAID_BESIDES =
+  'A colleague has paid this or is paying it from another device, so nothing was sent from here just now. If theirs comes to nothing, finish this payment under “Payments…” in Banking';
 const STILL_MAKING = 'The bank is still making a payment for this that was cancelled — wait until it has ended there';
 const STILL_WAITING =
   'A payment for this that was cancelled still waits at its bank, which did not withdraw it — delete it there first';
 
-/** Pay that was sent outside the app is known by its likeness, until somebody ties it to its payslip. */
+/** Salaries that were paid outside the app. Until somebody matches them to their payslips, only the payee and the sum tell. */
 function alikeWages(owed: Owed): EarlierPayment[] {
   const { mcId, sourceInvoiceId, currency } = owed;
   const wages = sourceInvoiceId ? alikePay(primaryOf(mcId), sourceInvoiceId) : [];
@@ -51,7 +54,7 @@ export function accountWords(row: PaymentRow): string | null {
   return accountNews({ ...toOutgoing(row), mcId: row.managed_client_id }, row)?.words ?? null;
 }
 
-/** What of the same stops a payment in the list. Null for one that nothing like it stops. */
+/** Why a payment in the list has to wait for another one of the same thing. Null where there is no such payment. */
 export function rivalWords(row: PaymentRow): string | null {
   const { managed_client_id: mcId, idempotency_key: key } = row;
   const owed = asBilled({ ...toOutgoing(row), mcId, key });
@@ -64,33 +67,39 @@ function allPaid(owed: Owed, earlier: readonly EarlierPayment[]): EarlierPayment
   return uniqueBy([...earlier, ...alikeWages(owed), ...paidByOthers(owed), ...keptBackBy(owed)], ({ id }) => id);
 }
 
-/** For whoever decides on it before anybody pays. What only might have been a part of it is left to whoever pays. */
+/**
+ * What whoever approves a bill is told of earlier payments. Those of which nothing but the payee speaks for this bill are left to whoever
+ * pays it.
+ */
 export function paidSoFar(owed: Owed, told: readonly string[]): PaidBefore | null {
   const payments = allPaid(owed, earlierPayments(owed).earlier).filter(({ sharesOnlyPayee }) => !sharesOnlyPayee);
   return questionOf(owed, payments, told);
 }
 
-/** What speaks against paying it now. It waits for nothing, so a payment that is recorded at once cannot come too late. */
+/**
+ * What speaks against paying it now. This waits for no answer, so a payment that is recorded right after it can't be overtaken by another
+ * one.
+ */
 export function paidBefore(owed: Owed, told: readonly string[] = []): EarlierVerdict | null {
   const itself = owed.key ? paymentRowOfKey(owed.key) : null;
   const refusal = itself ? paidBesidesRefusal(itself) : paidMeanwhileRefusal(owed.mcId, owed);
   if (refusal) return { refusal };
 
   const { earlier, declined } = earlierPayments(owed);
-  // Of two that the owner was asked about, the first to be sent does not wait for the other.
+  // The owner may have been asked about the same thing twice. The first that is sent doesn't wait for the other.
   const payments = allPaid(owed, earlier).filter(({ standing }) => !(itself && standing === 'asked'));
   const [rival] = rivalsAmong(payments, owed, told);
   if (rival) {
     const stopped = itself && stoppedWords(itself, rival);
-    return { refusal: stopped ?? (rival.how === ELSEWHERE ? UNDER_WAY_ELSEWHERE : UNDER_WAY) };
+    const elsewhere = itself ? PAID_BESIDES : UNDER_WAY_ELSEWHERE;
+    return { refusal: stopped ?? (rival.how === ELSEWHERE ? elsewhere : UNDER_WAY) };
   }
   return withNews(newsFor(owed, itself, declined, told), questionOf(owed, payments, told), told);
 }
 
-/** The same for a payment that was recorded a moment ago. Of what others began just then, only the log can tell. */
+/** Asks once more after a payment was recorded, as a colleague may have begun the same at that moment. Only the log tells of that. */
 export function begunMeanwhile(owed: Owed, told: readonly string[] = []): EarlierVerdict | null {
-  const refusal = paidElsewhereRefusal(owed.mcId, owed);
-  return refusal ? { refusal } : paidBefore(owed, told);
+  return paidElsewhereRefusal(owed.mcId, owed) ? { refusal: PAID_BESIDES } : paidBefore(owed, told);
 }
 
 /** The account that a colleague has typed for somebody may still be on its way here. */
@@ -98,7 +107,10 @@ async function readPayroll(owed: Owed): Promise<void> {
   if (isToPayee(primaryOf(owed.mcId), owed)) await readTyped(owed.mcId);
 }
 
-/** Asks the banks what is new, and about the payments for it that were cancelled. One that was made counts as paid from then on. */
+/**
+ * Asks the banks what is new, and what became of the payments for the same thing that were cancelled. One that its bank has made counts as
+ * paid from then on.
+ */
 export async function cancelledBefore(owed: Owed, told: readonly string[] = []): Promise<EarlierVerdict | null> {
   await Promise.all([readBanks(owed.mcId), readPayroll(owed)]);
   const { cancelled } = earlierPayments(owed);

@@ -5,6 +5,7 @@
 import { isPortalBank } from '#core/bank/capabilities';
 import { bankAnsweredAt } from '#core/bank/entity/answered';
 import { READ_MEANWHILE } from '#core/bank/portal/payments';
+import { getStaleness } from '#core/bank/read-cache';
 import { bankRequestsLeft } from '#core/bank/request-budget';
 import { BUDGET } from '#core/bank/request-budget/refusals';
 import { canBeAsked, getAccounts, syncBankHistory } from '#core/bank/router';
@@ -23,17 +24,17 @@ import { nearTime, shortDayText } from '#shared/written-days';
 import { postponeReading, readWhatWaits } from '../after-paying';
 import { payingBankName } from '../intents';
 
-/** Nobody who pays waits longer for a bank, however often it is looked at meanwhile. */
+/** Whoever pays waits no longer than this for a bank, counted from when its reading began. */
 const WAIT_MS = 10 * SECOND_MS;
 /** A bill is looked at when it is ordered, and again when it is sent. */
 const NEW_TO_PAYERS_MS = MINUTE_MS;
 const NEW_TO_READERS_MS = 5 * MINUTE_MS;
-/** At a portal, while somebody pays in a row and its requests are short. */
+/** For a portal whose requests run short while somebody pays one bill after another. */
 const NEW_IN_A_ROW_MS = 10 * MINUTE_MS;
 
 /** An office pays its bills together, and an hour's requests have to be enough for so many. */
 const PAYMENTS_AN_HOUR = 15;
-/** From the next payment on, somebody pays in a row. */
+/** Whoever has made so many payments in an hour is paying a row of bills. */
 const FEW_PAYMENTS = 3;
 
 interface Read {
@@ -48,10 +49,10 @@ const reads = perRun(() => new Map<number, Read>());
 async function readBank(mcId: number): Promise<void> {
   if (await canBeAsked(mcId)) {
     await syncBankHistory(mcId, { latest: true });
-    // By their day, colleagues see how far the bank was read. A portal's are read after paying.
+    // The accounts tell colleagues until when the bank was read. A portal's are read only after paying, which spares requests.
     if (!isPortalBank(mcId)) background('[payments] the accounts after the history', () => getAccounts(mcId));
   }
-  // Whoever has to sign in to the bank first is told what is new there by then.
+  // The sign-in may have ended meanwhile. The bank is then read anew as soon as somebody has signed in.
   if (!(await canBeAsked(mcId))) reads().delete(mcId);
 }
 
@@ -71,7 +72,7 @@ async function waitFor({ startedAt, done }: Read): Promise<void> {
   await withTimeout(done, Math.max(0, startedAt + WAIT_MS - steadyNow()), () => undefined);
 }
 
-/** Whether a look at what is new there takes no payment's requests. */
+/** Whether the bank can be read first and still has enough requests for the payments of this hour. */
 function canAffordLook(mcId: number): boolean {
   const paid = sql<number>(
     "SELECT count(*) FROM outgoing_payments WHERE executed_at > datetime(CURRENT_TIMESTAMP, '-1 hour')",
@@ -81,7 +82,7 @@ function canAffordLook(mcId: number): boolean {
   return inHour < FEW_PAYMENTS || isEnough;
 }
 
-/** Also by a refresh, by a sign-in, or after the last payment. */
+/** Whether a portal was read lately, also by a refresh, by a sign-in or after the last payment. */
 function wasPortalRead(mcId: number, withinMs: number): boolean {
   return isPortalBank(mcId) && isRecent(parseStamp(getSyncState(mcId).syncedAt), withinMs);
 }
@@ -104,7 +105,7 @@ export async function readBanks(mcId: number): Promise<void> {
   await Promise.all(ids.map((id) => isNewEnough(id) || waitFor(latestRead(id, NEW_TO_PAYERS_MS))));
 }
 
-/** The day on which a bank was last read, if that is not today. Colleagues' banks are known by the day, and that in UTC. */
+/** The day on which a bank was last read, if that is not today. Of colleagues' banks, only the day is known, in UTC. */
 export function unreadSince(mcId: number): string | null {
   const day = bankAnsweredAt(mcId)?.slice(0, 10);
   return day !== undefined && day < utcDay() && !isDisconnected(mcId) ? day : null;
@@ -116,7 +117,7 @@ function unreadAt(mcId: number): string | [] {
   if (day) return `${bank} was last read on ${shortDayText(day)}`;
   const at = bankAnsweredAt(mcId);
   if (!at || wasPortalRead(mcId, NEW_TO_PAYERS_MS)) return [];
-  if (isNewEnough(mcId)) return `${bank} was last read at ${nearTime(at)}`;
+  if (isNewEnough(mcId) || getStaleness(mcId).overLimit) return `${bank} was last read at ${nearTime(at)}`;
   return reads().get(mcId)?.hasAnswered === false
     ? `${bank} doesn’t answer now and was last read at ${nearTime(at)}`
     : [];

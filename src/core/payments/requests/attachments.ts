@@ -69,7 +69,7 @@ async function fromBill(mcId: number, bill: unknown): Promise<Attached> {
 }
 
 async function fromPath(mcId: number, path: string, storedName?: string | null): Promise<Attached> {
-  const file = fileForBill(path);
+  const file = await fileForBill(path);
   const name = readableFileName(storedName || file.name);
   if ('error' in file) return failed(`${name}: ${uncapitalize(file.error)}`);
   try {

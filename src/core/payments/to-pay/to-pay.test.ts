@@ -1,8 +1,9 @@
 import { describe, expect, test } from 'vitest';
+import { bankBudget, bankRequestsLeft, budgetHost } from '#core/bank/request-budget';
 import { refresh } from '#core/budget/network/rates';
 import { linkDocument } from '#core/documents/links';
 import { sql } from '#core/store/db';
-import { DEMO_PEOPLE } from '#sandbox/demo/people';
+import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import type { Bill, NewBill } from '#sandbox/network/bills/bills';
 import { lockRows } from '#sandbox/network/budget/locks';
 import { now } from '#shared/clock';
@@ -13,7 +14,7 @@ import { logPlan } from '#testing/fixtures/budget';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { logOf } from '#testing/fixtures/log';
 import { FUEL_PAYMENT } from '#testing/fixtures/payments';
-import { EUR_ACCOUNT } from '#testing/fixtures/portal';
+import { EUR_ACCOUNT, USD_ACCOUNT } from '#testing/fixtures/portal';
 import { startProvisioning, succeeded } from '#testing/fixtures/provisioning';
 import { sampleFile } from '#testing/fixtures/sample-files';
 import { type SignedInCore, signIn, startSignedIn } from '#testing/sign-in';
@@ -601,6 +602,35 @@ describe('paying', () => {
     expect(await pay({})).toEqual({ ok: true, via: null, payment: begun.payment });
     expect(sql('SELECT count(*) FROM outgoing_payments').pluck().get()).toBe(1);
   });
+
+  test.each(['toPayPay', 'billPay'] as const)(
+    '%s says what stops a payment before it asks for the payment key',
+    async (pays) => {
+      const core = await startProvisioning('manager');
+      const { bridge, mcId, clock, sandbox } = core;
+      await setUpPaymentKey(core);
+      const { id } = await connectBank(core);
+      const bill = receive(core);
+      succeeded(await approve(core, bill));
+      sandbox.network.bills.settings.confirmsEveryAct = true;
+      const prompts = () => inKeychain(core, (keychain) => keychain.prompts.length);
+      const before = prompts();
+      const press = ({ number: fromAccount }: typeof EUR_ACCOUNT): Promise<object> =>
+        clock.run<object>(bridge[pays](mcId, bill.id, { method: 'bank', fromAccount }));
+      const refusal = (words: string) => ({ ok: false, error: expect.stringContaining(words) });
+
+      expect(await press(USD_ACCOUNT)).toMatchObject(refusal('account in EUR'));
+      const company = sandbox.network.directory.company(DEMO_COMPANIES.aurelia);
+      company.rules = { payment_limit: { amount: 1000, currency: 'EUR' } };
+      await clock.run(bridge.companiesRefresh());
+      expect(await press(EUR_ACCOUNT)).toMatchObject(refusal('limit of €1,000'));
+      company.rules = {};
+      await clock.run(bridge.companiesRefresh());
+      while (bankRequestsLeft(id) > 5) bankBudget().admit(budgetHost(id), id);
+      expect(await press(EUR_ACCOUNT)).toMatchObject(refusal('This payment can be sent from'));
+      expect([prompts(), bill.state]).toEqual([before, 'approved']);
+    },
+  );
 
   test('a bank that was disconnected is not offered to pay from', async () => {
     const core = await startProvisioning('manager');

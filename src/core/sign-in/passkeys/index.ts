@@ -7,19 +7,13 @@ import { refusal } from '#core/base/refusal';
 import { type DeviceKey, newDeviceKey } from '#core/identity/device-key';
 import { hasFeature } from '#core/identity/features';
 import { assertAsPerson } from '#core/identity/passkeys/act-proof';
-import {
-  callAsPerson,
-  refusedCall,
-  SIGN_IN_EXPIRED,
-  serverWords,
-  sessionView,
-  UNREADABLE_REQUEST,
-} from '#core/identity/passkeys/calls';
+import { callAsPerson, refusedCall, serverWords, sessionView, UNREADABLE_REQUEST } from '#core/identity/passkeys/calls';
 import { closeSheets, passwordForNow, withSheet } from '#core/identity/passkeys/sheet';
 import { assertionCredential, requestOptions, signedChallenge } from '#core/identity/passkeys/webauthn';
 import { personSigner } from '#core/identity/session-store';
 import { type CancelableRefusal, cannotBegin, routeClosed, SIGN_IN_FIRST } from '#core/identity/sign-in-words';
 import type { Answer } from '#core/network/client';
+import { SIGN_IN_EXPIRED } from '#core/network/errors';
 import { isOnline } from '#core/network/installation';
 import { SERVICE_NAME } from '#shared/addresses';
 import { appFlavor } from '#shared/edition';

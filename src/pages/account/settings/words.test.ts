@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { dollars } from '#shared/written-money';
 import { updateWords } from './about-words';
-import { accountsLine, ownershipLine } from './banks/words';
+import { accountsLine, type Ownership, ownershipLine } from './banks/words';
 import { limitWords, readingWords } from './companies-words';
 import { groupedDevices, singleDevices } from './devices';
 import { modelsCheckReason, recheckCap } from './documents/words';
@@ -41,9 +41,13 @@ test('accounts are told apart by their last four, and a review comes before a re
     currency: 'EUR',
   }));
   expect(accountsLine(accounts)).toBe('EUR ···· 1234 · EUR balance · EUR ···· AAAA · EUR ···· BBBB · 1 more');
-  expect(ownershipLine({ standing: 'review', refused: true, supportEmail: 's' })?.words).toMatch(/^Waiting for Tolvik/);
-  expect(ownershipLine({ standing: 'match', refused: true, supportEmail: 's' })?.isBad).toBe(true);
-  expect(ownershipLine({ standing: 'forced', refused: false, supportEmail: 's' })).toBeNull();
+  const lineOf = (standing: Ownership['standing'], refused: boolean, wasRead = true) =>
+    ownershipLine({ standing, refused, supportEmail: 's' }, wasRead);
+  expect(lineOf('review', true)?.words).toMatch(/^Waiting for Tolvik/);
+  expect(lineOf('match', true)?.isBad).toBe(true);
+  expect(lineOf('forced', false)).toBeNull();
+  expect(lineOf(null, false, false)?.words).toMatch(/at the first sign-in to the bank\.$/);
+  expect(lineOf('unknown', false)?.words).toMatch(/add its registration number/);
 });
 
 test('a limit is told also in a currency that does not exist, and a re-check may spend somewhat more than was estimated', () => {

@@ -1,10 +1,9 @@
 /** Refreshing every bank of a company: which to ask, the run, and the sentence after it. */
-import { ipcErrorText } from '#pages/kit/format';
 import { errorCode, errorText } from '#shared/errors';
 import { joinPresent } from '#shared/text';
 import { record } from '#shared/values';
 
-type SkipReason = 'held-elsewhere' | 'not-signed-in' | 'asks-to-wait';
+type SkipReason = 'held-elsewhere' | 'not-signed-in' | 'asks-to-wait' | 'over-limit';
 
 export interface RefreshPlan {
   ask: number[];
@@ -14,12 +13,13 @@ export interface RefreshPlan {
 export interface RefreshResult {
   /** The banks that answered. */
   asked: number[];
+  silent: number[];
   skipped: RefreshPlan['skipped'];
-  failed: { id: number; error: string; auth: boolean } | null;
+  /** The bank that has ended its session, and those after it, which were not asked. */
+  signedOut: number | null;
   notReached: number[];
 }
 
-const MAX_ERROR_LENGTH = 200;
 const AUTH_CODES = new Set(['SESSION_DEAD', 'NO_COOKIE']);
 /** Only an error's sentence crosses the bridge, so the words have to tell as well. */
 const AUTH_WORDS =
@@ -51,39 +51,46 @@ export function planRefreshAll(
   return plan;
 }
 
-/** Asks one bank at a time, so that the first failure stops the rest. */
+/**
+ * Asks one bank at a time. One that does not answer keeps no other from being asked; one that wants a new sign-in stops the rest.
+ * `ask` answers false where this computer may not ask the bank now.
+ */
 export async function refreshAllSerial(
   { ask: ids, skipped }: RefreshPlan,
-  ask: (id: number, index: number, count: number) => Promise<unknown>,
+  ask: (id: number, index: number, count: number) => Promise<boolean>,
 ): Promise<RefreshResult> {
+  const result: RefreshResult = { asked: [], silent: [], skipped: [...skipped], signedOut: null, notReached: [] };
   for (const [index, id] of ids.entries()) {
     try {
-      await ask(id, index, ids.length);
-    } catch (failure) {
-      const error = ipcErrorText(failure, 'The bank did not answer').slice(0, MAX_ERROR_LENGTH);
-      const failed = { id, error, auth: isAuthFailure(failure) };
-      return { asked: ids.slice(0, index), skipped, failed, notReached: ids.slice(index + 1) };
+      if (await ask(id, index, ids.length)) result.asked.push(id);
+      else result.skipped.push({ id, why: 'over-limit' });
+    } catch (error) {
+      if (isAuthFailure(error)) return { ...result, signedOut: id, notReached: ids.slice(index + 1) };
+      result.silent.push(id);
     }
   }
-  return { asked: [...ids], skipped, failed: null, notReached: [] };
+  return result;
 }
 
 export function refreshAllToast(result: RefreshResult, nameOf: (id: number) => string): string {
-  const { failed } = result;
   const names = (ids: number[]) => ids.map((id) => nameOf(id)).join(' and ');
   const skippedAs = (why: SkipReason) => names(result.skipped.filter((bank) => bank.why === why).map(({ id }) => id));
   const asked = names(result.asked);
+  const silent = names(result.silent);
   const notReached = names(result.notReached);
   const signedOut = skippedAs('not-signed-in');
   const elsewhere = skippedAs('held-elsewhere');
   const waiting = skippedAs('asks-to-wait');
-  const failure = failed && `${nameOf(failed.id)} ${failed.auth ? 'needs you to sign in again' : 'did not answer'}`;
+  const overLimit = skippedAs('over-limit');
+  const ended = result.signedOut !== null && `${nameOf(result.signedOut)} needs you to sign in again`;
   const sentence = joinPresent([
     asked && `Asked ${asked}`,
-    failure && notReached ? `${failure} — ${notReached} not asked` : failure,
+    silent && `${silent} did not answer`,
+    ended && notReached ? `${ended} — ${notReached} not asked` : ended,
     signedOut && `${signedOut} not signed in`,
     elsewhere && `${elsewhere} connected on another Mac`,
     waiting && `${waiting} asked Tolvik to wait`,
+    overLimit && `${overLimit} not asked now`,
   ]);
   return sentence || 'Nothing to ask — no bank is signed in here';
 }

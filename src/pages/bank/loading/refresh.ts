@@ -231,7 +231,6 @@ function markSignedOut(id: number): void {
   updateButtons();
 }
 
-/** One bank after another, stopping at the first that fails. */
 async function refreshAllBanks(stops: ReadonlyMap<number, string>): Promise<void> {
   const { company, ids } = bankState.scope;
   if (company === null) return;
@@ -248,16 +247,23 @@ async function refreshAllBanks(stops: ReadonlyMap<number, string>): Promise<void
   const run = beginRefresh();
   const words = askingWords(plan.ask.length, bankNameOf(plan.ask[0]));
   setBankBusy(run, plan.ask.length > 0, words);
-  const result = await refreshAllSerial(plan, (id, index, count) => {
+  const result = await refreshAllSerial(plan, async (id, index, count) => {
     if (!isCurrent()) throw new Error('The company changed');
     showBankActivity(`${words} — ${bankNameOf(id)}${count > 1 ? ` (${index + 1} of ${count})` : ''}`);
-    return refreshBank(id, { forceFresh: true, quiet: true });
+    await refreshBank(id, { forceFresh: true, quiet: true });
+    // The core answers from its copy in place of a bank that fails.
+    const { lastError, overLimit } = await bridge.bankCacheStaleness(id);
+    if (lastError && !overLimit) throw new Error(lastError);
+    return !overLimit;
   });
   setBankBusy(run, false);
   if (!isCurrent()) return;
 
-  if (result.failed?.auth) markSignedOut(result.failed.id);
-  if (result.failed) notLiveBanks.add(result.failed.id);
+  for (const id of result.silent) notLiveBanks.add(id);
+  if (result.signedOut !== null) {
+    markSignedOut(result.signedOut);
+    notLiveBanks.add(result.signedOut);
+  }
   toast(refreshAllToast(result, bankNameOf));
   updateBankChips();
   void paintChipsAndKinds();

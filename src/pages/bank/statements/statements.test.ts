@@ -9,6 +9,7 @@ import type { DocumentKind } from './documents';
 import { firstChoices, presets, refusalOf, resolveRange } from './export-window/model';
 import { askDetails, type RunStep } from './issue/details';
 import { statementRequest } from './issue/request';
+import { doesWithoutIbans } from './missing-ibans';
 import type { StatementBank, StatementFacts } from './records';
 import { issuedByline, issuedTitle, readyNow } from './screen/model';
 import { answerOf, newDraft, pickMonth, signing } from './steps/draft';
@@ -199,4 +200,8 @@ test('an export needs a sound range, and rows only where it lists them', () => {
   expect(refusalOf([], choices, days)).toBe('No loaded transactions fall in this range');
   expect(refusalOf([], { ...choices, docType: 'account_certificate' }, days)).toBeNull();
   expect(presets(TODAY).map(({ key }) => key)).not.toContain('q4-2025');
+});
+
+test('nobody is asked about an account whose number is its IBAN', async () => {
+  expect(await doesWithoutIbans([{ ...ACCOUNT, number: 'LT353250012345678901' }])).toBe(true);
 });

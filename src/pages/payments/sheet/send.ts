@@ -142,7 +142,7 @@ export class Sending {
     const { payMc } = this.#opening;
     this.isBusy = true;
     try {
-      const problem = await bridge.paymentProblem(payMc, this.holdsKey ? null : draft);
+      const problem = await bridge.paymentProblem(payMc, draft, this.#resumeKey);
       if (problem) this.#showProblem(problem);
       return !problem && (await (await import('#pages/bank/connect/sign-in')).ensureBankSession(payMc));
     } catch (error) {

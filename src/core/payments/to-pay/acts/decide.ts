@@ -5,25 +5,15 @@ import { isOnline } from '#core/network/installation';
 import { primaryOf } from '#core/store/companies';
 import { companyUidOf } from '#core/store/managed-clients';
 import type { BillState } from '#shared/bills/vocabulary';
-import {
-  billCodeSentence,
-  CHANGED_AFTER_APPROVAL,
-  NOTHING_TO_PAY_FROM,
-  PICK_ACCOUNT,
-  payeeWaitOf,
-  qrLimitInSettings,
-} from '#shared/bills/words';
+import { billCodeSentence, CHANGED_AFTER_APPROVAL, payeeWaitOf, qrLimitInSettings } from '#shared/bills/words';
 import { approvalRefusal } from '../../bills/before-approval';
 import { actOnBill, getBill } from '../../bills/client';
 import { failed } from '../../bills/client/transport';
-import { paidBeforeRefusal } from '../../bills/paid-before';
-import { asOrdered, bankRefusal, type PayInput, payFromMac, paymentUnderWay } from '../../bills/pay';
+import { asOrdered, type PayInput, payFromMac, paymentUnderWay, refusalToPay } from '../../bills/pay';
 import type { OutgoingPayment } from '../../records';
 import { rememberAct, rememberPayeeWait, rememberTold } from '../kept';
 import { keyed, type ToPayRefusal } from './confirmation';
 import { offline } from './offline';
-
-const NO_ACCOUNT = failed(PICK_ACCOUNT, NOTHING_TO_PAY_FROM);
 
 export interface Decision {
   decision: 'approve' | 'deny';
@@ -81,13 +71,11 @@ export async function pay(mcId: number, id: string, { what, seen, ...input }: To
   const { bill } = read;
   const underWay = paymentUnderWay(bill);
   if (underWay) return { ok: true, via: null, payment: underWay };
-  if (input.method === 'bank' && !asOrdered(primary, bill, input).fromAccount) return NO_ACCOUNT;
   if (seen !== null && seen !== bill.fingerprint)
     return failed(billCodeSentence(CHANGED_AFTER_APPROVAL, 409), CHANGED_AFTER_APPROVAL);
 
   // Said before the person confirms what would be refused.
-  const paidBefore = () => (input.method === 'bank' ? paidBeforeRefusal(primary, bill, input.told) : null);
-  const refusal = bankRefusal(primary, bill, input) ?? (await paidBefore());
+  const refusal = await refusalToPay(primary, bill, asOrdered(primary, bill, input));
   if (refusal) return refusal;
   const paid = act('bill.pay', companyUidOf(primary), bill.bill, bill.fingerprint, '', 'paid');
   const answer = await keyed(primary, paid, what, (confirm) => payFromMac(primary, id, input, { confirm }));

@@ -100,7 +100,7 @@ function headRow(name: string, subtitle: string, end: Content): HTMLElement {
 function portalCard(ctx: RoomContext, bank: Bank): HTMLElement {
   const word = bank.kind === 'tolvik' ? 'Tolvik' : bank.bankName;
   const rule = `You sign in with the code ${word} sends you, each time. That is the bank’s rule.`;
-  const ownership = bank.ownership && ownershipLine(bank.ownership);
+  const ownership = bank.ownership && ownershipLine(bank.ownership, Boolean(bank.answeredAt));
   const idle = bank.mayHold ? signInButton(ctx, bank, 'primary') : chip(NOT_CONNECTED);
   return card(
     { class: 'tcr-bank' },

@@ -43,8 +43,11 @@ export function sendingSentence(kind: string, bank: string, paymentAuth: string 
   return `Approved in ${bank}. Tolvik leaves each payment ready; it is sent in ${bank}’s own app.`;
 }
 
-/** Null when the bank is known to be the company's. */
-export function ownershipLine({ standing, refused, supportEmail }: Ownership): { words: string; isBad?: true } | null {
+/** Null when the bank is known to be the company's. `wasRead` says whether the bank has ever answered anybody. */
+export function ownershipLine(
+  { standing, refused, supportEmail }: Ownership,
+  wasRead: boolean,
+): { words: string; isBad?: true } | null {
   if (standing === 'review') {
     return {
       words: `Waiting for Tolvik to confirm this bank belongs to this company — nothing from it is sent until then. Write to ${supportEmail} if it is urgent.`,
@@ -62,6 +65,9 @@ export function ownershipLine({ standing, refused, supportEmail }: Ownership): {
     };
   }
   if (standing === 'match' || standing === 'forced') return null;
+  if (standing === null && !wasRead) {
+    return { words: 'Not checked against the company yet — that is done at the first sign-in to the bank.' };
+  }
   return {
     words:
       'Not checked against the company yet — add its registration number in the company card, then sign in once more.',

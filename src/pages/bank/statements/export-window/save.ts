@@ -9,12 +9,17 @@ import type { BankTransaction } from '#shared/bank-records';
 import { localDay } from '#shared/days';
 import { joinPresent, plural, pluralWord } from '#shared/text';
 import { withTransferDetail } from '#shared/transfer-detail';
+import { isOneOf } from '#shared/values';
+import { doesWithoutIbans } from '../missing-ibans';
 import { type Period, rowsIn } from '../periods';
 import { isSignedOut, KEPT_FOR_PAYMENTS } from '../transfer-details';
 import { pathParts } from '../words';
 import { type ExportArguments, type ExportChoices, refusalOf, resolveRange } from './model';
 
 const SESSION_EXPIRED = 'Bank session expired — reconnect to include full detail. Exporting with summary rows for now.';
+
+/** These say whose accounts they are. */
+const CERTIFYING = ['account_certificate', 'account_card', 'period_close'] as const;
 
 interface Job {
   given: ExportArguments;
@@ -60,6 +65,7 @@ async function saveBank(job: Job): Promise<boolean> {
   const { rows, cutShort } = isDeep ? await fetchDetails(job, listed) : { rows: listed, cutShort: null };
   job.say('Exporting…');
   const request = await requestOf(job, rows);
+  if (isOneOf(docType, CERTIFYING) && !(await doesWithoutIbans(request.accounts ?? []))) return false;
 
   if (docType === 'period_close') {
     const pack = await bridge.periodCloseBundle(request);

@@ -6,9 +6,11 @@ import { ipcErrorText } from '#pages/kit/format';
 import { toast } from '#pages/kit/toast';
 import type { BankTransaction } from '#shared/bank-records';
 import { localDay } from '#shared/days';
+import { isOneOf } from '#shared/values';
 import { hasPeriod } from '../documents';
+import { doesWithoutIbans } from '../missing-ibans';
 import { enrichFor, isSignedInTo, storedBankLedger } from '../reads';
-import { chosenBank, type Draft, type Flow, mayAskBank, periodCount } from '../steps/draft';
+import { CERTIFYING, chosenBank, type Draft, type Flow, mayAskBank, periodCount } from '../steps/draft';
 import { needsDetail } from '../transfer-details';
 import { movements, rangeWords } from '../words';
 import { askDetails, type RunStep } from './details';
@@ -19,6 +21,8 @@ import { type Run, showRun } from './run';
 const NO_BANK_CALL = 'From what this Mac holds — no bank call.';
 
 type Ending = Issued | { words: string; isFailure?: boolean };
+
+const CANCELLED: Ending = { words: 'Cancelled — nothing was issued' };
 
 export async function issue(flow: Flow): Promise<void> {
   const { desk, draft } = flow;
@@ -40,8 +44,10 @@ async function make(draft: Draft, run: Run): Promise<Ending> {
     return signAndSave(companyInput(draft), run);
   }
   const transactions = await gatherRows(draft, run);
-  if (run.cancelAsked) return { words: 'Cancelled — nothing was issued' };
-  const request = statementRequest(draft, { transactions, accounts: await gatherAccounts(draft, run) }, localDay());
+  if (run.cancelAsked) return CANCELLED;
+  const accounts = await gatherAccounts(draft, run);
+  if (isOneOf(draft.kind, CERTIFYING) && !(await doesWithoutIbans(accounts))) return CANCELLED;
+  const request = statementRequest(draft, { transactions, accounts }, localDay());
   return draft.kind === 'pack' ? makePack(request, run) : signAndSave(issueInput(draft, request), run);
 }
 

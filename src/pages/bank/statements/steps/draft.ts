@@ -189,7 +189,7 @@ export function documentTitle({ kind, period }: Draft): string {
 }
 
 /** These say whose accounts they are. */
-const CERTIFYING = ['pack', 'cert', 'card'] as const;
+export const CERTIFYING = ['pack', 'cert', 'card'] as const;
 
 /** The sign button's words, why it cannot be pressed when it cannot, and the line under it. */
 export function signing(draft: Draft): { label: string; refusal?: string; note: string } {

@@ -15,7 +15,7 @@ import { confirmDiscard, MAIL_DONE } from '../../unknown-mail';
 import { doneBanner } from '../models/done';
 import type { Bill, Seat } from '../models/records';
 import { approveSheet, askSheet, rejectSheet } from '../models/sheets';
-import { amountOf } from '../models/words';
+import { amountOf, isOwedByPayee } from '../models/words';
 import { billIn, liveView, type Screen } from '../screen/state';
 import { fail, openStep, takeStep } from './sheet';
 
@@ -59,7 +59,7 @@ export function rejectFlow(screen: Screen, bill: Bill): void {
   const placeholder = 'Why it is rejected — the person who added it reads this';
   const note = textArea({ label: 'Why it is rejected', placeholder, rows: 3 });
   // It is no bill to pay, but counts from its place in Records.
-  const isPaper = bill.amountMinor < 0 || isOneOf(bill.kind, ['credit_note', 'statement']);
+  const isPaper = isOwedByPayee(bill) || bill.kind === 'statement';
   const what = `reject the bill of ${bill.payee || 'this payee'} for ${amountOf(bill)}`;
   openStep(screen, model, {
     extra: note,

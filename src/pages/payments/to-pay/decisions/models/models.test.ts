@@ -313,6 +313,12 @@ test('nobody approves or pays a bill without reading what the review holds again
   expect(domestic.warning).toContain('it lacks its country’s letters');
   const creditNote = detailModel(bill({ amountMinor: -12_000, canFillIn: true }), SEAT);
   expect(creditNote.acts.find(({ id }) => id === 'approve')?.disabled).toMatch(/^The supplier owes this sum/);
+  // Printed without a minus, it may also be an invoice that was misread.
+  const withoutMinus = bill({ kind: 'credit_note' });
+  const { warning: way, acts } = detailModel(withoutMinus, SEAT);
+  expect(way).toMatch(/^This is a credit note.*Reject it in To Pay/);
+  expect(acts.find(({ id }) => id === 'approve')?.disabled).toBeNull();
+  expect(listModel([BILL, withoutMinus], [], SEAT).foot.total).toBe('2 bills · €1,000.00');
 });
 
 test('whoever can say whether a bill is from the proposed order does so before it is approved or paid', () => {

@@ -112,12 +112,18 @@ export function estimateOf(order: Order, bill: Bill): string | null {
   return order.estMinor ? money2(order.estMinor, order.currency || bill.currency) : null;
 }
 
-/** One sum for each currency: "€1,000.00 + US$250.00". */
+/** Whether the payee owes it, as far as its paper was read rightly. Not every credit note is printed with a minus. */
+export function isOwedByPayee({ kind, amountMinor }: Bill): boolean {
+  return kind === 'credit_note' || amountMinor < 0;
+}
+
+/** One sum for each currency: "€1,000.00 + US$250.00". Of what the payee owes nothing is to pay, unless somebody has paid it. */
 export function sumWords(bills: readonly Bill[], currency: string): string {
   const currencies = currenciesOf(bills);
+  const counted = bills.filter((bill) => isPaid(bill) || !isOwedByPayee(bill));
   const sumIn = (code: string) =>
     money2(
-      sumBy(bills, (bill) => (bill.currency === code ? (bill.restMinor ?? bill.amountMinor) : 0)),
+      sumBy(counted, (bill) => (bill.currency === code ? (bill.restMinor ?? bill.amountMinor) : 0)),
       code,
     );
   return (currencies.length > 0 ? currencies : [currency]).map(sumIn).join(' + ');
