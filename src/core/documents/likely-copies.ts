@@ -3,7 +3,7 @@ import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { addDays } from '#shared/days';
 import { isAboutEstimate } from '#shared/document-kinds';
-import { firstInvoiceNo } from '#shared/papers/invoice-numbers';
+import { firstInvoiceNo, withoutAddition } from '#shared/papers/invoice-numbers';
 import { areOfOneSupplier, type InvoiceFacts, kinshipOf } from '#shared/papers/kinship';
 import { isOneOf, text } from '#shared/values';
 import { SEPARATE_DOCUMENTS } from './links/decisions';
@@ -72,7 +72,7 @@ export function likelyCopies(paper: PayablePaper): { id: number; issued: string 
   if (!isOneOf(type, PAYABLE_TYPES)) return [];
   const scope = scopeSql(managed_client_id);
   const near = date ? [addDays(date, -NUMBERED_WITHIN), addDays(date, NUMBERED_WITHIN)] : ['', '~'];
-  const number = firstInvoiceNo(paper.invoice_number);
+  const number = firstInvoiceNo(withoutAddition(paper.invoice_number));
   // A number may have other marks between its letters.
   const likeNumber = number ? `%${[...number].join('%')}%` : null;
   const others = sql<Paper>(`

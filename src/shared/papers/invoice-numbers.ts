@@ -21,6 +21,12 @@ const LABELS = /\b(?:(?:SERI(?:JA|A|E)|NO|NRO?|NUM(?:ERO)?)\b|N\.?[°º])/g;
 const CORRECTED =
   /(?<=\d)(?<!^\D*202\d)(?:[^A-Z0-9]+R|[^A-Z0-9]*(?:REV|[CK]ORR|RECT|RETT)[A-Z]*[^A-Z0-9]*[A-Z0-9]?)[^A-Z0-9]*$/i;
 
+/**
+ * What suppliers add to the number of an invoice that they write anew: "896/26-A", "896/26 bis", "896/26R" or "896/26-1". It has to follow
+ * a whole number: "2026-1" is the first of a year, and "2026-11" its eleventh.
+ */
+const ADDED = /(?<=\d)(?<!^\D*20\d\d)(?:[^A-Z0-9]*(?:[A-Z]|BIS|TER)|[^A-Z0-9]+\d)$/i;
+
 const lettersOf = remembered((written) => {
   // Readers take Cyrillic letters for Latin ones that only look like them.
   const number = written.toUpperCase().replace(/\p{Script=Cyrillic}+/gu, '');
@@ -37,6 +43,19 @@ export function normInvoiceNo(value: unknown): string {
 /** As it is written on the invoice that was corrected: "INV-1012" for "INV-1012-R" and for "INV-1012 Rev. 2". */
 export function withoutCorrection(number: unknown): string {
   return text(number).replace(CORRECTED, '');
+}
+
+/** As it was before something was added, or the very number where nothing was. */
+export function withoutAddition(number: unknown): string {
+  return text(number).trim().replace(ADDED, '');
+}
+
+/** Whether one of the two is the other with a mere addition. */
+export function differByAddition(one: unknown, other: unknown): boolean {
+  const [number, otherNumber] = [normInvoiceNo(one), normInvoiceNo(other)];
+  const isOfOther = (longer: unknown, whole: string, short: string) =>
+    short !== '' && short !== whole && normInvoiceNo(withoutAddition(longer)) === short;
+  return isOfOther(one, number, otherNumber) || isOfOther(other, otherNumber, number);
 }
 
 const firstOf = remembered((written) => normInvoiceNo(withoutCorrection(written)));

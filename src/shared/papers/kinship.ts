@@ -6,7 +6,7 @@ import { hasDayShape } from '#shared/days';
 import { toCents } from '#shared/money';
 import { isOneSupplier, supplierKey } from '#shared/supplier-names';
 import { isOneOf, parseJson, record, text } from '#shared/values';
-import { firstInvoiceNo, normInvoiceNo, TELLING_NUMBER } from './invoice-numbers';
+import { differByAddition, firstInvoiceNo, normInvoiceNo, TELLING_NUMBER } from './invoice-numbers';
 import { isOneTaxNumber, normTaxId } from './tax-numbers';
 
 interface SupplierFacts {
@@ -33,7 +33,10 @@ export type Kinship =
   | 'alike'
   /** The number of one says that it corrects the other. */
   | 'corrected'
-  /** Under one number, but of another day or sum: a reminder, an instalment, or the next bill under a contract's number. */
+  /**
+   * Under one number, or that with a mere addition, but of another day or sum: a reminder, an instalment, an invoice written anew or for
+   * extras, or the next bill under a contract's number.
+   */
   | 'numbered'
   /** A pro forma and what came after it. */
   | 'ahead';
@@ -126,6 +129,7 @@ export function kinshipOf(one: InvoiceFacts, other: InvoiceFacts): Kinship | nul
   }
   if (isProformaOf(one, other) || isProformaOf(other, one)) return 'ahead';
   if (isOfNumber && normInvoiceNo(one.invoice_number) !== normInvoiceNo(other.invoice_number)) return 'corrected';
-  if (isOfDay && !areTwoSlips(one, other)) return 'alike';
-  return isOfNumber ? 'numbered' : null;
+  if (areTwoSlips(one, other)) return null;
+  if (isOfDay) return 'alike';
+  return isOfNumber || differByAddition(one.invoice_number, other.invoice_number) ? 'numbered' : null;
 }

@@ -7,7 +7,7 @@ import { paidForBills } from './certain';
 import type { Owed } from './owed';
 import { type BillSum, wholeOfBill } from './rest';
 
-/** With what the bill comes to as its amount, going by what was surely paid of it. */
+/** The bill's sum with the whole of it as the amount. What was surely paid of the bill tells whether it now asks for a rest only. */
 export function wholeSum(bill: string, documentId: number | null | undefined, asked: BillSum): BillSum {
   const known = paidForBills(new Map([[bill, documentId ? [documentId] : []]])).get(bill) ?? [];
   const paid = known.filter(({ standing }) => standing === 'paid');
@@ -15,8 +15,8 @@ export function wholeSum(bill: string, documentId: number | null | undefined, as
 }
 
 /**
- * What the bill of a payment comes to, so that the payment sheet and To Pay name one sum. Null until somebody has approved the
- * bill, which may just be misread.
+ * What the bill of a payment comes to, so that the payment sheet and To Pay name the same sum. Null until somebody has approved the bill,
+ * as its sum may be misread until then.
  */
 export function approvedSum({ mcId, billId, sourceInvoiceId }: Pick<Owed, 'mcId' | 'billId' | 'sourceInvoiceId'>) {
   const primary = primaryOf(mcId);

@@ -1,4 +1,7 @@
-/** What was bought by card and is billed together, as a month's fuel often is. The payments have no other paper, or each its own slip. */
+/**
+ * Purchases by card that are billed together, as a month's fuel often is. The bill asks for nothing new then. The payments themselves have
+ * no paper, or each its own slip.
+ */
 import { range, sumBy } from '#shared/collections';
 import { addDays } from '#shared/days';
 import { toCents } from '#shared/money';
@@ -13,7 +16,10 @@ export const MONTH_BILLED_WITHIN = 46;
 
 type Purchase = Pick<Sent, 'day' | 'left' | 'currency' | 'isAtTill'>;
 
-/** Whether a bill of that day may end between the two: on its own day, or at a month's end. Banks list some purchases late. */
+/**
+ * Whether a bill of that day may hold the one purchase and leave out the next: its own day lies between them, or the end of a month. Banks
+ * list some purchases late, so the first days of a month may belong to the last.
+ */
 function mayPart(issued: string, last: Purchase | undefined, next: Purchase | undefined): boolean {
   if (!last || !next) return true;
   const [day, nextDay] = [text(last.day), text(next.day)];
@@ -21,8 +27,9 @@ function mayPart(issued: string, last: Purchase | undefined, next: Purchase | un
 }
 
 /**
- * All purchases of a month, or of what had passed of it, if they come to just what the bill asks: of several such rows the last before
- * its day. Of fewer, some may do so by chance, where prices are round or fixed. A single one is a payment like any other.
+ * All purchases of a month, or of the part of it that had passed, if they come to just what the bill asks. If several such rows do, the
+ * last before the bill's day counts. Only whole rows are tried: where prices are round or fixed, some of the purchases would come to any
+ * sum by chance. A single purchase is left to the other rules, like any payment.
  */
 export function billedTogether<Bought extends Purchase>(
   { amount, currency }: Pick<Paying, 'amount' | 'currency'>,

@@ -70,7 +70,9 @@ const SETTLEMENT = paper('QZS-1', 12, { type: 'settlement' });
 const [MAY, JUNE, JULY] = [63, 33, 2].map((issued) => paper('POL-4711', issued));
 const [FUEL_MAY, FUEL_JUNE, FUEL_JULY] = [63, 33, 2].map((issued) => paper('K-40017', issued, { total: 900 + issued }));
 
-test.each<[expected: 'refused' | 'asked' | 'paid', name: string, earlier: Earlier[], now: Payment]>([
+type Case = [expected: 'refused' | 'asked' | 'paid', name: string, earlier: Earlier[], now: Payment];
+
+test.each<Case>([
   [
     'refused',
     'what was begun without its paper',
@@ -80,6 +82,44 @@ test.each<[expected: 'refused' | 'asked' | 'paid', name: string, earlier: Earlie
   ['refused', 'what was begun with its paper', [{ paid: 1, paper: INVOICE, isReady: true }], { words: 'Inv RB 1001' }],
 
   ['asked', 'an invoice again', [{ paid: 30, paper: INVOICE }], { paper: INVOICE }],
+  [
+    'asked',
+    'an invoice that comes again under the next number, over the very sum',
+    [{ paid: 8, paper: paper('896/26', 20, { total: 22_750.4 }) }],
+    { paper: paper('912/26', 5, { total: 22_750.4 }) },
+  ],
+  [
+    'asked',
+    'a monthly fee that is billed again within days',
+    [92, 62, 32].map((issued) => ({ paid: issued - 3, paper: paper(`RB-${issued}`, issued) })),
+    { paper: paper('RB-1001', 25) },
+  ],
+  ...['896/26-A', '896/26 bis', '896/26R', '896/26-1'].map(
+    (number): Case => [
+      'asked',
+      `an invoice that comes again as ${number}, over another sum`,
+      [{ paid: 8, paper: paper('896/26', 40) }],
+      { paper: paper(number, 5, { total: 1100 }) },
+    ],
+  ),
+  [
+    'asked',
+    'an invoice whose number is typed again four weeks after somebody paid it by hand',
+    [{ paid: 28, by: 'hand', words: 'thanks', matched: INVOICE }],
+    { words: 'RB-1001' },
+  ],
+  [
+    'asked',
+    'a reminder of what was typed, and matched later',
+    [{ paid: 20, words: 'RB-1001', matched: INVOICE }],
+    { paper: paper('RB-1001', 2) },
+  ],
+  [
+    'asked',
+    'what a card paid under another name, though the price has no cents',
+    [{ paid: 5, by: 'card', words: 'Purchase', payee: 'OMV 4471', amount: 23_450 }],
+    { paper: paper('RB-1001', 6, { total: 23_450 }) },
+  ],
   [
     'asked',
     'its reminder, dearer by a fee',
@@ -509,6 +549,48 @@ test.each<[expected: 'refused' | 'asked' | 'paid', name: string, earlier: Earlie
 
   [
     'paid',
+    'the eleventh invoice of a year after its first',
+    [{ paid: 30, paper: paper('2026-1', 40) }],
+    { paper: paper('2026-11', 5, { total: 1100 }) },
+  ],
+  [
+    'paid',
+    'the second stage of a refit',
+    [{ paid: 18, paper: paper('118/26', 23, { total: 32_750 }) }],
+    { paper: paper('131/26', 2, { total: 32_750 }) },
+  ],
+  [
+    'paid',
+    'the rest of an invoice, which comes to the sum of another',
+    [{ paid: 8, paper: paper('F-0764', 11, { total: 18_150 }) }],
+    { paper: paper('F-0811', 6, { total: 27_830 }), amount: 18_150 },
+  ],
+  [
+    'paid',
+    'the third weekly invoice of one sum',
+    [16, 9].map((issued) => ({ paid: issued - 3, paper: paper(`HP-${issued}`, issued, { total: 332.65 }) })),
+    { paper: paper('RB-1001', 2, { total: 332.65 }) },
+  ],
+  [
+    'paid',
+    'a port agent’s clearance, which has one price and comes at odd times',
+    [54, 46, 20].map((issued) => ({ paid: issued - 3, paper: paper(`${300 - issued}/26`, issued, { total: 287.5 }) })),
+    { paper: paper('292/26', 8, { total: 287.5 }) },
+  ],
+  [
+    'paid',
+    'the next of two tickets of one price',
+    [{ paid: 5, paper: paper('4411', 6, { type: 'receipt', total: 332.65 }) }],
+    { paper: paper('4412', 6, { type: 'receipt', total: 332.65 }) },
+  ],
+  [
+    'paid',
+    'expenses of somebody who has got a salary',
+    [{ paid: 5, words: 'Salary in May', amount: 3000 }],
+    { words: 'Expenses', paper: paper('0917', 12, { type: 'receipt', total: 86.4, vendor: 'Port Vauban' }) },
+  ],
+  [
+    'paid',
     'a rent',
     [
       { paid: 61, words: 'Berth 12' },
@@ -795,7 +877,8 @@ test.each<[expected: 'refused' | 'asked' | 'paid', name: string, earlier: Earlie
     }
     const { reference: narrative, beneficiaryIban } = draft;
     const transfer = { partnerName: draft.beneficiaryName, partnerAccount: payment.to ?? beneficiaryIban };
-    const payee = payment.by === 'card' ? { merchant: draft.beneficiaryName, cardLast4: '4411' } : transfer;
+    const payee =
+      payment.by === 'card' ? { partnerName: null, merchant: draft.beneficiaryName, cardLast4: '4411' } : transfer;
     const { currency } = draft;
     const { paid, rate = null } = payment;
     const fee = payment.fee ? { amount: payment.fee, currency } : null;

@@ -15,7 +15,7 @@ import { unmadeTransfers } from './sources/logged';
 import { isLive, isUndone } from './sources/own-payments';
 import { paidInCash } from './sources/without-transfer';
 
-/** What a paper, a bill or a person ties to one document. */
+/** What a paper, a bill or a person ties to one document, by where it is known. */
 interface Tied {
   own: readonly PaymentRow[];
   lines: readonly LedgerPayment[];
@@ -27,7 +27,7 @@ export function certainOf({ own, lines, credits, cash }: Tied): EarlierPayment[]
   return uniqueBy([...own.map(ofRow), ...lines.map(ofLedger), ...credits.map(ofCredit), ...cash], ({ id }) => id);
 }
 
-/** By document, the app's payments for it or its bill, which somebody may have paid before the document came. */
+/** By document, the app's own payments for it or for its bill. Some bills are paid before their document comes. */
 function ownForDocuments(documents: readonly Pick<DocumentRow, 'id' | 'managed_client_id'>[]) {
   const companies = Map.groupBy(documents, ({ managed_client_id: mcId }) => primaryOf(mcId));
   const bills = new Map(
@@ -46,7 +46,10 @@ function ownForDocuments(documents: readonly Pick<DocumentRow, 'id' | 'managed_c
   return (id: number) => unique([...(ofPaper.get(id) ?? []), ...(ofBill.get(bills.get(id) ?? '') ?? [])]);
 }
 
-/** A document is matched to its payment as soon as that is prepared, and the link can come here long before the payment. */
+/**
+ * By document, the payments that are matched to it and were made. A colleague's device matches a document as soon as its payment is
+ * prepared, and tells of that long before the payment itself comes here. So the log has to say that the bank has made it.
+ */
 function matchedByDocument(documentIds: readonly number[]) {
   const matched = matchedPayments(documentIds);
   const banks = unique(matched.flatMap(({ isHere, mcId }) => (isHere ? [] : mcId)));
@@ -55,7 +58,7 @@ function matchedByDocument(documentIds: readonly number[]) {
   return Map.groupBy(made, ({ documentId }) => documentId);
 }
 
-/** What is certain of that, for each of many documents. */
+/** All that was surely paid for each of these documents, read at once for many. */
 export function paidForDocuments(documentIds: readonly number[]): Map<number, readonly EarlierPayment[]> {
   const documents = sql<Pick<DocumentRow, 'id' | 'managed_client_id' | 'total' | 'currency' | 'vendor_name'>>(
     'SELECT id, managed_client_id, total, currency, vendor_name FROM parsed_invoices WHERE id IN (SELECT value FROM json_each(?))',
@@ -81,7 +84,7 @@ export function paidForDocuments(documentIds: readonly number[]): Map<number, re
   );
 }
 
-/** The same for bills, each with its documents. A bill may have none, such as a payment request. */
+/** The same for bills, each with its documents. A payment request is a bill without any. */
 export function paidForBills(
   documentsOf: ReadonlyMap<string, readonly number[]>,
 ): Map<string, readonly EarlierPayment[]> {

@@ -1,4 +1,4 @@
-/** What the owner said no to. It pays nothing, and whoever would pay the same asks them again. */
+/** Payments to which the owner said no. They pay nothing, and whoever wants to pay the same has to ask the owner again. */
 import { accessOf } from '#core/identity/access';
 import { parseStamp } from '#shared/stamps';
 import { hasDecider } from '../approval/deciders';
@@ -17,8 +17,8 @@ function wordsOf(declined: Declined, owed: Owed): string {
 }
 
 /**
- * Why it isn't simply paid. An approval that came later counts, which only a bill can have. Owners who pay it themselves have
- * thought again, and are only told. So is whoever pays what they declined of a request that was cancelled since.
+ * Why the same can't simply be paid after the owner's no; null where it can. A bill may have been approved since, and that counts. An owner
+ * who pays it has changed their mind. They are only told of their no, and so is everybody once the declined payment was cancelled.
  */
 export async function declinedRefusal(owed: Owed, approvedAt = Number.NaN): Promise<string | null> {
   if (accessOf(owed.mcId)?.role === 'owner') return null;
@@ -29,7 +29,7 @@ export async function declinedRefusal(owed: Owed, approvedAt = Number.NaN): Prom
   return isAskedAgain ? `${wordsOf(declined, owed)} — ask the owner again` : null;
 }
 
-/** What is told to whoever pays or asks. The owner has decided on a payment about which they were asked. */
+/** What whoever pays or asks the owner is told of the no. A payment on which the owner has decided since needs no such news. */
 export function declinedNews(owed: Owed, itself: PaymentRow | null, declined: Declined) {
   if (owed.paper || itself?.approval_request_json || declined.length === 0) return null;
   return { id: declined.map(({ sent }) => sent.id).join(), words: wordsOf(declined, owed) };

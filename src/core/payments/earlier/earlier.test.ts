@@ -347,7 +347,7 @@ describe('an invoice that was paid', () => {
     const invoice = { ...FUEL_PAYMENT, amount: 1400, currency: 'USD', sourceInvoiceId };
     const earlier = () => core.bridge.paymentEarlier(id, invoice);
     expect(await earlier()).toMatch(/€1,204.10 was paid.*may have been for something else/);
-    linkDocument(addDocument(id, { invoice_number: 'RB-2026/17 B', total: 1204.1 }), 'by hand');
+    linkDocument(addDocument(id, { invoice_number: 'RB-2026/18', total: 1204.1 }), 'by hand');
     expect(await earlier()).toBeNull();
   });
 

@@ -22,13 +22,13 @@ type Own = Recorded & Pick<EarlierPayment, 'isMerelyAlike'>;
 
 interface Found {
   earlier: EarlierPayment[];
-  /** Those of which only their banks can say what became of them. */
+  /** Payments that were cancelled here. Only their banks can say whether they were made all the same. */
   cancelled: Own[];
-  /** Those to which the owner said no, and has not said yes since. They pay nothing. */
+  /** Payments to which the owner said no, and has not said yes since. They pay nothing. */
   declined: Own[];
 }
 
-/** What nothing ties to it, and may have been for it all the same. */
+/** The payments that no paper, bill or person ties to what is owed, and that may have been for it all the same. */
 function likelyBeside(owed: Wanted, certain: readonly EarlierPayment[], sources: readonly Sent[]): Sent[] {
   const known = new Set(certain.map(({ id }) => id));
   return likelyFor(
@@ -37,7 +37,7 @@ function likelyBeside(owed: Wanted, certain: readonly EarlierPayment[], sources:
   );
 }
 
-/** What was cancelled or declined. As far as its bank or the owner says, it has paid nothing, so it is told apart. */
+/** The payments that were cancelled or declined. As these have most likely paid nothing, they are told apart from the others. */
 function calledOffAmong(own: readonly Recorded[], likely: readonly Sent[]): Own[] {
   const calledOff = own.filter((row) => isCancelled(row) || isDeclined(row));
   return calledOff.flatMap((row) => {
@@ -46,7 +46,10 @@ function calledOffAmong(own: readonly Recorded[], likely: readonly Sent[]): Own[
   });
 }
 
-/** The owner's no, unless they have said yes to the same since. Of what may be for something else, cancelling ends the question. */
+/**
+ * Whether the owner's no still stands, as they haven't said yes to the same since. Where the payment was perhaps for something else, it
+ * also ends once that is cancelled.
+ */
 function isStillDeclined(declined: Own, own: readonly Recorded[]): boolean {
   if (isCancelled(declined) && declined.isMerelyAlike) return false;
   return !own.some(
@@ -58,7 +61,7 @@ function cameBack({ documents }: Wanted, own: readonly Recorded[]): boolean {
   return own.some((row) => row.isSure && wasReturned(row)) || returnedFor(documents.map(({ id }) => id)).length > 0;
 }
 
-/** What an export or To Pay says. Another paper tells nothing new of a payment that is listed. */
+/** What an imported export or To Pay says was paid. Of a payment that is listed already, other papers tell nothing new. */
 function merelySaid(owed: Wanted, listed: readonly EarlierPayment[]): EarlierPayment[] {
   const others = otherPapersPaid(owed).filter((other) => !listed.some((payment) => isSameSum(payment, other)));
   return [...(owed.document ? otherwisePaid(owed.document) : []), ...others];

@@ -10,8 +10,8 @@ import { isNegligible } from './rest';
 const numberOf = ({ number, qzid, documentId }: LinkedPayment) => firstInvoiceNo(number) || (qzid ?? `${documentId}`);
 
 /**
- * Two papers with one number at one payment are one invoice, here known by the first, and so are an invoice and its correction.
- * Elsewhere it may be another supplier's number, or another year's.
+ * Tells which papers are of one invoice, by the id of the first. Those of one number are, as an invoice and its correction, if they lie at
+ * one payment. At another payment, the same number may be another supplier's or another year's.
  */
 function invoicesOn(lines: readonly LinkedPayment[][]): (payment: LinkedPayment) => number {
   const invoices = new Map<number, number>();
@@ -24,8 +24,9 @@ function invoicesOn(lines: readonly LinkedPayment[][]): (payment: LinkedPayment)
 }
 
 /**
- * One transfer pays several invoices in their order, as far as it goes and nothing else has paid them. The order is the same on
- * every device: two people would otherwise each pay the rest of another one.
+ * Shares out each transfer among the invoices that are matched to it: it pays them one after another, as far as it goes, less what other
+ * payments have paid of them. All devices take them in the same order. Otherwise two people would each find another one unpaid, and pay its
+ * rest.
  */
 export function shareOut(payments: readonly LinkedPayment[]): void {
   const byLine = [...Map.groupBy(payments, ({ mcId, key }) => txnKey(mcId, key)).values()];

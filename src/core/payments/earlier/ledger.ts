@@ -23,7 +23,7 @@ export interface LedgerRow {
 
 export type LedgerPayment = Omit<LedgerRow, 'data'> & { txn: Partial<BankTransaction> };
 type MatchedPayment = LedgerPayment & { documentId: number; isHere: boolean; isPersons: number };
-/** With its invoice's sum, where that is what the payment is for, number, and id on every device. */
+/** With its invoice's number and its id on every device, and the invoice's sum where the payment is for that. */
 export type LinkedPayment = MatchedPayment &
   Pick<DocumentRow, 'document_type' | 'qzid'> &
   Pick<LinkRow, 'role'> & { total: number | null; number: string | null };
@@ -39,11 +39,14 @@ export function asPayment<Row extends LedgerRow>({ data, ...row }: Row) {
 export const hasStayed = (payment: LedgerPayment) =>
   payment.amount > 0 && !isVoidState(payment.txn.state) && returnOf(payment) === null;
 
-/** Of what the app has just sent for it, and the bank does not list yet. */
+/** The sum of a payment that this app has just sent for the document, and that the bank doesn't list yet. */
 const SENT_AMOUNT = `(SELECT sent.amount FROM outgoing_payments AS sent WHERE sent.source_invoice_id = document.id
   AND sent.bank_transfer_id = link.transfer_id AND sent.currency = document.currency)`;
 
-/** A pro forma keeps its payment here once its invoice has taken that over, or it would be owed again. */
+/**
+ * The payments that are matched to these documents. A pro forma keeps its payment here even when that was matched to the invoice since.
+ * Otherwise, the pro forma would be owed again.
+ */
 function linkedTo(documentIds: readonly number[]): LinkedPayment[] {
   const rows = sql<LedgerRow & Omit<LinkedPayment, keyof LedgerPayment | 'isHere'> & { isHere: number }>(
     `SELECT document.id AS documentId, txn.transfer_id NOTNULL AS isHere, link.created_by = 'manual' AS isPersons,
@@ -61,7 +64,7 @@ function linkedTo(documentIds: readonly number[]): LinkedPayment[] {
   return rows.map((row) => ({ ...asPayment(row), isHere: row.isHere === 1 }));
 }
 
-/** The invoices that lie with one of these at the same payment. */
+/** The other invoices that are matched to the payments of these. */
 function besides(documentIds: readonly number[]): number[] {
   return sql<number>(
     `SELECT DISTINCT beside.invoice_id FROM json_each(?) AS wanted
@@ -74,14 +77,17 @@ function besides(documentIds: readonly number[]): number[] {
     .all(JSON.stringify(documentIds));
 }
 
-/** A slip, a credit note or the statement that lists the invoices lies beside them, and none of the payment is for it. */
+/**
+ * Whether a part of the payment is for this paper. None is for a slip, a credit note or a statement of account, which only lies beside the
+ * invoices.
+ */
 function hasShare({ role, document_type: type }: LinkedPayment): boolean {
   return role === 'invoice' && !isOneOf(type, NEVER_PAID);
 }
 
 /**
- * What was matched to each document, by a person or by the app, and has stayed paid. Of a payment that this device does not
- * have, it is only known that it pays the document.
+ * The payments that a person or the app has matched to each document, and whose money didn't come back. Some are at a colleague's bank that
+ * this device doesn't read. Of these, nothing is known but that they pay the document.
  */
 export function matchedTo(documentIds: readonly number[]): MatchedPayment[] {
   const together = besides(documentIds);
@@ -92,7 +98,7 @@ export function matchedTo(documentIds: readonly number[]): MatchedPayment[] {
   return payments.filter(({ documentId, amount }) => wanted.has(documentId) && amount > 0);
 }
 
-/** What was matched to each document, and came back. */
+/** The payments that were matched to each document, and whose money came back. */
 export function returnedFor(documentIds: readonly number[]): MatchedPayment[] {
   return linkedTo(documentIds).filter((payment) => isVoidState(payment.txn.state) || returnOf(payment) !== null);
 }
@@ -105,7 +111,7 @@ export function linesWhere(mcId: number, condition: string, ...args: unknown[]):
   return rows.map(asPayment);
 }
 
-/** Of a currency, a sum below zero, and since a day. The plus sends it to the index of sums. */
+/** Takes a currency, a sum below zero and the first day. The plus keeps SQLite from using the index of days, which is slower here. */
 export const OF_SUM = 'txn.currency = ? AND round(txn.amount, 2) = round(?, 2) AND +txn.date >= ?';
 
 /** A company's payments out that meet a condition on `txn`, and have stayed paid. */
@@ -115,14 +121,15 @@ export function paymentsWhere(mcId: number, condition: string, ...args: unknown[
 
 export type BankIds = Pick<PaymentRow, 'bank_transfer_id' | 'bank_ref'>;
 
-/** An API bank's rows have ids of our making. */
+/** The ids that a payment may have in the ledger. Those of API banks are of our own making. */
 export function bankIdsOf({ bank_transfer_id, bank_ref }: BankIds): string[] {
   return [bank_transfer_id, bank_ref].filter(isPresent).flatMap(ledgerIdsOf);
 }
 
 /**
- * Those that none of the app's own payments has made. Such a one is matched before the bank lists it, and stays in the
- * ledger when the bank has given it back. `undone` are those of which only the transfer itself is passed over.
+ * The payments in the ledger that were not made from this app, so that none counts twice. A document is matched to the app's own payment
+ * before the bank lists that, so where there is an own one, a match to a payment that isn't here is taken for it. Cancelled and returned
+ * payments (`undone`) stay in the ledger as well, but leave out only their own transfer.
  */
 export function withoutOwn<Payment extends LedgerPayment & { isHere?: boolean }>(
   paid: readonly Payment[],

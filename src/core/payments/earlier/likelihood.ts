@@ -8,22 +8,24 @@ import { namesNumber, namesSibling } from '#shared/papers/invoice-numbers';
 import { joinPresent } from '#shared/text';
 import { isOneOf, text } from '#shared/values';
 import { billedTogether } from './bought-by-card';
-import { isOfOtherInvoice, namesWholeOthers } from './other-papers/invoices';
+import { daysBilled, isOfOtherInvoice, namesWholeOthers } from './other-papers/invoices';
 import type { Wanted } from './owed';
 import { comeTo, restToPay } from './rest';
 import { areApart, isNumbered, isOfOneNumber, isSameSum } from './same-invoice';
-import { isSurelyFor, type Sent, toldSince } from './sent';
+import { isRound, isSurelyFor, type Sent, toldSince } from './sent';
 
-/** Of the time that usually passes between two payments. What comes sooner is not the next one. */
+/** The next regular payment or invoice comes after at least this part of the time between others. What comes sooner repeats the last. */
 const PUNCTUAL = 0.75;
-/** Days. What no paper tells of may be a fee or a rent. */
+/** Days. What was typed without a paper may be a rent, of which the next is due after a month. */
 const MONTH = 30;
 /** Days. What is paid again sooner is no regular payment. */
 const WEEK = 7;
+/** Days. What is billed again later may be the next month's fee. */
+const REPLACED_WITHIN = 21;
 /** Days. An invoice has hardly waited longer for a transfer that paid it with others. */
 const PAID_TOGETHER_WITHIN = 92;
 
-/** A payment beside what is to be paid now. */
+/** One payment, looked at beside what is to be paid now. */
 interface Beside {
   wanted: Wanted;
   sent: Sent;
@@ -50,6 +52,7 @@ const RULES: readonly [verdict: Verdict, holds: Rule][] = [
   ['ask', namesIt],
   ['ask', isOfItsSum],
   ['ask', isBilledWithOthers],
+  ['ask', isBilledTooSoon],
   // From here on, it could only be a part, or have paid more than this.
   ['pass', isNeverInParts],
   ['pass', isOfOthersSum],
@@ -58,22 +61,31 @@ const RULES: readonly [verdict: Verdict, holds: Rule][] = [
   ['pass', wasAskedAbout],
 ];
 
-/** A paper under the same number or, without one, the same sum. */
-function isOfItsKind({ whole, currency }: Wanted, sent: Sent): boolean {
-  return sent.copy ? !sent.copy.isProforma : comeTo(whole, currency, [sent]);
+/**
+ * Whether it may be an earlier one of a row of regular payments: it paid a paper under the same number, names that number, or is of the
+ * same sum.
+ */
+function isOfItsKind(wanted: Wanted, sent: Sent): boolean {
+  if (sent.copy) return !sent.copy.isProforma;
+  return isSurelyFor(wanted, sent) || comeTo(wanted.whole, wanted.currency, [sent]);
 }
 
-/** The day of its paper, however late that was paid, or else of the payment. */
+/** Regular bills keep their distance however late each is paid, so the day of the paper counts before that of the payment. */
 function dayOfThing({ copy, day }: Sent): string {
   return text(copy?.issued ?? day);
 }
 
-/** The days of such things that were paid. One in several parts counts once. */
+/** Whether the payment names the invoice's number, or has paid another paper that bears it. */
+function isNamed(wanted: Wanted, sent: Sent): boolean {
+  return sent.copy !== undefined || isSurelyFor(wanted, sent);
+}
+
+/** The days of all payments in that row. What was paid in several parts counts once. */
 function daysOfItsKind({ wanted, sent, paid }: Beside): string[] {
-  // What names the invoice or paid a copy is regular only if others under its number are, however often the payee is paid.
-  const isNamed = sent.copy !== undefined || isSurelyFor(wanted, sent);
+  // A payee who is paid every week may still get one invoice twice. So what bears the invoice's number is compared only with others that
+  // do.
   const alike = paid.filter(
-    (other) => isOfItsKind(wanted, other) && (!isNamed || other.copy || isSurelyFor(wanted, other)),
+    (other) => isOfItsKind(wanted, other) && (!isNamed(wanted, sent) || isNamed(wanted, other)),
   );
   return uniqueBy(alike, ({ copy, day }) => copy?.id ?? day).map(dayOfThing);
 }
@@ -87,26 +99,34 @@ function dueOn({ wanted, sent: { copy, says } }: Beside): string {
   return isByInvoice ? utcDay() : (wanted.issued ?? utcDay());
 }
 
-/** A rent or a policy is paid again once it is due. */
+/** A rent or an insurance premium is paid again each time, so the last payment of it is no reason to ask once the next is due. */
 function isDueAgain(beside: Beside): boolean {
   const { wanted, sent } = beside;
   const { standing, day, isElsewhere, isSamePay } = sent;
   const isUnderWay = isOneOf(standing, ['open', 'asked']);
-  if (!day || isUnderWay || isElsewhere || isSamePay || !isOfItsKind(wanted, sent)) return false;
+  // Whoever types the number of a paper that was paid means that one, unless several bear it, such as the customer's.
+  const isPaidPaper = wanted.issued === null && sent.copy !== undefined && wanted.copies.length === 1;
+  if (!day || isUnderWay || isElsewhere || isSamePay || isPaidPaper || !isOfItsKind(wanted, sent)) return false;
   if (wanted.issued !== null && dayOfThing(sent) >= wanted.issued) return false;
   const firstGap = wanted.issued === null && !isSurelyFor(wanted, sent) ? MONTH : Number.POSITIVE_INFINITY;
   const gap = usualGap(daysOfItsKind(beside)) ?? firstGap;
   return daysBetween(dayOfThing(sent), dueOn(beside)) >= Math.max(gap, WEEK) * PUNCTUAL;
 }
 
-/** How many days usually pass between two payments; null for what was not paid twice. */
-function usualGap(days: readonly string[]): number | null {
+/** How many days passed from each of these days to the next, the fewest first. */
+function gapsOf(days: readonly string[]): number[] {
   const inOrder = unique(days).sort();
   const gaps = inOrder.slice(1).map((day, index) => daysBetween(inOrder[index] ?? day, day));
-  return gaps.sort((one, other) => one - other)[Math.floor(gaps.length / 2)] ?? null;
+  return gaps.sort((one, other) => one - other);
 }
 
-/** It was paid on a pro forma. */
+/** How many days usually pass from one of these days to the next; null for fewer than two days. */
+function usualGap(days: readonly string[]): number | null {
+  const gaps = gapsOf(days);
+  return gaps[Math.floor(gaps.length / 2)] ?? null;
+}
+
+/** What was paid on a pro forma is a deposit, even if it was the whole sum, until the invoice is matched to it, too. */
 function isDeposit({ sent }: Beside): boolean {
   return sent.copy?.isProforma === true;
 }
@@ -135,12 +155,12 @@ function isWithoutPaper({ wanted }: Beside): boolean {
   return wanted.issued === null;
 }
 
-/** Words alone say what each is for. */
+/** Without a paper, only the sums and the words can tell that two payments are for two things. */
 function isOtherWithoutPaper({ wanted, sent: { says } }: Beside): boolean {
   return wanted.issued === null && (!isSameSum(wanted, says) || areApart(wanted, says));
 }
 
-/** Another paper may account for all of it, and still leave its words true. */
+/** A payment that names the invoice and is of its very sum was for it, even if somebody has matched it to another paper. */
 function namesIt({ wanted, sent: { says, left } }: Beside): boolean {
   const isNamedWhole = isSameSum(wanted, says) && namesNumber(text(says.reference), wanted.invoiceNumber);
   return isNamedWhole || (left > 0 && isOfOneNumber(wanted, says));
@@ -154,12 +174,37 @@ function isBilledWithOthers({ wanted, sent, paid }: Beside): boolean {
   return sent.isAtTill === true && wanted.issued !== null && billedTogether(wanted, wanted.issued, paid).includes(sent);
 }
 
-/** Salaries have a rule of their own for what is of another sum. What was called off paid no part, nor did a card at the till. */
-function isNeverInParts({ wanted, sent }: Beside): boolean {
-  return wanted.isPay || sent.isAtTill === true || isOneOf(sent.standing, ['unsure', 'declined']);
+/**
+ * Suppliers also replace an invoice by one under the next number, and a statement of account may be read as an invoice. What they bill
+ * regularly, such as a fee or the stages of a refit, is of one sum as well, but comes in its time. A fixed price, as for a port clearance,
+ * is billed at odd times. So only what comes sooner than ever before is asked about.
+ */
+function isBilledTooSoon({ wanted, sent: { says } }: Beside): boolean {
+  const { issued, paperType, whole } = wanted;
+  // What is left to pay of an invoice may come to another's sum.
+  const billed = { ...wanted, amount: whole };
+  if (issued === null || paperType !== 'invoice' || !isSameSum(billed, says)) return false;
+  const days = daysBilled(billed);
+  const [shortest] = gapsOf(days);
+  const isByChance = shortest === undefined && isRound(billed);
+  const soon = shortest === undefined ? REPLACED_WITHIN : shortest * PUNCTUAL;
+  return !isByChance && days.some((day) => Math.abs(daysBetween(day, issued)) < soon);
 }
 
-/** It is just what another invoice asks for. What was credited may have been paid before. */
+/**
+ * Nobody pays a till's slip or a purchase by card in parts, and what was called off has paid no part of anything. Salaries have a rule of
+ * their own for parts. Slips are mostly expenses, which the crew get back beside their pay.
+ */
+function isNeverInParts({ wanted, sent }: Beside): boolean {
+  return (
+    wanted.isPay ||
+    wanted.paperType === 'receipt' ||
+    sent.isAtTill === true ||
+    isOneOf(sent.standing, ['unsure', 'declined'])
+  );
+}
+
+/** Another invoice over its very sum explains a payment. It doesn't explain a credit note, which may lower any invoice. */
 function isOfOthersSum({ wanted, sent, paid }: Beside): boolean {
   const { left, amount, isCredit } = sent;
   return !isCredit && left === amount && isOfOtherInvoice(wanted, sent, paid);
@@ -170,7 +215,7 @@ function mayBeOfSeveral({ wanted, sent }: Beside): boolean {
   const { day, left, amount } = sent;
   const isEnough = left > 0 && restToPay(wanted.whole, wanted.currency, [{ ...sent, amount: left }]) === 0;
   const hadWaited = wanted.issued && day ? daysBetween(wanted.issued, day) : -1;
-  // A month looks like the number of another invoice.
+  // The month in “Invoices 05/2026” looks like the number of another invoice.
   const isForOne = left === amount && isNumbered(sent.says) && namesWholeOthers(wanted, sent);
   return hadWaited >= 0 && hadWaited <= PAID_TOGETHER_WITHIN && isEnough && !isForOne;
 }
@@ -179,14 +224,14 @@ function isForOther({ wanted, sent: { says, left, amount } }: Beside): boolean {
   return left < amount || namesSibling(text(says.reference), wanted.invoiceNumber);
 }
 
-/** What bears no number may be for any papers that were there before it, or a part of one. */
+/** A payment without a number may have been for any of the papers that had come before it, or for a part of one. */
 function mayBeOfAnyBefore({ wanted, sent: { day, says } }: Beside): boolean {
   return wanted.issued !== null && wanted.issued <= text(day) && !isNumbered(says);
 }
 
 /**
- * Being asked once is enough, unless it may be of any paper before it. Where nothing else tells, that was on the next day on
- * which the payee was paid for a paper of which it might have been a part.
+ * People are asked about such a payment only once, unless it may have been for any paper before it. Where no record tells whether they
+ * were asked, they were when the payee was next paid for a paper of which this payment might have been a part.
  */
 function wasAskedAbout(beside: Beside): boolean {
   const { wanted, sent, paid } = beside;
@@ -200,7 +245,7 @@ function wasAskedAbout(beside: Beside): boolean {
   return wasTold ?? paid.some(wasAskedWith);
 }
 
-/** Those of them that may have been for it. */
+/** The payments that may have been for what is wanted, each with what speaks against that. */
 export function likelyFor(wanted: Wanted, payments: readonly Sent[]): Sent[] {
   const paid = payments.filter((sent) => sent.standing === 'paid' && sent.day && !sent.isElsewhere);
   return payments.flatMap((sent) => {

@@ -26,12 +26,15 @@ import { lastBankOf } from './sources/to-payee';
 const USUAL_FOR = 100;
 
 export interface News {
-  /** Another once the news is another, since it is told once. */
+  /** It changes with what the news says, as each is told only once. */
   id: string;
   words: string;
 }
 
-/** A colleague may have paid it in the app of a bank that he alone reads, most likely of the one that always pays this payee. */
+/**
+ * Some banks are read only by a colleague, who may have paid this there since. That matters for the bank from which the payee is usually
+ * paid.
+ */
 function unreadNews(owed: Owed): News | null {
   const { mcId, beneficiaryName: payee } = owed;
   const bank = payee && lastBankOf(mcId, owed, addDays(utcDay(), -USUAL_FOR));
@@ -43,8 +46,8 @@ function unreadNews(owed: Owed): News | null {
 }
 
 /**
- * The payee may have changed their bank since this was prepared, approved or saved, on whatever device. A bill's account is the
- * service's to keep, which has a changed one approved anew.
+ * One of the crew may have changed their bank since this was prepared, approved or saved, and payroll has the new account. Bills are left
+ * out, since the service has a bill approved anew once its account changes.
  */
 export function accountNews(owed: Owed, itself: PaymentRow | null): News | null {
   if (itself?.bill_id ?? owed.billId) return null;
@@ -57,9 +60,9 @@ export function accountNews(owed: Owed, itself: PaymentRow | null): News | null 
 }
 
 /**
- * Who steals by mail names a new account for a supplier who is known, or for one of the crew. To Pay tells a bill's in its cautions, and
- * where a paper names it, the sheet has shown both. What somebody types in Banking passes neither, also for the rest of a bill or one
- * whose money came back, nor does what a colleague types in payroll.
+ * Thieves write in the name of a supplier or of one of the crew, and give a new account. To Pay warns of a bill's new account, and the
+ * payment sheet shows the one that a paper names beside the known one. What is typed in Banking or in payroll passes neither, so it is
+ * told here. That includes the rest of a bill, and a bill whose money came back.
  */
 function payeeNews({ mcId, paper, sourceInvoiceId, ...owed }: Owed, itself: PaymentRow | null): News | null {
   const { beneficiaryName: payee, beneficiaryIban: iban, payslipId, settlementId } = owed;
@@ -74,18 +77,20 @@ function payeeNews({ mcId, paper, sourceInvoiceId, ...owed }: Owed, itself: Paym
   return { id: `new account ${compactIban(iban)}`, words: joinPresent([words, removal], '. ') };
 }
 
-/** The rest of a bill is paid beside To Pay, where others may change or decide it until the sheet or the owner sends that. */
+/**
+ * The rest of a bill is paid outside To Pay. Until it is sent, others may have changed the bill there, or decided that it isn't to be paid.
+ */
 function billNews({ mcId, billId, paper, beneficiaryIban }: Owed, itself: PaymentRow | null): News | null {
   const bill = itself?.bill_id ?? billId;
   const primary = primaryOf(mcId);
   // To Pay has just read the bill itself.
   const why = bill && !paper && whyNotToPay(primary, bill, beneficiaryIban);
-  // What came back since somebody marked it as paid is owed again.
+  // A bill that is marked as paid is owed again once its money came back.
   if (!why || (isBillPaid(primary, bill) && hasMoneyBack(primary, bill))) return null;
   return { id: `bill ${bill} ${why}`, words: `The bill ${why} in To Pay. Look at it there first` };
 }
 
-/** Whoever works for many companies easily pays one's invoice from another's account. The service looks at a bill's itself. */
+/** Whoever works for many companies easily pays the invoice of one from the account of another. For bills, the service looks at that. */
 function addresseeNews({ mcId, billId, sourceInvoiceId }: Owed, itself: PaymentRow | null): News | null {
   const invoice = documentRow(itself?.source_invoice_id ?? sourceInvoiceId ?? 0);
   // A payslip names the employer, who may be another company than the one that pays the crew.
@@ -96,7 +101,7 @@ function addresseeNews({ mcId, billId, sourceInvoiceId }: Owed, itself: PaymentR
   return { id: `addressee ${invoice.id} ${addressee}`, words };
 }
 
-/** All that the person doesn't know yet. */
+/** All news of which the person was not told yet. */
 export function newsFor(
   owed: Owed,
   itself: PaymentRow | null,
@@ -115,7 +120,7 @@ export function newsFor(
   return news.filter(isPresent).filter(({ id }) => !told.includes(id));
 }
 
-/** The last of the news comes first, before what was paid. */
+/** Puts the news before the question about earlier payments, the last one first. */
 export function withNews(
   news: readonly News[],
   question: PaidBefore | null,

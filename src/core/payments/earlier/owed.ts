@@ -10,26 +10,27 @@ import { text } from '#shared/values';
 import { billsOfDocuments, documentsOfBills } from '../bills/filing/papers';
 import { paymentRowOfKey } from '../intents';
 import type { PaymentRow } from '../records';
+import { invoicesNamedBy } from './other-papers/invoices';
 import { PAPER_TYPE } from './other-papers/matched';
 import type { BillSum } from './rest';
 import type { Paying } from './same-invoice';
 
 /** What a payment is to pay. */
 export interface Owed extends Paying {
-  /** Any bank of the company that pays. */
+  /** The company that pays, by any of its banks. */
   mcId: number;
   /** The document in Records. */
   sourceInvoiceId?: number | null;
   payslipId?: number | null;
   settlementId?: number | null;
   billId?: string | null;
-  /** The log's object of the payment that the bill's order has made. */
+  /** The payment that the bill's order has made, by its object in the log. It is no earlier one. */
   ordered?: string | null;
-  /** What a bill says that may have no document yet. */
+  /** What the bill's paper says. Before it is paid, a bill mostly has no document in Records. */
   paper?: InvoiceFacts | null;
-  /** By its bill, with what that comes to. */
+  /** What its bill comes to, once somebody has approved that. */
   asked?: BillSum;
-  /** Of the payment itself, which is no earlier one. */
+  /** The idempotency key of the payment itself, which is no earlier one. */
   key?: string | null;
 }
 
@@ -44,10 +45,10 @@ export interface Wanted extends Owed {
   /** The payment itself, once it is recorded. */
   itself: PaymentRow | null;
   document: DocumentRow | null;
-  /** With the other papers of its bill, which may not be folded into one yet. */
+  /** Its document, and the other papers of its bill. These may not be folded into one yet. */
   documents: readonly DocumentRow[];
   copies: readonly Copy[];
-  /** What its paper comes to, of which it may be a part. */
+  /** What its paper comes to. People may pay only a part of that now. */
   whole: number;
   /** The day of its paper; null without one. */
   issued: string | null;
@@ -56,7 +57,7 @@ export interface Wanted extends Owed {
   paperType: string | null | undefined;
 }
 
-/** What its bill or document comes to, of which it may be a part. Null where none says so: somebody may have typed the whole or the rest. */
+/** What its bill or document comes to. Null where neither tells, as a sum that was typed may be the whole or the rest. */
 export function totalOnPaper({ asked, sourceInvoiceId, currency }: Owed): number | null {
   const document = sourceInvoiceId ? documentRow(sourceInvoiceId) : null;
   return asked?.amount || (document?.currency === currency && document.total) || null;
@@ -74,24 +75,24 @@ export function wantedBy(given: Owed): Wanted {
   const billOf = billsOfDocuments(primaryOf(given.mcId));
   const billId = itself?.bill_id ?? given.billId ?? (document && billOf.get(document.id));
   const isPay = document?.document_type === 'payslip';
-  // What pays a payslip is tied to that, and not to the scan of it that came as a bill.
+  // A payslip may also have come as a bill, as a scan. Its payments are tied to the payslip.
   const ofBill = isPay ? [] : (documentsOfBills(primaryOf(given.mcId)).get(text(billId)) ?? []);
   const bill = given.paper ? { ...given.paper, id: null, managed_client_id: given.mcId } : null;
   const paper = document ?? bill;
   const typeOf = sql<string | null>(`SELECT ${PAPER_TYPE} FROM parsed_invoices AS document WHERE id = ?`).pluck();
   const paperType = document ? typeOf.get(document.id) : bill?.document_type;
+  const payee = { ...given, beneficiaryName: given.beneficiaryName || paper?.vendor_name };
   return {
-    ...given,
+    ...payee,
     itself,
     document,
     documents: unique([...(document ? [document.id] : []), ...ofBill.map(({ id }) => id)]).flatMap(
       (id) => documentRow(id) ?? [],
     ),
-    copies: paper ? likelyCopies(paper) : [],
+    copies: paper ? likelyCopies(paper) : invoicesNamedBy(payee),
     sourceInvoiceId,
     billId,
     invoiceNumber: given.invoiceNumber ?? paper?.invoice_number,
-    beneficiaryName: given.beneficiaryName || paper?.vendor_name,
     whole: wholeOf({ ...given, sourceInvoiceId }),
     issued: paper ? (paper.issue_date ?? utcDay()) : null,
     isPay,

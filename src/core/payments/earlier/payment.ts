@@ -1,4 +1,4 @@
-/** A payment that was made before, or is under way, as the person is told of it. */
+/** A payment that was made before or is under way, in the form in which people are told of it. */
 import { isUnfunded } from '#shared/bank-records';
 import { isSent } from '#shared/payment-states';
 import { isoUtc } from '#shared/stamps';
@@ -9,7 +9,7 @@ import { mayBeAtBank, type PaymentRow } from '../records';
 import type { BankIds, LedgerPayment } from './ledger';
 
 export interface EarlierPayment {
-  /** Another once the payment stands otherwise, since the person then decides on something else. */
+  /** It changes with the payment's standing, so that people who were told of it before are told again. */
   id: string;
   /**
    * "asked" waits for the owner, who has said no to what was "declined"; "unsure" was cancelled, and may have been made all
@@ -19,9 +19,9 @@ export interface EarlierPayment {
   standing: 'paid' | 'open' | 'asked' | 'declined' | 'unsure' | 'unheard' | 'requested' | 'kept';
   amount: number;
   currency: string;
-  /** The payee has credited it. */
+  /** It is a credit note of the payee's, and no payment. */
   isCredit?: boolean;
-  /** In ISO form, of what was paid from here. */
+  /** When this app began it, in ISO form. Missing for what was paid by hand. */
   begunAt?: string | null;
   /** "YYYY-MM-DD" */
   day: string | null;
@@ -31,15 +31,15 @@ export interface EarlierPayment {
   to?: string | null;
   /** What was written on it, by which a person knows what it was for. */
   words?: string | null;
-  /** Of one that is ready to be sent, as far as is known here: orders them alike on every device. */
+  /** Only for a payment that is ready to be sent. Of two, each device picks the same one as the first by this. */
   readySince?: string;
-  /** Nothing but its likeness says that it is for the same thing, so it is told and stops nobody. */
+  /** Nothing but its likeness says that it is for the same thing. People are told of it, and may pay all the same. */
   isMerelyAlike?: boolean;
   /** It was paid on a pro forma, of which no invoice has come that accounts for it. */
   isDeposit?: boolean;
-  /** Of those, one that went to the payee without anything else that speaks for it. Only whoever pays is asked about it. */
+  /** Nothing but the payee speaks for it, not even the sum. Only whoever pays is asked about it, and nobody who approves. */
   sharesOnlyPayee?: boolean;
-  /** Of one that only the log tells of: by what its bank knows it. */
+  /** The ids by which its bank knows a payment of which only the log tells. */
   atBank?: BankIds;
 }
 
@@ -84,7 +84,7 @@ export function ofRow(row: PaymentRow): EarlierPayment {
   return { id: `payment ${id} ${status}`, standing, amount, currency, day, how, readySince, begunAt };
 }
 
-/** What waits in Wise to be paid for is in the ledger, and may be paid any moment. */
+/** Wise lists a transfer before anybody has put money into it. That may still happen at any moment. */
 export function ofLedger({ mcId, key, amount, currency, day, txn }: LedgerPayment): EarlierPayment {
   const standing = isUnfunded(txn.state) ? 'unheard' : 'paid';
   return { id: `transaction ${mcId} ${key} ${standing}`, standing, amount, currency, day, how: fromBank(mcId) };

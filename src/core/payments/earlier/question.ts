@@ -11,7 +11,7 @@ import { earlierWords } from './words';
 
 const DOUBT = 'That may have been for something else';
 const DEPOSIT_DOUBT = `${DOUBT}, or a deposit, and this is the rest`;
-/** People would get used to a question that they can't end. */
+/** Says how to end the question, as people would get used to one that comes again and again. */
 const UNTIL_MATCHED = 'it is asked about until it is matched to its invoice';
 
 const isCertain = ({ isMerelyAlike }: EarlierPayment) => !isMerelyAlike;
@@ -22,22 +22,22 @@ function doubtOf({ amount, currency }: Owed, payments: readonly EarlierPayment[]
   const isSumOfAll = payments.length > 1 && comeTo(amount, currency, payments);
   if (deposits.length === 0)
     return isSumOfAll ? `Together that is exactly ${money2FromUnits(amount, currency)}. ${DOUBT}` : DOUBT;
-  // What was only marked as paid has no day, and no payment that could be matched.
+  // A deposit that was only marked as paid has no day, and there is no payment that could be matched to its invoice.
   return deposits.some(({ day }) => day) ? `${DEPOSIT_DOUBT}: ${UNTIL_MATCHED}` : DEPOSIT_DOUBT;
 }
 
-/** A bill may ask only for what these have left of it. */
+/** A bill may ask only for what these payments have left of its paper. It then comes to more than it asks for. */
 function wholeBeside(owed: Owed, payments: readonly EarlierPayment[]): number {
   return owed.asked ? wholeOfBill(owed.asked, payments) : wholeOf(owed);
 }
 
-/** Only of a sum that is on paper: somebody may have typed the whole or the rest. */
+/** What is still owed, where a paper says what the whole is. A sum that was typed may be the whole or the rest. */
 function restWords(owed: Owed, payments: readonly EarlierPayment[]): string | false {
   if (totalOnPaper(owed) === null) return false;
   const taken = payments.filter((each) => isCertain(each) && each.standing === 'paid');
   const total = wholeBeside(owed, taken);
   const open = numberOr(restOf(total, owed.currency, taken), 0);
-  // What is merely alike, such as a deposit on a pro forma, may be a part of the rest.
+  // A payment that is merely alike, such as a deposit on a pro forma, may have paid some of the rest.
   const isOwed = payments.every(isCertain) ? 'is still owed' : 'may still be owed';
   return (
     open > 0 &&
@@ -56,14 +56,14 @@ function leftBy(owed: Owed, payments: readonly EarlierPayment[]): Omit<PaidBefor
     const rest = numberOr(left(certain), 0);
     return { isMerelyAlike, rest, mayBeWhole, mayBePart: !mayBeWhole, mayBeLeft: numberOr(least, 0) };
   }
-  // Of those that are merely alike, such as the deposits of several orders, hardly more than one is for it.
+  // If all are merely alike, such as the deposits for several orders, hardly more than one of them is for this.
   const parts = payments.filter((one) => left([one]) !== 0);
   const mayBePart = parts.length > 0 && payments.every((one) => one.sharesOnlyPayee || parts.includes(one));
   const mayBeLeft = parts.length === 1 ? numberOr(left(parts), 0) : 0;
   return { isMerelyAlike, rest: 0, mayBeWhole: mayBeWhole || parts.length < payments.length, mayBePart, mayBeLeft };
 }
 
-/** Null when the person knows of all of them. `why` tells what their bank didn't say. */
+/** Null once the person was told of all these payments. `why` tells why their bank couldn't say what became of them. */
 export function questionOf(
   owed: Owed,
   payments: readonly EarlierPayment[],

@@ -9,12 +9,12 @@ import type { EarlierPayment } from './payment';
 
 const NEGLIGIBLE_REST = 0.03;
 
-/** Days. Banks list some payments later than people mark their bills. */
+/** Days. Banks list some payments only after people have marked the bills as paid. */
 export const LISTED_WITHIN = 3;
 
 /**
- * How much of it was paid by money in another currency, only the payee knows. So there may be "some" left, where that came to less
- * by the rate of the day, or it is "unknown" whether any is, where there is no rate.
+ * What is left of a sum. Only the payee knows how much a payment in another currency came to. If it was less by the rate of the day, "some"
+ * is left. If there is no rate of that day, it is "unknown" whether anything is.
  */
 type Rest = number | 'some' | 'unknown';
 
@@ -25,14 +25,14 @@ export function isNegligible(rest: number, total: number, currency: string): boo
   return rest <= roundMoney(total * NEGLIGIBLE_REST + HALF_CENT, currency);
 }
 
-/** What money in its own currency has left of it. */
+/** What the payments in the sum's own currency have left of it. */
 function restAtMost(total: number, currency: string, paid: readonly Paid[]): number {
   const own = paid.filter((each) => each.currency === currency);
   const rest = roundMoney(total - sumBy(own, ({ amount }) => amount), currency);
   return isNegligible(rest, total, currency) ? 0 : rest;
 }
 
-/** Money in another currency beside a sum in that, by the rate of its day. Null without a rate. */
+/** Payments in one other currency, and what the sum comes to in that by the rate of their first day. Null without a rate. */
 function besideMoney(sum: number, currency: string, abroad: readonly Paid[]): { asked: number; paid: number } | null {
   const [first] = abroad;
   if (!first?.day || abroad.some((each) => each.currency !== first.currency)) return null;
@@ -50,7 +50,10 @@ export function restOf(total: number, currency: string, paid: readonly Paid[]): 
   return sums.asked <= sums.paid ? 0 : 'some';
 }
 
-/** What somebody has to pay beside these. Without a rate that is nothing, since nobody could ever show that it was paid. */
+/**
+ * What somebody still has to pay beside these payments. Where no rate tells, that counts as nothing: otherwise the rest could never be
+ * shown to be paid.
+ */
 export function restToPay(total: number, currency: string, paid: readonly Paid[]): number {
   const rest = restOf(total, currency, paid);
   return rest === 'some' ? restAtMost(total, currency, paid) : numberOr(rest, 0);
@@ -65,32 +68,32 @@ export function comeTo(sum: number, currency: string, paid: readonly Paid[]): bo
   return sums ? sums.asked === sums.paid : open === 0;
 }
 
-/** What a bill asks for, beside what was read on its paper. People may have corrected it since. */
+/** What a bill asks for and what was read on its paper, as people may have corrected the bill since. */
 export interface BillSum extends Pick<Paid, 'amount' | 'currency'> {
   /** In the bill's currency. */
   printed?: number | null;
-  /** When it was approved as it is now, in ISO form. */
+  /** When somebody approved the bill as it is now, in ISO form. */
   approvedAt?: string | null;
-  /** Its day, where it may have asked for less than its paper comes to from the start. */
+  /** The bill's day, where it may have asked for less than its paper from the start. */
   askedSince?: string | null;
 }
 
 /**
- * Whether it was surely paid of what the bill asks now: this app only pays what was approved, and banks list within days what people have
- * paid by hand.
+ * Whether a payment surely paid some of what the bill asks now, because it was made after the bill was approved so. This app pays only what
+ * was approved. Payments by hand count from a few days later, as banks list them late.
  */
 function isOwn({ approvedAt }: BillSum, { isCredit, begunAt, day }: Paid): boolean {
   if (!approvedAt || isCredit) return false;
   return begunAt ? begunAt >= approvedAt : text(day) > addDays(approvedAt.slice(0, 10), LISTED_WITHIN);
 }
 
-/** Whether it may be, since people have paid it by hand on a day on which the bill asked for that. */
+/** Whether a payment by hand may have paid some of that, because the bill asked for it on that day already. */
 function mayBeOwn({ approvedAt, askedSince }: BillSum, { begunAt, day }: Paid): boolean {
   const since = askedSince ?? approvedAt;
   return Boolean(since) && !begunAt && text(day) >= text(since);
 }
 
-/** In the order in which somebody may have taken them off the bill: credits after payments. */
+/** The order in which people may have taken payments and credits off the bill: by day, and all credits after the payments. */
 function byMoment({ approvedAt }: BillSum, payments: readonly Paid[]): Paid[] {
   const placeOf = ({ isCredit, day, begunAt }: Paid) =>
     `${isCredit ? 1 : 0} ${text(day)} ${text(begunAt ?? approvedAt)}`;
@@ -98,9 +101,9 @@ function byMoment({ approvedAt }: BillSum, payments: readonly Paid[]): Paid[] {
 }
 
 /**
- * What a bill comes to. Where it asks for less than its paper by just what its first payments or credits come to, somebody has
- * taken these off: it then comes to its paper, of which they are a part. But if all payments make just what it asks, those that
- * may have been for that were not taken off.
+ * What a bill comes to, with what was paid of it. It may ask for less than its paper by just what its first payments or credits come to.
+ * Then somebody has taken these off, and the bill comes to what its paper says. But if all payments together make just what it asks,
+ * nothing was taken off for those that may have paid that.
  */
 export function wholeOfBill(bill: BillSum, payments: readonly Paid[]): number {
   const { amount: asked, currency, printed } = bill;
@@ -117,7 +120,7 @@ export function wholeOfBill(bill: BillSum, payments: readonly Paid[]): number {
   return [...beginningsOf(before), ...beginningsOf(credits)].some(wasTakenOff) ? onPaper : asked;
 }
 
-/** What waits for somebody, or is on its way, is owed until its bank has taken it. So is what may have been paid. */
+/** What is owed beside the payments that were surely made. One that waits, is on its way or is in doubt has paid nothing yet. */
 export function stillOwed(total: number, currency: string, payments: readonly EarlierPayment[]): number {
   const paid = payments.filter(({ standing }) => standing === 'paid');
   return numberOr(restOf(total, currency, paid), restAtMost(total, currency, paid));

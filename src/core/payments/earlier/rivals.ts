@@ -1,4 +1,4 @@
-/** Payments of the same thing that are under way. Nobody pays beside one. */
+/** Payments of the same thing that are under way. While there is one, nobody can pay it a second time. */
 import { joinPresent } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import { money2FromUnits } from '#shared/written-money';
@@ -10,7 +10,7 @@ import { isSameSum } from './same-invoice';
 import { loggedFor } from './sources/logged';
 import { recordedFor } from './sources/own-payments';
 
-/** What is of the same sum and has not ended, unless both are parts of one invoice, such as its halves. */
+/** The payments of the same sum that have not ended. Two halves of one invoice are none, as both are owed. */
 export function rivalsAmong(
   payments: readonly EarlierPayment[],
   owed: Owed,
@@ -18,7 +18,7 @@ export function rivalsAmong(
 ): EarlierPayment[] {
   const certain = payments.filter(({ isMerelyAlike }) => !isMerelyAlike);
   const left = (parts: readonly EarlierPayment[]) => restToPay(wholeOf(owed), owed.currency, parts);
-  // Who pays just what a deposit has left of it has taken that for a part.
+  // Somebody who was told of a deposit, and pays just what that leaves, has taken it for a part of this.
   const taken = payments.filter(({ id, isMerelyAlike }) => isMerelyAlike && told.includes(id));
   const paid = certain.filter(({ standing }) => standing === 'paid');
   const isRest = isSameSum(owed, { ...owed, amount: left([...paid, ...taken]) });
@@ -26,7 +26,7 @@ export function rivalsAmong(
   return certain.filter((each) => isOneOf(each.standing, ['open', 'asked']) && isSameSum(each, owed));
 }
 
-/** Whether another payment of the same sum is ready. Mostly none is, which spares reading all that the payee was ever paid. */
+/** Whether another payment of the same sum is ready to be sent. That is quick to see, and mostly spares the long search. */
 export function isAnotherReady(owed: Owed): boolean {
   const wanted = wantedBy(owed);
   const begun = [...recordedFor(wanted, []).map(({ sent }) => sent), ...loggedFor(wanted)];

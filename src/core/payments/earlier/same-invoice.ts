@@ -14,10 +14,10 @@ export interface Paying {
   currency: string;
   beneficiaryName?: string | null;
   beneficiaryIban?: string | null;
-  /** Of a payee at the same bank, who has no IBAN there. */
+  /** The account of a payee who is at the same bank, where accounts have no IBAN. */
   toAccount?: string | null;
   reference?: string | null;
-  /** Its document's own. */
+  /** The number on its document. */
   invoiceNumber?: string | null;
 }
 
@@ -27,7 +27,7 @@ export function isSameSum(one: Paying, other: Paying): boolean {
   return toCents(one.amount) === toCents(other.amount) && one.currency === other.currency;
 }
 
-/** Its document says for which invoice a payment is. Without one, the reference has to. */
+/** Whether both are for one number. Where a payment has no document, its reference has to tell the number. */
 function sharesNumber(one: Paying, other: Paying): boolean {
   if (one.invoiceNumber && other.invoiceNumber)
     return normInvoiceNo(one.invoiceNumber) === normInvoiceNo(other.invoiceNumber);
@@ -46,8 +46,9 @@ function isSamePayee(one: Paying, other: Paying): boolean {
 }
 
 /**
- * Some tills print all in capitals, as their bank does the city. Then the last word at least is the city. A single word before it may
- * be one of the city's, as in "PALMA MALLORCA", or stand in many names, as "MARINA" does.
+ * The shop on a card's purchase that is written all in capitals, where nothing parts the shop from the city. The last word belongs to the
+ * city. Of what is before it, a single word tells nothing: it may be the city's, too, as in "PALMA MALLORCA", or stand in many names, as
+ * "MARINA" does.
  */
 function shopInCapitals(narrative: string | null | undefined): string | null {
   const { merchant, city } = parseCardNarrative(text(narrative));
@@ -55,7 +56,7 @@ function shopInCapitals(narrative: string | null | undefined): string | null {
   return words.length > 1 ? words.join(' ') : null;
 }
 
-/** Accounts change, so it is enough that a name may be the payee's. */
+/** Whether a payment may have gone to the payee. One account or one name is enough, as payees change their accounts. */
 export function isLikelyPayee(
   payee: Paying,
   other: Paying,
@@ -70,7 +71,7 @@ export function isLikelyPayee(
   );
 }
 
-/** One of them names the other's invoice. A short number may stand in any words, so it needs the same sum as well. */
+/** Whether the words of one name the other's invoice. A short number doesn't tell, as it may stand in any words. */
 function namesInvoice(one: Paying, other: Paying): boolean {
   const number = normInvoiceNo(other.invoiceNumber);
   return number.length >= TELLING_NUMBER && !one.invoiceNumber && namesNumber(text(one.reference), other.invoiceNumber);
@@ -84,20 +85,20 @@ export function isSameInvoice(one: Paying, other: Paying): boolean {
   return isSamePayee(one, other) && isOfOneNumber(one, other);
 }
 
-/** What may be an invoice's number or a date. */
+/** The words with a digit: the numbers of invoices and tickets, but also dates. */
 function numbersIn({ reference, invoiceNumber }: Paying): Set<string> {
   const words = joinPresent([reference, invoiceNumber]).toUpperCase();
   return new Set(words.split(new RegExp(`[^${LETTERS}]+`, 'u')).filter((word) => /\d/.test(word)));
 }
 
-/** Not by a date, which is a year and what is short beside it, as in "Invoices 05/2026". */
+/** Whether the words bear a number that is no date. A date is a year with something short beside it, as in "Invoices 05/2026". */
 export function isNumbered(paying: Paying): boolean {
   const numbers = [...numbersIn(paying)];
   const others = numbers.filter((number) => !/^20\d\d$/.test(number));
   return others.some((number) => number.length > 2 || others.length === numbers.length);
 }
 
-/** Payments in mere words that each name a number of their own are for two things, such as two tickets. */
+/** Whether each names a number of its own, as the payments of two tickets do. */
 export function areApart(one: Paying, other: Paying): boolean {
   const [numbers, others] = [numbersIn(one), numbersIn(other)];
   const areComparable = Boolean(one.invoiceNumber) === Boolean(other.invoiceNumber);

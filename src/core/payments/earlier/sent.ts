@@ -1,33 +1,32 @@
 /** What went to a payee, or is on its way there, with what it says of what it pays. */
 import { NUMBERED_WITHIN } from '#core/documents/likely-copies';
 import { addDays, utcDay } from '#shared/days';
-import { aboutEuros, toCents } from '#shared/money';
-import { tellsInvoice } from '#shared/papers/invoice-numbers';
+import { toCents } from '#shared/money';
+import { namesSibling, tellsInvoice } from '#shared/papers/invoice-numbers';
 import { text } from '#shared/values';
 import type { Copy, Wanted } from './owed';
 import type { EarlierPayment } from './payment';
 import { comeTo } from './rest';
 import { isLikelyPayee, isSameInvoice, isSameSum, type Paying } from './same-invoice';
 
-/** Euros. */
-const ROUND = 10;
+const TELLING_DIGITS = 3;
 /** Days. */
 const INVOICED_WITHIN = 7;
 
 export interface Sent extends EarlierPayment {
   /** What it says of what it pays. */
   says: Paying;
-  /** What its own papers leave of it. */
+  /** How much of it the papers that are matched to it leave for other things. */
   left: number;
-  /** A card paid it, and what it paid was bought there and then. */
+  /** It was a purchase by card. */
   isAtTill?: boolean;
-  /** Whether somebody was asked about it, where more is known than the days on which the payee was paid. */
+  /** Whether people were asked about it before, where that is known. */
   wasTold?: boolean;
-  /** Whether the invoice's number alone does not show that it is for this one. */
+  /** It may bear the invoice's number and yet be for another one. */
   isDoubtful?: boolean;
-  /** Another than the payee got it. */
+  /** Somebody else than the payee got it. */
   isElsewhere?: boolean;
-  /** Its paper, where that is one. */
+  /** The likely copy of the wanted paper for which it was made. */
   copy?: Copy;
   /** It names the salary that is paid now. */
   isSamePay?: boolean;
@@ -38,7 +37,10 @@ export function boughtSince(issued: string): string {
   return addDays(issued, -INVOICED_WITHIN);
 }
 
-/** Later, a number may be the next year's. But an invoice that has waited for longer may have been paid ever since its day. */
+/**
+ * The first day from which payments are looked at. Suppliers number anew each year, so older ones may bear the same number by chance. But
+ * an invoice that has waited for longer may have been paid at any time since its day.
+ */
 export function toldSince(issued: string | null = null): string {
   const usual = addDays(utcDay(), -NUMBERED_WITHIN);
   return issued && issued < usual ? boughtSince(issued) : usual;
@@ -48,24 +50,26 @@ export function isSurelyFor(wanted: Paying, { says, isDoubtful }: Sent): boolean
   return !isDoubtful && isSameInvoice(wanted, says);
 }
 
-/** Of one round sum there may be two things on any day. */
-function isRound({ amount, currency }: Pick<Paying, 'amount' | 'currency'>): boolean {
-  return toCents(amount) % toCents(aboutEuros(ROUND, currency)) === 0;
+/** Whether a sum has only one or two digits before its zeros, as 1,500 and 40 have. Other things cost as much by chance. */
+export function isRound({ amount }: Pick<Paying, 'amount'>): boolean {
+  return `${toCents(amount)}`.replace(/0+$/, '').length < TELLING_DIGITS;
 }
 
 /**
- * Whether it may be for it although another got it, such as an agent, a card terminal or the person behind the firm: it names the
- * invoice and comes to its sum, or is of the very sum and was paid since its day. Some invoices come only days after a card has paid.
+ * Whether a payment may be for the invoice although somebody else got it, such as an agent, a card terminal or the person behind the firm.
+ * It has to name the invoice and come to its sum, or to be of the very sum and made since the invoice's day. Some invoices are written only
+ * days after a card has paid.
  */
 function mayBePaidElsewhere(wanted: Wanted, { says, day, isAtTill }: Pick<Sent, 'says' | 'day' | 'isAtTill'>): boolean {
   const { invoiceNumber, issued, isPay } = wanted;
   if (issued === null || isPay) return false;
   if (tellsInvoice(says.reference, invoiceNumber)) return comeTo(wanted.amount, wanted.currency, [{ ...says, day }]);
   const since = isAtTill ? boughtSince(issued) : issued;
-  return isSameSum(wanted, says) && text(day) >= since && !isRound(wanted);
+  const isOfAnother = namesSibling(text(says.reference), invoiceNumber);
+  return isSameSum(wanted, says) && text(day) >= since && !isRound(wanted) && !isOfAnother;
 }
 
-/** What was sent, as far as it may be for what is wanted. */
+/** The payment, if it may be for what is wanted, with who got it where that was somebody else. */
 export function sentFor(
   wanted: Wanted,
   sent: Omit<Sent, 'isElsewhere' | 'to'>,

@@ -16,7 +16,7 @@ const VERBS: Record<EarlierPayment['standing'], string> = {
   requested: 'waits for the owner',
   kept: 'may have been kept back',
 };
-/** A list of more would not be read. */
+/** Nobody would read a longer list. */
 const MOST_TOLD = 4;
 const MOST_LETTERS = 60;
 
@@ -29,8 +29,8 @@ function oneOf({ standing, isCredit, amount, currency, day, how, to, words }: Ea
 }
 
 /**
- * "€600.00 was paid from Wise on 12 Jun 2026, €580.00 is being paid from Revolut Business on 15 Jun 2026". Of many, the likeliest to
- * be for what is owed.
+ * Such as "€600.00 was paid from Wise on 12 Jun 2026, €580.00 is being paid from Revolut Business on 15 Jun 2026". Of many payments, only
+ * those are listed that are the likeliest to be for what is owed.
  */
 export function earlierWords(earlier: readonly EarlierPayment[], owed: Paying): string {
   const likelihood = (each: EarlierPayment) => (each.isMerelyAlike ? 0 : 2) + (isSameSum(each, owed) ? 1 : 0);

@@ -33,6 +33,12 @@ test.each<[string, free: number[], bills: Partial<MoneyItem>[], tied?: number]>(
     [{ invoice_number: 'A-77' }, { invoice_number: 'A-77-R', amount_minor: 90_000, date: '2026-05-02' }],
   ],
   [
+    'neither of a yard’s invoice and the one for extras, which has its number with an addition',
+    [],
+    [{ invoice_number: '2451' }, { invoice_number: '2451-1', amount_minor: 90_000, date: '2026-04-28' }],
+    0,
+  ],
+  [
     'an invoice whose reminder was paid, which has a day of its own',
     [0],
     [{ invoice_number: 'A-77' }, { invoice_number: 'A-77', date: '2026-04-22' }],

@@ -16,8 +16,8 @@ type MatchedPaper = Pick<LedgerPayment, 'amount' | 'currency'> &
   Pick<DocumentRow, 'document_type' | 'invoice_number' | 'content_sha256' | 'file_hash'>;
 
 /**
- * The type of a `document`. A settlement is our own statement of what a payroll company is owed, for which that may send an
- * invoice, too.
+ * The type of a `document` in SQL. A settlement counts as a statement: we write it ourselves of what a payroll company is owed, and that
+ * may send an invoice for the same.
  */
 export const PAPER_TYPE = `iif(document.id IN (SELECT document_id FROM payroll_settlements), 'statement', document_type)`;
 
@@ -26,14 +26,18 @@ function isInvoice(type: PaperType): boolean {
 }
 
 /**
- * Whether what was paid for one paper is not for the other, which is to be paid now. A slip, a pro forma, a contract or a supplier's
- * statement may be of the same purchase as an invoice. But a pro forma asks for a purchase before all others do.
+ * Whether a payment for one paper can't have been for the wanted one, as the two are of different purchases. Two invoices are. A slip, a
+ * pro forma, a contract or a supplier's statement may be of the same purchase as an invoice. A wanted pro forma is the first paper of its
+ * purchase, so whatever else was paid is of another.
  */
 export function isOfAnother(type: PaperType, wanted: PaperType): boolean {
   return wanted === 'proforma' || isInvoice(type) === isInvoice(wanted);
 }
 
-/** The line of an imported list, whose own invoice may come later. Many lists number their lines. */
+/**
+ * Whether the paper is only a line of an imported list, whose own invoice may come later. What stands there as a number is often only that
+ * of the line.
+ */
 function isMereLine(paper: MatchedPaper): boolean {
   return !isSha(docKeyOf(paper)) && normInvoiceNo(paper.invoice_number).length < TELLING_NUMBER;
 }
@@ -51,7 +55,7 @@ function mayBeForThis({ day }: LedgerPayment, says: Paying, paper: MatchedPaper,
   return isMereLine(paper) && text(wanted.issued) <= text(day) && !namesOther;
 }
 
-/** What the papers that are matched to a payment leave of it for the one that is to be paid now. */
+/** How much of a payment may have been for the wanted paper: what the other papers that are matched to it have left. */
 export function leftOf(payment: LedgerPayment, says: Paying, wanted: Payee): number {
   const { mcId, key, amount, currency, day } = payment;
   const papers = sql<MatchedPaper>(

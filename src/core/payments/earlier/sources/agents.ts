@@ -1,4 +1,4 @@
-/** What an agent has paid for the company. Their invoice lists it, and the supplier's may come to the company as well. */
+/** What an agent has paid to suppliers for the company. The agent's invoice lists it, and the supplier's own may come here as well. */
 import type { DocumentRow } from '#core/documents/rows';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
@@ -11,12 +11,12 @@ import type { Wanted } from '../owed';
 import { isLikelyPayee } from '../same-invoice';
 import { type Sent, sentFor } from '../sent';
 
-/** Euros. What costs less is on some supplier's invoice, too, by chance. */
+/** Euros. A smaller sum is on the invoices of two suppliers by chance. */
 const TELLING_SUM = 200;
 
 type Listing = InvoiceFacts &
   Pick<DocumentRow, 'id' | 'managed_client_id' | 'parsed_json'> & {
-    /** What the line says. */
+    /** The description of the line that is of the sum. */
     words: string | null;
   };
 
@@ -25,7 +25,7 @@ export function paidByAgents(owed: Wanted): Sent[] {
   const paper = owed.document ?? owed.paper;
   if (!paper || owed.isPay) return [];
   const scope = scopeSql(mcId, 'document.managed_client_id');
-  // Most readings don't hold the sum, and needn't be parsed.
+  // The search for the sum in the text spares parsing most readings.
   const listings = sql<Listing>(`
     SELECT document.id, document.managed_client_id, document_type, invoice_number, issue_date, document.total, currency,
       supplier_vat_id, vendor_name, parsed_json, line.value ->> 'description' AS words

@@ -22,17 +22,17 @@ import { isLive, type Recorded } from './own-payments';
 import { wentTo } from './to-payee';
 
 export interface Credit extends Paying {
-  /** Of its document or, without one, of its bill. */
+  /** The id of its document or, without one, of its bill. */
   id: number | string;
   day: string | null;
 }
 
 interface OpenCredit extends Credit {
-  /** When it came, often after others of the supplier's invoices were paid. */
+  /** When it came here, which may be long after its day. */
   arrived: string;
 }
 
-/** By document, the credit notes that are matched to its payment, which was lower by them. */
+/** The credit notes that are matched to the same payment as one of these documents. They were taken off that payment. */
 export function creditsWith(documentIds: readonly number[]): (Credit & { documentId: number })[] {
   return sql<Credit & { documentId: number }>(
     `SELECT DISTINCT document.id AS documentId, credit.id, abs(credit.total) AS amount, credit.currency, credit.issue_date AS day
@@ -48,7 +48,7 @@ export function creditsWith(documentIds: readonly number[]): (Credit & { documen
   ).all(JSON.stringify(documentIds));
 }
 
-/** Whether the money of a credit note came back. Some suppliers write the note only after they have sent it. */
+/** Whether the supplier has sent the money of a credit note back. Some do so before they write the note. */
 function isRefunded(mcId: number, credit: Credit): boolean {
   const scope = scopeSql(mcId, 'txn.managed_client_id');
   const received = sql<LedgerRow>(
@@ -61,7 +61,7 @@ function isRefunded(mcId: number, credit: Credit): boolean {
   return received.map(asPayment).some((payment) => !isVoidState(payment.txn.state) && wentTo(credit, payment));
 }
 
-/** Those that still wait in To Pay, and are not in Records yet. */
+/** The credit notes that still wait in To Pay and are not in Records yet. */
 function waiting(primary: number): OpenCredit[] {
   const filed = new Set(billsOfDocuments(primary).values());
   return openBills(primary).flatMap((bill) => {
@@ -81,7 +81,7 @@ const unmatched = untilWritten((primary: number): OpenCredit[] => {
      FROM parsed_invoices WHERE ${scope.sql} AND issue_date >= ? AND document_type = 'credit_note' AND total
        AND NOT EXISTS (SELECT 1 FROM document_links AS link WHERE link.invoice_id = parsed_invoices.id AND link.status = 'active')`,
   ).all(...scope.args, toldSince());
-  // The wrong invoice that these take back was never owed.
+  // A rejected bill was never owed, so a credit note that takes it back lowers nothing else.
   const ofRejected = new Set<Credit['id']>(creditsOfRejected(credits.map(({ id }) => Number(id))));
   const open = [...credits, ...waiting(primary)].filter(
     (credit) => !ofRejected.has(credit.id) && !isRefunded(primary, credit),
@@ -89,7 +89,7 @@ const unmatched = untilWritten((primary: number): OpenCredit[] => {
   return open.sort((one, other) => compareText(text(one.day), text(other.day)));
 });
 
-/** The payee's credit notes that are matched to nothing: neither taken off a payment, as far as is known, nor refunded. */
+/** The payee's credit notes that, as far as is known, were neither taken off a payment nor refunded. */
 function openCredits(mcId: number, payee: Paying): OpenCredit[] {
   return unmatched(primaryOf(mcId)).filter(
     (credit) => credit.currency === payee.currency && isLikelyPayee(payee, credit),
@@ -105,7 +105,7 @@ interface PaidLess {
   less: number;
 }
 
-/** The payee's invoices that were paid only in part, in the order in which that was. */
+/** The payee's invoices that were paid only in part, in the order of their last payments. */
 function paidLess(mcId: number, payee: Paying): PaidLess[] {
   const scope = scopeSql(mcId);
   const invoices = sql<Paying & Pick<DocumentRow, 'id' | 'qzid'>>(
@@ -124,7 +124,7 @@ function paidLess(mcId: number, payee: Paying): PaidLess[] {
   return inPart.sort((one, other) => compareText(one.moment, other.moment));
 }
 
-/** People take off one credit note, or all that there are by then. */
+/** The credit notes that people may take off together: any single one, or all that had come by then. */
 export function takenTogether<Item extends Credit>(credits: readonly Item[]): Item[][] {
   return [...credits.map((credit) => [credit]), ...beginningsOf(credits)];
 }
@@ -144,8 +144,8 @@ function takersOf(credits: readonly OpenCredit[], invoices: readonly PaidLess[])
 }
 
 /**
- * The payee's open credit notes by which no invoice was paid less, unless that is a copy of what is paid now. Which of several equal
- * ones was taken off, nobody can tell.
+ * The payee's open credit notes that nobody has taken off an invoice yet. One that was taken off a copy of what is paid now is among them,
+ * with that copy. Of several equal notes, it doesn't matter which was taken off.
  */
 export function creditsLeft(payee: Paying & Pick<Wanted, 'mcId' | 'copies'>): (OpenCredit & Pick<Sent, 'copy'>)[] {
   const open = openCredits(payee.mcId, payee);
@@ -156,16 +156,19 @@ export function creditsLeft(payee: Paying & Pick<Wanted, 'mcId' | 'copies'>): (O
   });
 }
 
-/** Whether what is to be paid is less than its paper by just that. A bill may have been lowered, which its document does not tell. */
+/**
+ * Whether somebody takes the credit note off right now: what is to be paid is lower by just that than its bill or its document. The
+ * document doesn't change when people lower the bill.
+ */
 function isTakenOffNow(owed: Wanted, { amount }: Credit): boolean {
   const before = { ...owed, amount: owed.amount + amount };
   return [owed.whole, owed.document?.total].some((total) => total && isSameSum({ ...owed, amount: total }, before));
 }
 
-/** What the payee has credited is told like money that they hold, unless it is just what was or is taken off. */
+/** The payee's credit notes, told like money that they hold. One that is just being taken off is left out. */
 export function creditedBy(owed: Wanted, own: readonly Recorded[]): Sent[] {
   if (owed.isPay) return [];
-  // Whoever has begun to pay an invoice since it came was told of it, if it could be taken off that.
+  // Somebody who has begun to pay an invoice since the note came was told of it, if it could be taken off that invoice.
   const begun = own.filter((row) => isLive(row) && row.sent.left === 0 && !row.sent.isElsewhere);
   const wasTold = ({ amount, arrived }: OpenCredit) =>
     begun.some(
@@ -181,8 +184,8 @@ export function creditedBy(owed: Wanted, own: readonly Recorded[]): Sent[] {
 }
 
 /**
- * The credit notes that somebody has taken off what was paid of a document, since they are all that was left. Each is taken off one
- * invoice only, the first to be paid less by it.
+ * The credit notes that somebody must have taken off a document, since they come to just what its payments have left. Each counts for one
+ * invoice only, the first that was paid less by it.
  */
 export function creditTakenOff(
   mcId: number,
@@ -194,7 +197,7 @@ export function creditTakenOff(
   const credits = openCredits(mcId, document);
   if (takenOffBy(rest, credits).length === 0) return [];
   const takers = takersOf(credits, paidLess(mcId, document));
-  // The bank may not have listed its payment yet.
+  // A note without a taker counts, too, as the bank may not have listed this document's payment yet.
   const possible = credits.filter((credit) => {
     const taker = takers.get(credit);
     return taker === undefined || document.ids.includes(taker);

@@ -1,4 +1,4 @@
-/** The banks' lines that are for what is to be paid now, or may be, and that none of the app's own payments has made. */
+/** Payments that the banks list and this app hasn't made, as far as they are or may be for what is to be paid now. */
 import { matchedPayments } from '#core/payroll/sent';
 import { mayBeAtBank } from '../../records';
 import { type BankIds, type LedgerPayment, matchedTo, withoutOwn } from '../ledger';
@@ -13,18 +13,18 @@ function atBankOf(logged: readonly Sent[]): BankIds[] {
   return logged.flatMap(({ atBank }) => atBank ?? []);
 }
 
-/** Those that are matched to its document. */
+/** The lines that are matched to its documents. */
 export function matchedLines(owed: Wanted, own: readonly Recorded[], logged: readonly Sent[]): LedgerPayment[] {
   const { documents, itself } = owed;
   const sure = own.filter(({ isSure }) => isSure);
-  // One that has not gone to its bank yet is not what was matched.
+  // The payment itself can only be what was matched once it has gone to its bank.
   const sent = itself && mayBeAtBank(itself) ? [itself] : [];
   const ours = [...sure.filter(isLive), ...atBankOf(logged.filter((each) => isSurelyFor(owed, each))), ...sent];
   const lines = matchedPayments(documents.map(({ id }) => id));
   return withoutOwn(lines, ours, [...sure.filter(isUndone), ...atBankOf(logged)]);
 }
 
-/** Those that are matched to a likely copy of its paper, and those of `found` that may be for it. */
+/** The lines that are matched to a likely copy of its paper, and those of `found` that may be for it. */
 export function alikeLines(
   owed: Wanted,
   found: ReturnType<typeof sentTo>,

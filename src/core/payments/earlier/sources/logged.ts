@@ -1,4 +1,4 @@
-/** What only the log tells of the payments that colleagues have begun. */
+/** The payments that colleagues have begun on other devices, as far as only the log tells of them yet. */
 import { isSamePay } from '#core/payroll/left-to-pay';
 import { keptStates } from '#core/sharing/objects';
 import { companyUidOf } from '#core/store/managed-clients';
@@ -16,7 +16,10 @@ const LOGGED = { draft: 'asked', approved: 'open', sent: 'paid', posted: 'paid',
 
 type Standing = EarlierPayment['standing'];
 
-/** What nobody who may pay vouches for, or nothing more has come of, keeps nobody from paying. */
+/**
+ * How a payment in the log stands. One keeps nobody from paying if it was begun by somebody who may not pay, or if nothing has been heard
+ * of it for too long.
+ */
 function standingOf(companyUid: string, object: string, told: (typeof LOGGED)[keyof typeof LOGGED]): Standing {
   const isUnderWay = isOneOf(told, ['open', 'asked']);
   const isUnheard = isUnderWay ? !isAwaited(companyUid, object) : isMereWord(companyUid, object);
@@ -39,7 +42,7 @@ function bankIdsIn(state: JsonRecord): BankIds {
   return { bank_transfer_id: textOrNull(state.bank_transfer_id), bank_ref: textOrNull(state.bank_ref) };
 }
 
-/** By their ids at the bank, the payments of which the log has not told yet that the bank has made them. */
+/** The ids at the bank of the payments that the bank hasn't made yet, as far as the log tells. */
 export function unmadeTransfers(mcId: number): ReadonlySet<string> {
   const unmade = keptStates(companyUidOf(mcId), 'pay').filter(
     ({ state }) => !isOneOf(machineStateOfBody(state), ['sent', 'posted']),
@@ -60,7 +63,7 @@ export function loggedFor(owed: Wanted): Sent[] {
     if (!isKeyOf(status, LOGGED) || isItself || paymentRowOfKey(key)) return [];
     const says = payingIn(state);
     const { amount, currency } = says;
-    // What still keeps others from paying a salary says so itself.
+    // A colleague's payment of the same salary refuses this one by itself, until it is given up as lost. Then it is asked about here.
     const isLostPay = isForPay(state) && !isAwaited(companyUid, object);
     const atBank = bankIdsIn(state);
     const ids = bankIdsOf(atBank);

@@ -1,4 +1,6 @@
-/** What the person's other companies have paid for the very invoice: it was sent to them as well, or paid from the wrong account. */
+/**
+ * Payments of the person's other companies for the very invoice. It may have been sent to these as well, or paid from the wrong account.
+ */
 import { copiesIn } from '#core/documents/consolidate/identity';
 import { documentRow } from '#core/documents/rows';
 import { mayRead } from '#core/identity/access';
@@ -31,8 +33,8 @@ export function paidByOthers(owed: Owed): EarlierPayment[] {
   };
 
   const wordsOf = (line: LedgerPayment) => text(payingOf(line).reference);
-  // Nobody can write a number on a card's purchase, and many write none on a transfer. So only an invoice of its own shows that it was
-  // for something else.
+  // Nobody can write a number on a card's purchase, and many write none on a transfer. Such a payment may be for this invoice until it is
+  // matched to another one.
   const namesNone = (line: LedgerPayment) =>
     Boolean(line.txn.cardLast4) || !(isNumbered(payingOf(line)) || namesSibling(wordsOf(line), number));
   const isUnbilled = (line: LedgerPayment) =>
@@ -48,7 +50,7 @@ export function paidByOthers(owed: Owed): EarlierPayment[] {
     });
   };
   const namedBy = (company: number) => {
-    // Before the invoice's day, its number is another's, such as a policy's for the month before.
+    // A payment from before the invoice's day bears its number for another reason, such as an insurance policy's for the month before.
     const since = invoice.issue_date ?? toldSince();
     const ofSum = paymentsWhere(company, OF_SUM, currency, -amount, since).filter(
       (line) => namesNumber(wordsOf(line), number) || isUnbilled(line),
@@ -62,7 +64,7 @@ export function paidByOthers(owed: Owed): EarlierPayment[] {
       .map((line) => told(ofLedger(line), company, wordsOf(line)));
   };
   const payments = others.flatMap((company) => {
-    // The payment of its own paper mostly names the number, too.
+    // Where that company has the paper itself, its payments are known by that, and would be told twice by their words.
     const matched = matchedBy(company);
     return matched.length > 0 ? matched : namedBy(company);
   });

@@ -6,7 +6,7 @@ import { requestNamedIn } from '#shared/payment-requests/reference';
 import { text } from '#shared/values';
 import { declinedAt } from '../../approval/decisions';
 import { type PaymentRow, wasReturned } from '../../records';
-import { bankIdsOf } from '../ledger';
+import { bankIdsOf, matchedTo } from '../ledger';
 import { isOfAnother, PAPER_TYPE } from '../other-papers/matched';
 import type { Wanted } from '../owed';
 import { ofRow } from '../payment';
@@ -18,13 +18,16 @@ export const isCancelled = ({ status }: PaymentRow) => status === 'cancelled';
 export const isDeclined = (row: PaymentRow) => declinedAt(row) !== null;
 export const isLive = (row: PaymentRow) => !isCancelled(row) && row.status !== 'failed' && !isDeclined(row);
 
-/** Its document stays matched. What became of a cancelled payment, only its bank can say. */
+/**
+ * Whether it was cancelled or came back. Its document stays matched to it all the same, and only the bank can say what became of a
+ * cancelled one.
+ */
 export const isUndone = (row: PaymentRow) => isCancelled(row) || wasReturned(row);
 
 export interface Recorded extends PaymentRow {
-  /** Its document or its bill says so. */
+  /** It has the very document or bill that is to be paid now. */
   isForIt: boolean;
-  /** So does, without one, the invoice's number. */
+  /** The same, or it bears the invoice's number and has no document of its own. */
   isSure: boolean;
   sent: Sent;
 }
@@ -33,16 +36,16 @@ interface OwnRow extends PaymentRow {
   invoiceNumber: string | null;
   paper: number | null;
   paperType: string | null;
-  /** The least that anybody got of a settlement without fees. */
+  /** Where it paid a settlement without fees: the lowest salary on that. */
   leastPay: number | null;
 }
 
 /**
- * Whether another paper accounts for the payment: one of another purchase, or a bill that may not be in Records yet. A payment
- * request has no paper, and may be of the same purchase as an invoice.
+ * Whether the payment was for something else, by its own paper or by its bill, of which the paper may not be in Records yet. A payment
+ * request doesn't tell: it has no paper, and an invoice may come for the same purchase.
  */
 function isAccountedFor(row: OwnRow, owed: Wanted): boolean {
-  // What is less than anybody's pay is the payroll company's fee.
+  // A payroll company also sends an invoice for its fee. That is lower than anybody's salary, and wasn't paid with these.
   const isFee = row.leastPay !== null && row.currency === owed.currency && owed.whole < row.leastPay;
   if (isFee) return true;
   const isRequest = Boolean(owed.invoiceNumber) && requestNamedIn(row.reference) !== null;
@@ -51,7 +54,10 @@ function isAccountedFor(row: OwnRow, owed: Wanted): boolean {
   return (row.paper !== null || isBilled) && isOfAnother(row.paperType, owed.paperType);
 }
 
-/** All of the app's own payments that may be for it, but the one that is to pay it now. `lines` tell what they were matched to. */
+/**
+ * The app's own payments that are or may be for what is to be paid, without the one that is to pay it now. `lines` tell how much their
+ * papers leave of them.
+ */
 export function recordedFor(owed: Wanted, lines: ReturnType<typeof sentTo>): Recorded[] {
   const leftOfLine = new Map(
     lines.flatMap(({ key, txn, left }) => [key, text(txn.bankReference)].map((id) => [id, left])),
@@ -65,9 +71,12 @@ export function recordedFor(owed: Wanted, lines: ReturnType<typeof sentTo>): Rec
      FROM outgoing_payments AS payment LEFT JOIN parsed_invoices AS document ON document.id = payment.source_invoice_id
      WHERE ${scope.sql} AND payment.idempotency_key IS NOT ? ORDER BY payment.created_at, payment.id`,
   ).all(...scope.args, key);
+  const onCopies = matchedTo(owed.copies.map(({ id }) => id));
   return rows.flatMap((row) => {
+    // A payment that was typed in Banking may be matched to its paper later. Without that, it would count beside its own line.
+    const paper = row.source_invoice_id ?? onCopies.find(({ key: line }) => bankIdsOf(row).includes(line))?.documentId;
     const { beneficiary_name: beneficiaryName, beneficiary_iban: beneficiaryIban, to_account: toAccount } = row;
-    // A bill's order carries the number of its invoice.
+    // The reference of a bill's payment is the number of its invoice.
     const invoiceNumber = row.invoiceNumber ?? (row.bill_id && row.reference);
     const says = { ...row, beneficiaryName, beneficiaryIban, toAccount, invoiceNumber };
     const [matched = row.amount] = bankIdsOf(row).flatMap((id) => leftOfLine.get(id) ?? []);
@@ -77,8 +86,8 @@ export function recordedFor(owed: Wanted, lines: ReturnType<typeof sentTo>): Rec
       ...ofRow(row),
       says,
       left: isAccountedFor(row, owed) ? 0 : matched,
-      copy: owed.copies.find(({ id }) => id === row.source_invoice_id),
-      // Another paper may be a copy, or the next bill under a contract's number.
+      copy: owed.copies.find(({ id }) => id === paper),
+      // Two papers of one number may be copies, but also two bills under a contract's number.
       isDoubtful: (sourceInvoiceId !== null && row.paper !== null) || (billId !== null && row.bill_id !== null),
     };
     return sentFor(owed, sent, isForIt || isLikelyPayee(owed, says)).map((each) => {

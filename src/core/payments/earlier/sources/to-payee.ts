@@ -23,12 +23,12 @@ export function payingOf({ amount, currency, txn }: LedgerPayment): Paying {
   };
 }
 
-/** Written as in its index, which spares reading the long rows. */
+/** Has to be written just as in its index. SQLite then reads that, and not the long rows. */
 const PAYEE = `iif(json_valid(data), json_extract(data, '$.partnerName', '$.merchant', '$.narrative', '$.partnerAccount'), '[]')`;
 
 /**
- * The rows of what went to the payee since that day. SQL passes over those that bear no word of the name, but for those with accents,
- * and others may have "ue" for "u".
+ * The rows of what went to the payee since that day. SQL first drops what bears no word of the payee's name, as comparing names takes
+ * longer. It keeps all with accents, which it can't compare, and lets "ue" stand for "u".
  */
 function rowsTo(mcId: number, payee: Paying, since: string): number[] {
   const scope = scopeSql(mcId);
@@ -73,14 +73,14 @@ export function wentTo(payee: Paying, payment: LedgerPayment): boolean {
   return isLikelyPayee(payee, payingOf(payment), payment.txn);
 }
 
-/** What the payee got, where only the bank's exchange or fee sets a payment apart from the sum that is to be paid now. */
+/** The payment as the payee got it, if that is the very sum that is to be paid now, but for the bank's exchange or fee. */
 export function asReceived<Payment extends LedgerPayment>(payment: Payment, { amount, currency }: Paying): Payment {
   return isReceivedAs({ ...payment.txn, ...payment }, { amount, currency })
     ? { ...payment, amount, currency }
     : payment;
 }
 
-/** What was exchanged for it, and came to its very sum or names it, whoever got it. */
+/** Payments in other currencies that came to the very sum or name the invoice, whoever got them. */
 function exchangedFor(mcId: number, payee: Payee): LedgerPayment[] {
   if (!payee.issued) return [];
   const lines = linesWhere(mcId, 'txn.date >= ? AND txn.currency <> ?', boughtSince(payee.issued), payee.currency);
@@ -91,8 +91,8 @@ function exchangedFor(mcId: number, payee: Payee): LedgerPayment[] {
 }
 
 /**
- * What went to the payee since that day, and what is of the very sum, whoever got it: with what it says, and what the invoices
- * that are matched to it leave of it.
+ * What went to the payee since that day, and also what went to anybody else if it is of the very sum. Each comes with what it says, and
+ * with what is left of it by the invoices that are matched to it.
  */
 export function sentTo(mcId: number, payee: Payee, since: string) {
   const lines = [

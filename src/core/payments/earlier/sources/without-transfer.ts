@@ -1,4 +1,4 @@
-/** What was paid without a transfer: from a cash box or, by the word of an export or of To Pay, in another way. */
+/** What was paid without a transfer: from a cash box or, as an imported export or To Pay says, in another way. */
 import type { LoggedMove } from '#core/cash/book/logged-moves';
 import { expensesOf, spentOn } from '#core/cash/book/spent';
 import { documentsOfFiles } from '#core/documents/consolidate/identity';
@@ -23,7 +23,7 @@ import { type Sent, sentFor } from '../sent';
 /** How an export says that an invoice was paid without a transfer. */
 const PAID_WITH = { cash: 'in cash', own: 'with somebody’s own money', card: 'by card' };
 
-/** What an export or To Pay says of a document that no transfer has paid. */
+/** Whether an imported export or To Pay says that a document was paid, though no transfer is known. */
 export function otherwisePaid(document: DocumentRow): EarlierPayment[] {
   const { id, managed_client_id: mcId, invoice_number: number, total, currency, parsed_json } = document;
   const paidWith = record(record(parseJson(parsed_json)).import).paid_with;
@@ -40,7 +40,10 @@ export function otherwisePaid(document: DocumentRow): EarlierPayment[] {
     : [];
 }
 
-/** The crew also buy with their own money, of which no bank tells. Whoever pays that back pays the slip itself. */
+/**
+ * A till's slip says that its purchase was paid. The crew also buy with their own money, of which no bank tells. When that is paid back,
+ * the slip itself is what is paid, and says nothing.
+ */
 function paidAtTill(paper: DocumentRow, { paperType }: Wanted): EarlierPayment[] {
   const { id, document_type: type, total, currency, issue_date: day } = paper;
   if (type !== 'receipt' || paperType === type || !total || !currency) return [];
@@ -48,9 +51,9 @@ function paidAtTill(paper: DocumentRow, { paperType }: Wanted): EarlierPayment[]
 }
 
 /**
- * What they say of the purchase's other papers that are matched to no payment. These are copies, corrections, the till's slip, and
- * the pro forma for all or a part of it, until its first invoice has come. Next month's invoice may bear the very number of this, such
- * as a contract's.
+ * The same for the purchase's other papers, where no payment is matched to them: copies, corrections, the till's slip, and the pro forma
+ * until its first invoice has come. A paper of another day counts only if its number differs. Otherwise it may be another month's invoice
+ * under one contract.
  */
 export function otherPapersPaid(owed: Wanted): EarlierPayment[] {
   const papers = owed.copies.flatMap(({ id }) => documentRow(id) ?? []).filter((paper) => !paper.linked_transfer_id);
@@ -70,7 +73,7 @@ function ofMove({ id, amountMinor, currency, date: day }: LoggedMove): EarlierPa
   return { id, standing: 'paid', amount: fromMinor(-amountMinor, currency), currency, day, how: PAID_WITH.cash };
 }
 
-/** By document, what was paid for it from the company's cash boxes. */
+/** By document, what the company's cash boxes have paid for it. */
 export function paidInCash(
   documents: readonly Pick<DocumentRow, 'id' | 'managed_client_id'>[],
 ): Map<number, EarlierPayment[]> {
@@ -78,14 +81,17 @@ export function paidInCash(
   return new Map([...spent].map(([document, moves]) => [document, moves.map(ofMove)]));
 }
 
-/** The document of a program id. */
+/** The document behind an id that is the same on every device. */
 export function paperNamed(mcId: number, qzid: string | null): DocumentRow | null {
   const sha256 = shaOfDocQzid(text(qzid));
   const [paper] = sha256 ? documentsOfFiles(mcId, [sha256]) : [];
   return paper ? documentRow(paper.id) : null;
 }
 
-/** What was spent in cash of the very sum. Its slip or order tells who got it. The slip may be of the same purchase as the invoice. */
+/**
+ * What was spent in cash, if it is of the very sum. The slip or the order tells who got it. The slip doesn't show that it was for something
+ * else, as the invoice may be of the same purchase.
+ */
 export function spentInCash(owed: Wanted): Sent[] {
   return expensesOf(primaryOf(owed.mcId)).flatMap((move) => {
     const spent = ofMove(move);

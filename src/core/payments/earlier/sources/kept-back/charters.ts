@@ -14,7 +14,7 @@ import { parseJson, record } from '#shared/values';
 import type { Owed } from '../../owed';
 import { toldSince } from '../../sent';
 
-/** No state has charters bear less, and each lower rate would fit other money by chance. */
+/** Percent. No state taxes charters at less, and more rates would only fit more money by chance. */
 const LOWEST_VAT = 12;
 
 export interface Charter {
@@ -60,7 +60,10 @@ export function chartersPlanned({ mcId, currency }: Owed): Charter[] {
   });
 }
 
-/** Not everybody keeps the fees in the calendar. `least` is the smallest payment that came. */
+/**
+ * The charters for which we have sent invoices, as not everybody keeps the fees in the calendar. Only invoices over at least the smallest
+ * payment that came (`least`) can be short of something.
+ */
 export function chartersInvoiced({ mcId, currency }: Owed, least: number): Charter[] {
   const scope = scopeSql(mcId);
   const invoices = sql<Pick<DocumentRow, 'managed_client_id' | 'document_type' | 'parsed_json'> & { price: number }>(`

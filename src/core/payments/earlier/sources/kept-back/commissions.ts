@@ -12,12 +12,12 @@ import { chartersPlanned, withVat } from './charters';
 import { paidLess, type Received } from './paid-less';
 
 const COMMISSION = /commission|brokerage|courtage|provvigion|provi[sz]i(?:on|j)|comisi[oó]n|comiss[aã]o/i;
-/** What a broker bills of a commission: all of it, or a share, such as 5 of 20 % of the fee. */
+/** The parts of a commission that a broker may bill: all of it or, where two share it, such as 5 of 20 % of the fee. */
 const SHARES = [1, 1 / 4, 1 / 3, 1 / 2, 2 / 3, 3 / 4];
 
 /**
- * What may have come for charters, as refunds and funding did not. An advance alone is none of that, as a third of the fee may be what a
- * commission leaves of its half.
+ * Money that may have come for charters, which leaves out refunds and funding. It also leaves out what came as an advance alone: a third of
+ * the fee looks like half of it less a commission.
  */
 function moneyIn({ mcId, currency }: Owed): Received[] {
   const scope = scopeSql(mcId);
@@ -51,8 +51,8 @@ function commissionsOf(owed: Owed, sums: readonly number[]): number[] {
 }
 
 /**
- * Where a charter has two brokers, the one who gets its money keeps the whole commission, and each bills a share. That one's is mostly
- * the smaller.
+ * A charter may have two brokers. The one who gets its money keeps the whole commission, and each bills a share. The share of the one who
+ * has paid us is mostly the smaller.
  */
 function keptForTwo(owed: Owed, sums: readonly number[], received: readonly Received[], own: readonly Received[]) {
   const least = own.length > 0 ? 2 * Math.max(...sums) : 0;
@@ -61,14 +61,14 @@ function keptForTwo(owed: Owed, sums: readonly number[], received: readonly Rece
   return less && { ...less, kept: toCents(owed.amount) };
 }
 
-/** Which payment for a charter may have come without one of the `sums`, which the payee bills now. */
+/** The payment for a charter that may have come without one of the `sums`, which the payee bills now. */
 export function keptOfCharters(owed: Owed, sums: readonly number[]): { payment: Received; kept: number } | null {
   const received = moneyIn(owed);
   const own = received.filter(({ payer }) => isPayee(owed, payer));
   return paidLess(owed, sums, own) ?? keptForTwo(owed, sums, received, own);
 }
 
-/** Whether one of the `sums` is a commission that the calendar tells, of a broker who has sent money. */
+/** Whether one of the `sums` is a commission in the calendar, and the payee has sent money. */
 export function isCommissionOfPayer(owed: Owed, sums: readonly number[]): boolean {
   return (
     chartersPlanned(owed).some(({ commission }) => sums.includes(commission)) &&

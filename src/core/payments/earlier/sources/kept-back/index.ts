@@ -1,4 +1,4 @@
-/** What the payee may have kept back from our invoice or a charter's fee, as a broker does with the commission, and now bills. */
+/** What the payee bills now, but may have kept back already from what they paid us. Brokers do so with their commission on a charter. */
 import { unique } from '#shared/collections';
 import { toCents } from '#shared/money';
 import { type Owed, wholeOf } from '../../owed';
@@ -9,15 +9,15 @@ import { type Kept, keptOfFiled, keptOfIssued } from './invoices';
 const sumsOf = (owed: Owed) => unique([owed.amount, wholeOf(owed)].map(toCents));
 
 /**
- * Whether it is a charter's commission, which its payee has kept. The fee may have come with VAT or an advance, so what the calendar
- * tells of the commission counts as well, also where `vat` is charged on it.
+ * Whether this is a charter's commission, which its payee has kept. The fee may have come with VAT or an advance, and then doesn't tell. So
+ * it is enough that the calendar has a commission of that sum, with `vat` or without.
  */
 export function isKeptCommission(owed: Owed, vat: number): boolean {
   const sums = sumsOf(owed);
   return keptOfCharters(owed, sums) !== null || isCommissionOfPayer(owed, [...sums, toCents(owed.amount - vat)]);
 }
 
-/** By what the calendar or our invoices have for charters. Many weeks cost the same, so none is named. */
+/** What is missing of the money for a charter. Many weeks cost the same, so the charter isn't named. */
 function ofCharter(owed: Owed, sums: readonly number[]): Kept[] {
   const less = keptOfCharters(owed, sums);
   if (!less) return [];

@@ -1,4 +1,4 @@
-/** What is missing of the invoices that we have sent to a payee, or for which they have sent money. */
+/** What is missing of our own invoices, where the payee got them or has sent the money for them. */
 import { documentRow } from '#core/documents/rows';
 import { companyOf } from '#core/invoicing/kept';
 import { receivedFor } from '#core/invoicing/money-received';
@@ -13,10 +13,16 @@ import type { Owed } from '../../owed';
 import { isLikelyPayee } from '../../same-invoice';
 import { toldSince } from '../../sent';
 
-/** Of an invoice. Half of it may be an instalment, or go back to whoever has called the charter off. */
+/**
+ * The part of an invoice below which what is missing may have been kept. Half of it is an instalment, or was paid back for a charter that
+ * was called off.
+ */
 const MOST_KEPT = 0.5;
 
-/** What is missing of an invoice that was paid in part. Somebody may have recorded it by hand, though it reached no bank. */
+/**
+ * The sums that may be missing of an invoice. Somebody may have recorded the commission by hand as a payment, though no bank has received
+ * it.
+ */
 function missingOf({ total_minor, due_minor, payments = [] }: SalesInvoice, received: number): number[] {
   if (received >= total_minor) return [];
   const byHand = payments.filter(({ tolvik }) => !tolvik).map(({ amount_minor }) => amount_minor);
@@ -25,7 +31,7 @@ function missingOf({ total_minor, due_minor, payments = [] }: SalesInvoice, rece
 }
 
 export interface Kept {
-  /** Of the invoice, or of what a charter's payer has sent. */
+  /** The id of the invoice, or of the payment for a charter. */
   id: string | number;
   /** Such as "invoice 12/1/1". */
   paidFor: string;
@@ -34,7 +40,7 @@ export interface Kept {
   payer: string;
 }
 
-/** Only what is the very sum of the bill counts, of an invoice that went to the payee or for which they have sent money. */
+/** Our invoices in Invoicing of which just one of the `sums` is missing. The payee got them, or has sent the money for them. */
 export function keptOfIssued(owed: Owed, sums: readonly number[]): Kept[] {
   const company = companyOf(owed.mcId);
   if (!company) return [];
@@ -56,8 +62,9 @@ export function keptOfIssued(owed: Owed, sums: readonly number[]): Kept[] {
 }
 
 /**
- * Many states want invoices from a program of their own, so these are only filed here. Nothing ties one to the payee's money
- * but that this is short of it by the very sum of the bill. What another invoice came to is no such money.
+ * The same for our invoices that were written elsewhere and only filed here, as many states want a program of their own for them. Nothing
+ * ties such an invoice to the payee's money but that this is lower by just one of the `sums`. Money that is the whole of another invoice
+ * doesn't count.
  */
 export function keptOfFiled(owed: Owed, sums: readonly number[]): Kept[] {
   const { mcId, currency } = owed;
@@ -81,7 +88,7 @@ export function keptOfFiled(owed: Owed, sums: readonly number[]): Kept[] {
     const document = documentRow(id);
     return document !== null && isOwnSale({ ...document, direction: null });
   };
-  // Many weeks cost the same, so each payment goes with the nearest of their invoices.
+  // Many weeks of charter cost the same, so each payment is taken for the invoice that is nearest to its day.
   return [...Map.groupBy(short, ({ payment }) => payment).values()].flatMap((alike) => {
     const beneficiaryName = alike[0]?.payer;
     return isLikelyPayee(owed, { amount: owed.amount, currency, beneficiaryName }) ? (alike.find(isOurs) ?? []) : [];

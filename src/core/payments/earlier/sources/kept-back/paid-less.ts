@@ -1,14 +1,14 @@
-/** What a broker sends for a charter: all of its money, or that less the commission. */
+/** Tells whether a payment for a charter is short of the broker's commission. */
 import { usualFee } from '#core/ledger/returned';
 import { unique } from '#shared/collections';
 import { toCents } from '#shared/money';
 import type { Owed } from '../../owed';
 import { type Charter, chartersInvoiced, chartersPlanned, withVat } from './charters';
 
-/** The parts in which a charter's price comes. The charterer's advance may come with the last. */
+/** The parts in which a charter's price may come. The charterer's advance for the yacht's costs may come with the last. */
 const PLANS = [[1], [0.5, 0.5], [0.3, 0.7], [0.25, 0.75], [0.4, 0.6], [0.5, 0.25, 0.25]];
 const PARTS = unique(PLANS.flat());
-/** What brokers take of the fee, in half percents: 10 to 30 %. Other sums would be missing by chance. */
+/** In half percents: brokers take 10 to 30 % of the fee. What is missing at other rates is so by chance. */
 const [LEAST_RATE, MOST_RATE] = [20, 60];
 
 export interface Received {
@@ -17,12 +17,12 @@ export interface Received {
   payer: string;
 }
 
-/** Whether that is the commission on a part of the fee, at the agreed or usual rate. */
+/** Whether `kept` is the commission on that part of the fee, at the agreed or usual rate. */
 function isAgreed({ commission, vatRates }: Charter, part: number, kept: number): boolean {
   return vatRates.some((rate) => withVat(commission * part, rate) === kept);
 }
 
-/** Whether it may be that at another rate. */
+/** Whether `kept` is a commission on that part of the fee at any rate. */
 function isCommission({ fee, vatRates }: Charter, part: number, kept: number): boolean {
   return vatRates.some((rate) => {
     const halfPercent = (fee * part) / 200;
@@ -33,25 +33,25 @@ function isCommission({ fee, vatRates }: Charter, part: number, kept: number): b
 
 const withAdvance = ({ advances }: Charter, due: number) => [due, ...advances.map((advance) => due + advance)];
 
-/** What comes for a charter if the broker has kept that as the commission. */
+/** The sums that may come for a charter if the broker has kept that as the commission. */
 function lessCommission(charter: Charter, price: number, kept: number): number[] {
   const parts = PARTS.filter((part) => isAgreed(charter, part, kept) || isCommission(charter, part, kept));
-  // Of the money for a charter that was called off, any part may be the owner's.
+  // If a charter was called off, the owner may keep any part of its money, and the broker takes the commission on that.
   if (charter.isOff && kept < charter.commission) parts.push(kept / charter.commission);
-  // The commission on a part of the fee goes off that part, and that on the whole fee off one part or off each.
+  // A commission on one part is taken off that part. One on the whole fee is taken off one part, or off each in its share.
   const ofPart = parts.map((part) => price * part - kept);
   const ofWhole = parts.includes(1) ? PARTS.flatMap((part) => [price * part - kept, (price - kept) * part]) : [];
   return [...ofPart, ...ofWhole].flatMap((due) => withAdvance(charter, due));
 }
 
-/** What of the money may have paid one of the `dues`, less what its bank took. */
+/** The payments that may have been for one of the `dues`, where the bank may have taken a fee. */
 function paying(received: readonly Received[], dues: readonly number[], bankFee: number): Received[] {
   return received.filter(({ cents }) =>
     dues.some((due) => due > bankFee && cents <= Math.round(due) && due <= cents + bankFee),
   );
 }
 
-/** The payments that make a charter's whole price, by themselves or with others. */
+/** The payments that make a charter's whole price, alone or with others. Nothing was kept of these. */
 function payingWhole(charter: Charter, price: number, received: readonly Received[], bankFee: number): Received[] {
   return PLANS.flatMap((plan) => {
     const came = plan.map((part, place) => {
@@ -62,7 +62,10 @@ function payingWhole(charter: Charter, price: number, received: readonly Receive
   });
 }
 
-/** Where nobody has noted the fee, its other half tells. What came twice is whole. */
+/**
+ * Where nobody has noted the fee, the two halves tell: one of them is lower than the other by one of the `sums`. A sum that came twice is a
+ * whole half.
+ */
 function lessThanHalf(sums: readonly number[], received: readonly Received[]) {
   const ofSum = Map.groupBy(received, ({ cents }) => cents);
   for (const payment of received) {
@@ -73,7 +76,7 @@ function lessThanHalf(sums: readonly number[], received: readonly Received[]) {
   return null;
 }
 
-/** Which of the payments is short of a charter's money by one of the `sums`. */
+/** The payment that is short of a charter's money by one of the `sums`. */
 export function paidLess(
   owed: Owed,
   sums: readonly number[],
@@ -83,7 +86,7 @@ export function paidLess(
   const bankFee = toCents(usualFee(owed.currency));
   const least = Math.min(...received.map(({ cents }) => cents));
   const charters = [...chartersPlanned(owed), ...chartersInvoiced(owed, least)];
-  // Fees are round, so one less a commission may be just what another week costs. What makes a whole price is that.
+  // Fees are round, so one less a commission may be just what another week costs. A payment that makes a whole price is taken for that.
   const whole = charters.flatMap((charter) =>
     charter.prices.flatMap((price) =>
       payingWhole(charter, price, received, bankFee).map((payment) => ({ payment, fee: charter.fee, price })),
@@ -92,10 +95,10 @@ export function paidLess(
   const wholeOf = Map.groupBy(whole, ({ payment }) => payment);
   for (const charter of charters) {
     for (const kept of sums) {
-      // Of so many other rates one would fit by chance, so there the sum has to be missing to the cent.
+      // At a rate that was not agreed, the sum has to be missing to the cent. With so many rates, one would otherwise fit by chance.
       const isAsAgreed = charter.isOff || PARTS.some((part) => isAgreed(charter, part, kept));
       for (const price of charter.prices) {
-        // A fifth as VAT and a fifth as commission leave just the fee, so that may be whole only without VAT.
+        // A price with 20 % VAT, less 20 % commission on the fee, is just the fee. So where VAT is charged, the bare fee is no whole price.
         const isOther = ({ fee, price: paid }: (typeof whole)[number]) =>
           !isAsAgreed || fee !== charter.fee || paid >= price;
         const due = paying(received, lessCommission(charter, price, kept), isAsAgreed ? bankFee : 0);
