@@ -1,7 +1,7 @@
 /** A document that a person attaches to a question. It is read once for each content, and goes into no records. */
-import { readFile, stat } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
 import { parseInvoiceFile, plainReadingError } from '#core/ai/reading';
+import { readUpTo } from '#core/base/files';
 import { sha256Hex } from '#core/base/hash';
 import { type DocumentRow, readingOfRow } from '#core/documents/rows';
 import { scopeSql } from '#core/store/companies';
@@ -20,7 +20,6 @@ export interface AttachmentReading {
 const MAX_BYTES = 25 * 1024 * 1024;
 const MAX_LINES = 40;
 const MAX_DESCRIPTION = 90;
-const NOT_OPENED = 'That file could not be opened.';
 
 /** A reading's lines, as the model gets them. */
 export function compactLines(parsed: unknown): JsonRecord[] {
@@ -57,11 +56,10 @@ async function checkedHash(path: string): Promise<string> {
   if (!ATTACHMENT_ENDINGS.includes(extname(path).toLowerCase())) {
     throw new Error('Attach a PDF or a picture (PNG, JPG, WebP).');
   }
-  const stats = await stat(path).catch(() => null);
-  if (!stats?.isFile()) throw new Error(NOT_OPENED);
-  if (stats.size > MAX_BYTES) throw new Error('That file is too large to read (25 MB at most).');
-  const bytes = await readFile(path).catch(() => null);
-  if (!bytes) throw new Error(NOT_OPENED);
+  const bytes = await readUpTo(MAX_BYTES, path).catch((cause: unknown) => {
+    throw new Error('That file could not be opened.', { cause });
+  });
+  if (!bytes) throw new Error('That file is too large to read (25 MB at most).');
   return sha256Hex(bytes);
 }
 

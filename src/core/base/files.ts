@@ -56,19 +56,15 @@ export function unreadableWords(error: unknown): string {
   return UNREADABLE_WORDS[errorCode(error) ?? ''] ?? 'The file could not be read.';
 }
 
-/** The content of a file that the person named. Throws a sentence when it cannot be read. */
-export async function readNamedFile(path: string): Promise<Buffer> {
-  return readFile(path).catch((cause: unknown) => {
-    throw new Error(unreadableWords(cause), { cause });
-  });
-}
-
-/** `readNamedFile`, or null for a file that is larger. */
+/**
+ * The content of a file from outside. Null for a larger one, which is not read at all. Throws a sentence for one that cannot be
+ * read.
+ */
 export async function readUpTo(maxBytes: number, path: string): Promise<Buffer | null> {
   try {
     const facts = await stat(path);
-    // A device or a pipe would be read for ever.
-    if (!facts.isFile()) throw new Error('Not a regular file');
+    // A device or a pipe would be read for ever. A folder is let through, since reading it fails with a reason of its own.
+    if (!facts.isFile() && !facts.isDirectory()) throw new Error('Not a regular file');
     return facts.size > maxBytes ? null : await readFile(path);
   } catch (error) {
     throw new Error(unreadableWords(error), { cause: error });

@@ -1,6 +1,6 @@
 /** Reads the invoices and receipts that a person, a scanner or a mail rule drops into a company's inbox folder. */
 import { existsSync, readdirSync, renameSync, statSync } from 'node:fs';
-import { copyFile } from 'node:fs/promises';
+import { writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { emit } from '#bridge/events';
 import { isConfigured } from '#core/ai/credentials';
@@ -18,6 +18,7 @@ import { steadyNow } from '#shared/clock';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { errorCode, errorText } from '#shared/errors';
 import { isDocumentFile } from '#shared/mime';
+import { readPaper } from './files';
 import { parseAndStore } from './ingest';
 import { leftUnfinished } from './unfinished';
 
@@ -153,7 +154,10 @@ export async function takeGiven(mcId: number, path: string, givenAt: number): Pr
     waitsFor = errorText(error);
   }
   // Whoever has signed out meanwhile may have taken the company with them.
-  if (waitsFor && managed.get(mcId)) await copyFile(path, freePlaceIn(dropFolderOf(inbox), path));
+  if (waitsFor && managed.get(mcId)) {
+    const bytes = await readPaper(path);
+    await writeFile(freePlaceIn(dropFolderOf(inbox), path), bytes);
+  }
   return { waitsFor };
 }
 

@@ -1,7 +1,7 @@
 /** A document's file as an address that a page can show. */
-import { readFile, stat } from 'node:fs/promises';
-import { unreadableWords } from '#core/base/files';
+import { readUpTo } from '#core/base/files';
 import { jpegOfHeic } from '#core/base/heic';
+import { errorText } from '#shared/errors';
 import { mimeFor } from './files';
 import { documentRow } from './rows';
 
@@ -15,8 +15,8 @@ export type Preview =
   | { ok: false; error: string };
 
 async function heicPreview(path: string): Promise<Preview> {
-  const jpeg = await readFile(path)
-    .then(jpegOfHeic)
+  const jpeg = await readUpTo(LARGEST_PREVIEW, path)
+    .then((bytes) => bytes && jpegOfHeic(bytes))
     .catch(() => null);
   if (!jpeg) return { ok: true, mime: 'image/heic', kind: 'other' };
   return { ok: true, mime: 'image/jpeg', kind: 'image', dataUrl: `data:image/jpeg;base64,${jpeg.toString('base64')}` };
@@ -27,12 +27,12 @@ export async function previewFile(path: string, mime = mimeFor(path)): Promise<P
   const isPdf = mime === 'application/pdf';
   try {
     if (mime === 'image/heic') return await heicPreview(path);
-    const canShow = (isPdf || IMAGE_TYPES.includes(mime)) && (await stat(path)).size <= LARGEST_PREVIEW;
-    if (!canShow) return { ok: true, mime, kind: 'other' };
-    const dataUrl = `data:${mime};base64,${await readFile(path, 'base64')}`;
+    const bytes = isPdf || IMAGE_TYPES.includes(mime) ? await readUpTo(LARGEST_PREVIEW, path) : null;
+    if (!bytes) return { ok: true, mime, kind: 'other' };
+    const dataUrl = `data:${mime};base64,${bytes.toString('base64')}`;
     return { ok: true, mime, kind: isPdf ? 'pdf' : 'image', dataUrl };
   } catch (error) {
-    return { ok: false, error: unreadableWords(error) };
+    return { ok: false, error: errorText(error) };
   }
 }
 

@@ -4,13 +4,14 @@
  */
 import { randomUUID } from 'node:crypto';
 import { existsSync, readdirSync } from 'node:fs';
-import { copyFile } from 'node:fs/promises';
+import { writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { attempt } from '#core/base/background';
 import { ensureDir, removePath } from '#core/base/files';
 import { inThisRun, perRun } from '#core/base/lifecycle';
 import { loadSession } from '#core/identity/session-store';
 import { clientFolder } from '#core/store/managed-clients';
+import { readPaper } from './files';
 
 type Destination = 'documents' | 'bills' | 'payments';
 
@@ -31,9 +32,10 @@ export async function keptMeanwhile<Result>(
   const folder = join(folderOf(mcId, destination), id);
   current().add(id);
   for (const [index, path] of paths.entries()) {
-    await attempt(`[documents] keeping ${basename(path)} while it is added`, () =>
-      copyFile(path, join(ensureDir(join(folder, `${index}`)), basename(path))),
-    );
+    await attempt(`[documents] keeping ${basename(path)} while it is added`, async () => {
+      const bytes = await readPaper(path);
+      await writeFile(join(ensureDir(join(folder, `${index}`)), basename(path)), bytes);
+    });
   }
   return inThisRun(work()).finally(async () => {
     const wasCutOff = loadSession()?.signedInAt !== signedInAt;

@@ -5,6 +5,7 @@ import type { Operations, Sender } from '#bridge/operations';
 import { refusal } from '#core/base/refusal';
 import { choosePaper } from '#core/company/papers/files';
 import { memberCompany, NOT_MEMBER } from '#core/company/rules/source';
+import { readPaper } from '#core/documents/files';
 import { accessOf } from '#core/identity/access';
 import type { CashSeat, CashTopUp } from '#shared/cash/forecast';
 import { integerOrNull, numberOr, record, text, textOrNull } from '#shared/values';
@@ -90,7 +91,9 @@ export const cashForecastOperations = {
   cashAtm: async (_sender: Sender, id: number) => (await asMember(id, null, atmLines)) ?? [],
   async cashAtmPick(sender: Sender) {
     const path = await choosePaper(sender, 'The receipt for this line', RECEIPTS);
-    return path === null ? null : { path, name: basename(path) };
+    if (path === null) return null;
+    await readPaper(path);
+    return { path, name: basename(path) };
   },
   cashAtmRecord: (_sender: Sender, id: number, target: string, shares: AtmPart[]) =>
     asMember(id, NOT_MEMBER, async (primary) => {

@@ -104,7 +104,7 @@ async function readFileOnce(mcId: number, sha: string, path: string): Promise<Re
 
 /** The file's reading, without storing the file. */
 export async function readDocumentOnce(mcId: number, path: string): Promise<ParsedDocument> {
-  return (await readFileOnce(mcId, sha256Hex(await readFile(path)), path)).reading;
+  return (await readFileOnce(mcId, sha256Hex(await readPaper(path)), path)).reading;
 }
 
 /** The document into which the one of this file was folded. */

@@ -2,12 +2,11 @@
 import { nullableIsoDate } from '#core/ai/reading/dates';
 import type { DocumentType, StoredReading } from '#core/ai/reading/record';
 import { emptyParsed, emptyParty } from '#core/ai/reading/validate';
-import { readNamedFile } from '#core/base/files';
 import { round2 } from '#shared/money';
 import { joinPresent } from '#shared/text';
 import { oneOf } from '#shared/values';
 import { parseAmount } from '../reading/amounts';
-import { decodeText, parseDelimited } from '../reading/table';
+import { decodeText, parseDelimited, readExportFile } from '../reading/table';
 
 const HEADERS = {
   receiptId: 'Receipt ID',
@@ -60,7 +59,7 @@ export interface DextExport {
 
 /** Throws a sentence for a file that cannot be read. */
 export async function readExport(path: string): Promise<DextExport> {
-  const { text } = decodeText(await readNamedFile(path));
+  const { text } = decodeText(await readExportFile(path));
   const [header = [], ...rows] = parseCsv(text);
   const columns = columnIndex(header);
   return { columns: columns.receiptId >= 0 && columns.image >= 0 ? columns : null, rows };

@@ -1,10 +1,13 @@
 /** The bytes of an export as a table of texts, each cell as the file gives it. */
+import { readUpTo } from '#core/base/files';
 import { countBy, maxBy } from '#shared/collections';
 import { BYTE_ORDER_MARK } from '#shared/csv';
+import { errorCode } from '#shared/errors';
 import { type CodePage, codePageOf } from './code-page';
 import { isBlankCell } from './headers';
 import { isWorkbook, NO_TABLE, readWorkbook, TOO_MUCH } from './workbook';
 
+const LARGEST_FILE = 60 * 1024 * 1024;
 const DELIMITERS = [',', ';', '\t', '|'] as const;
 type Delimiter = (typeof DELIMITERS)[number];
 
@@ -29,6 +32,16 @@ const BYTE_ORDER_MARKS = [
 ] as const;
 
 const CODE_PAGE_LABELS = { cp1250: 'windows-1250', cp1252: 'windows-1252' } as const;
+
+/** The content of an export that the person chose. Throws a sentence for one that cannot be read. */
+export async function readExportFile(path: string): Promise<Uint8Array> {
+  const bytes = await readUpTo(LARGEST_FILE, path).catch((error: Error) => {
+    const isGone = errorCode(error.cause) === 'ENOENT';
+    throw isGone ? new Error('That file is not there any more — choose it again.', { cause: error }) : error;
+  });
+  if (!bytes) throw new Error('That file is larger than 60 MB — export a shorter period.');
+  return bytes;
+}
 
 /** A text that is not sound UTF-8 throughout is in one of Windows' code pages throughout. */
 export function decodeText(bytes: Uint8Array): { text: string; encoding: TextEncoding } {

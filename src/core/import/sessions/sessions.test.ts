@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import excel from 'exceljs';
@@ -46,9 +47,12 @@ const stored = (table: string) => sql<number>(`SELECT count(*) FROM ${table}`).p
 
 describe('reading an export', () => {
   test('a file that cannot be imported says why', async () => {
+    const endless = join(folder, 'endless.csv');
+    execFileSync('mkfifo', [endless]);
     const refusals = [
       [join(folder, 'gone.csv'), 'That file is not there any more — choose it again.'],
       [folder, 'That is a folder, not a file.'],
+      [endless, 'The file could not be read.'],
       [file(''), 'That file is empty.'],
       [
         file(Buffer.alloc(60 * 1024 * 1024 + 1), 'large.csv'),

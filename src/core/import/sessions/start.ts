@@ -1,8 +1,7 @@
 /** Reads an export for the person to check, and starts the import from it. */
 import { randomUUID } from 'node:crypto';
-import { readFile, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
-import { removePath, unreadableWords } from '#core/base/files';
+import { removePath } from '#core/base/files';
 import { sha256Hex } from '#core/base/hash';
 import { log } from '#core/base/log';
 import { assertRole, hasRole } from '#core/identity/access';
@@ -12,7 +11,7 @@ import { get } from '#core/store/managed-clients';
 import { now } from '#shared/clock';
 import { sumBy } from '#shared/collections';
 import { DAY_MS } from '#shared/days';
-import { errorCode, errorText } from '#shared/errors';
+import { errorText } from '#shared/errors';
 import type { ImportLine, ImportReadAnswer, ReadOverride } from '#shared/import/lines';
 import { type ColumnMapping, type Platform, platformOf, type ReadOptions } from '#shared/import/platforms';
 import type { CommitResult, ImportSummary } from '#shared/import/sessions';
@@ -21,7 +20,7 @@ import { writtenLines } from '../commit/takeable';
 import { findHeaderRow, isBlankCell } from '../reading/headers';
 import { type ReadLines, readLines } from '../reading/lines';
 import { detectPlatform, KNOWN_HEADERS, mapWith, missingFields, presetOf } from '../reading/presets';
-import { readTable } from '../reading/table';
+import { readExportFile, readTable } from '../reading/table';
 import { detectFor } from '../reading/values';
 import { loadMapping, type RememberedMapping, saveMapping, signatureOf } from './mapping-memory';
 import { forgetMemo } from './memo';
@@ -30,7 +29,6 @@ import { assertNotCommitting, sessionRow, stagingDir } from './session';
 import { resultOf, summaryOf } from './summary';
 import { ensureTables } from './tables';
 
-const LARGEST_FILE = 60 * 1024 * 1024;
 const PREVIEW_LINES = 8;
 const SAMPLE_ROWS = 5;
 const SHOWN_FOR_MS = 30 * DAY_MS;
@@ -59,28 +57,12 @@ interface Reading {
   options: ReadOptions;
 }
 
-function unreadable(cause: unknown): Error {
-  const isGone = errorCode(cause) === 'ENOENT';
-  return new Error(isGone ? 'That file is not there any more — choose it again.' : unreadableWords(cause), { cause });
-}
-
-async function readBytes(path: string): Promise<Uint8Array | null> {
-  try {
-    const { size } = await stat(path);
-    // A larger file is not read at all; its size alone refuses it.
-    return size > LARGEST_FILE ? null : await readFile(path);
-  } catch (error) {
-    throw unreadable(error);
-  }
-}
-
 function hasText(row: readonly string[]): boolean {
   return !row.every(isBlankCell);
 }
 
 async function parseFile(path: string): Promise<ParsedFile> {
-  const bytes = await readBytes(path);
-  if (!bytes) throw new Error('That file is larger than 60 MB — export a shorter period.');
+  const bytes = await readExportFile(path);
   if (bytes.length === 0) throw new Error('That file is empty.');
   const { rows, sheet, otherSheets } = await readTable(bytes);
   if (rows.length < 2) throw new Error('That file has no lines to import.');

@@ -1,13 +1,14 @@
 /** Photos of a finished job. A page gets only their ids, so it can have no file sent that a person did not pick. */
 
-import { readFile } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
+import { readUpTo } from '#core/base/files';
 import { sha256Hex } from '#core/base/hash';
 import { host } from '#core/base/host';
 import { perRun } from '#core/base/lifecycle';
 import { refusal } from '#core/base/refusal';
 import { isSuccess } from '#core/budget/network/transport';
 import { refusalOf, type ServiceRefusal } from '#core/budget/service-reports/transport';
+import { hashFile } from '#core/company/papers/files';
 import { MOST_BYTES } from '#core/documents/files';
 import { personRequest } from '#core/network/client';
 import { companyUrl } from '#core/network/endpoint';
@@ -29,18 +30,14 @@ const MIME = new Map([
 /** Paths by document id. */
 const picked = perRun(() => new Map<string, string>());
 
-function bytesAt(path: string): Promise<Buffer | null> {
-  return readFile(path).catch(() => null);
-}
-
 export async function pickPhotos(parent: PageWindow): Promise<{ doc: string; name: string }[]> {
   const filters = [{ name: 'Photos', extensions: [...MIME.keys()] }];
   const paths = await host().dialogs.openFiles({ parent, filters, multiple: true });
   const photos = [];
   for (const path of paths) {
-    const bytes = await bytesAt(path);
-    if (!bytes) continue;
-    const doc = docQzid(sha256Hex(bytes));
+    const sha256 = await hashFile(path).catch(() => null);
+    if (!sha256) continue;
+    const doc = docQzid(sha256);
     picked().set(doc, path);
     photos.push({ doc, name: basename(path) });
   }
@@ -58,7 +55,6 @@ function shareAsDocument(mcId: number, name: string, sha256: string): void {
 }
 
 async function uploadPhoto(mcId: number, uid: string, name: string, bytes: Buffer): Promise<ServiceRefusal | null> {
-  if (bytes.length > MOST_BYTES) return refusal(`${name} is over 25 MB — pick a smaller photo`);
   const sha256 = sha256Hex(bytes);
   const url = companyUrl(uid, `vault/blobs/${sha256}?kind=file&area=documents`);
   const headers = { 'content-type': 'application/octet-stream' };
@@ -74,8 +70,9 @@ export async function uploadPicked(mcId: number, uid: string, docs: readonly str
     const path = picked().get(doc);
     if (!path) continue;
     const name = basename(path);
-    const bytes = await bytesAt(path);
-    if (!bytes) return refusal(`${name} could not be read on this Mac — pick it again`);
+    const bytes = await readUpTo(MOST_BYTES, path).catch(() => undefined);
+    if (bytes === undefined) return refusal(`${name} could not be read on this Mac — pick it again`);
+    if (!bytes) return refusal(`The photo ${name} did not go up: ${name} is over 25 MB — pick a smaller photo`);
     if (docQzid(sha256Hex(bytes)) !== doc)
       return refusal(`${name} changed on disk since it was picked — pick it again`);
     const refused = await uploadPhoto(mcId, uid, name, bytes);
