@@ -35,7 +35,9 @@ test('a captain lightens an order over plan and approves it with money from anot
   await expect(page.getByLabel('Reason for approving over plan')).toBeFocused();
   await page.getByRole('radio', { name: /^Move from another line/ }).check();
   await expect(
-    page.getByText(/^€[\d,]+ left there · over €[\d,]+, so the manager confirms · .* is told$/),
+    page.getByText(
+      /^€[\d,]+ left there · (€[\d,]+ of it can move · )?over €[\d,]+, so the manager confirms · .* is told$/,
+    ),
   ).toBeVisible();
   await page.getByRole('button', { name: 'Approve with the move' }).click();
   await expect(page.getByText(/^AUR.INT.\d+ approved · the move waits for the manager$/).first()).toBeVisible();
@@ -90,6 +92,7 @@ test('sharing an order marks it as sent, once, and only when something was share
 
   await page.getByRole('button', { name: 'Share…' }).click();
   const sheet = page.getByRole('dialog', { name: 'Share with the supplier' });
+  await expect(sheet.getByText('Any of these marks the order as sent, also the PDF.')).toBeVisible();
   const copy = sheet.getByRole('button', { name: 'Copy the WhatsApp text' });
   await refuseCopying(true);
   await copy.click();
@@ -102,7 +105,7 @@ test('sharing an order marks it as sent, once, and only when something was share
   await expect.poll(state).toBe('sent');
   await expect(sheet.getByRole('button', { name: 'Mark as sent…' })).toBeHidden();
   await sheet.getByRole('button', { name: 'Download the PDF' }).click();
-  await expect(page.getByText('The PDF is open').first()).toBeVisible();
+  await expect(sheet.getByText('The PDF is still to be sent to the supplier.')).toBeVisible();
   await sheet.getByRole('button', { name: 'Close' }).click();
   await provisioningDrawn(app);
 

@@ -154,6 +154,13 @@ test('an allergy shows on the sheets and on the order at once', async ({ openDem
   await warning.getByRole('button', { name: 'Change the order' }).click();
   await expect(page.getByText('Lines · 1')).toBeVisible();
 
+  // It is a draft by now, which does not leave unasked from its own page either.
+  await expect(page.getByRole('heading', { name: 'Edit Draft' })).toBeVisible();
+  await page.getByRole('button', { name: 'Cancel', exact: true }).click();
+  await expect(page.getByText('Your draft · not submitted yet')).toBeVisible();
+  await page.getByRole('button', { name: 'Submit', exact: true }).click();
+  await warning.getByRole('button', { name: 'Change the order' }).click();
+
   // The sheets were made into an order before. What was to be sent once approved still is.
   await expect(page.getByRole('heading', { name: 'Edit Draft' })).toBeVisible();
   await page.getByRole('radio', { name: 'Preferences' }).click();

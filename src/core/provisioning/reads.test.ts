@@ -366,7 +366,7 @@ test('orders are checked, routed and listed for whoever looks, whatever another 
   expect(await bridge.provOrder(mcId, id('over'))).toMatchObject({
     answer: { approver: { needs_reason: true, can_decide: true } },
     line: { qzid: lines.O07 },
-    moves_from: [{ qzid: lines.O03, left_minor: 1_000_000 }],
+    moves_from: [{ qzid: lines.O03, left_minor: 1_000_000, movable_minor: 583_331 }],
   });
 
   answerNext('GET /prov/home', { next_trip: { period: CHARTER, prefs: { in: 6, of: 8, allergies: 1 } } });

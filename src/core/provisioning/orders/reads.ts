@@ -1,6 +1,7 @@
 /** One order with all that its page and its approver need around it. */
 import { movesOf, planOfLine } from '#core/budget/store';
-import type { ReportLine } from '#shared/budget/report/records';
+import type { BudgetReport, ReportLine } from '#shared/budget/report/records';
+import { openMinor } from '#shared/budget/rules/move-months';
 import { mayReadAllergens } from '#shared/provisioning/order/access';
 import { reportFor } from '#shared/provisioning/order/check';
 import type { OrderBody } from '#shared/provisioning/records';
@@ -22,18 +23,19 @@ function lineFacts({ qzid, name, head, budget_minor, spent_minor, committed_mino
 }
 
 /** The lines that could give money, the one with most left first. */
-function movesFrom(lines: readonly ReportLine[], checked: string | undefined) {
+function movesFrom(plan: BudgetReport['plan'], lines: readonly ReportLine[], checked: string | undefined) {
   return lines
     .filter(
       ({ qzid, bucket, left_minor }) => qzid !== checked && !isOneOf(bucket, ['reserve', 'apa']) && left_minor > 0,
     )
-    .map(({ qzid, name, head, dept, budget_minor, left_minor }) => ({
+    .map(({ qzid, name, head, dept, budget_minor, left_minor, monthly_minor }) => ({
       qzid,
       name,
       head,
       dept,
       budget_minor,
       left_minor,
+      movable_minor: Math.min(left_minor, openMinor({ ...plan, monthly_minor })),
     }))
     .sort((a, b) => b.left_minor - a.left_minor);
 }
@@ -87,7 +89,7 @@ export async function order(mcId: number, qzid: string) {
     answer,
     line: line ? lineFacts(line) : null,
     // No money moves while a revision is open.
-    moves_from: plan?.status === 'approved' ? movesFrom(lines, line?.qzid) : [],
+    moves_from: plan?.status === 'approved' ? movesFrom(plan, lines, line?.qzid) : [],
     moves_asked: line ? movesAsked(data.mcId, lines, line.qzid, qzid) : [],
     /** Of the budget in which the order counts, and with it the moves. */
     fiscal_year: plan?.fiscal_year ?? data.fiscal_year,

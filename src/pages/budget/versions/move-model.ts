@@ -1,20 +1,21 @@
 /** What the move sheet offers, and what it says will become of a move. The core's answer decides; this only foretells it. */
 import type { Tone } from '#pages/kit/tone';
 import { bpOf } from '#shared/budget/engine/exact';
-import type { ReportLine } from '#shared/budget/report/records';
+import type { BudgetReport, ReportLine } from '#shared/budget/report/records';
 import { routeMove, rulesOf, type StoredRules } from '#shared/budget/rules/approvals';
+import { moveMonths, openMinor } from '#shared/budget/rules/move-months';
 import { maxBy } from '#shared/collections';
 import { roleWord } from '#shared/role-words';
 import { capitalize, joinPresent } from '#shared/text';
-import { dayLong, dayTime } from '#shared/written-days';
+import { dayLong, dayTime, monthName } from '#shared/written-days';
 import type { YearContext } from '../frame/context';
-import { screenMoney0 } from '../words/money';
+import { mx, screenMoney0 } from '../words/money';
 import { captainName, firstName, nameInRole, personName } from '../words/people';
 import { deciderOf, isOwnMove, type Move } from './waiting-move';
 
 export type MoveLine = Pick<
   ReportLine,
-  'qzid' | 'name' | 'head' | 'budget_minor' | 'spent_minor' | 'committed_minor' | 'delta_minor'
+  'qzid' | 'name' | 'head' | 'budget_minor' | 'monthly_minor' | 'spent_minor' | 'committed_minor' | 'delta_minor'
 >;
 
 export interface MovePreset {
@@ -27,6 +28,7 @@ export interface MovePreset {
 /** Who is at the sheet, and who else has a part in the move. */
 export interface MoveScene {
   ccy: string;
+  year: Pick<BudgetReport['plan'], 'fiscal_year' | 'start_month' | 'as_of'>;
   role: string;
   move: Move | null;
   isDeciding: boolean;
@@ -56,6 +58,7 @@ export function sceneOf(ctx: YearContext, move: Move | null): MoveScene {
   const asker = personName(ctx, move?.asked.by) ?? 'The captain';
   return {
     ccy: ctx.ccy(),
+    year: ctx.report.plan,
     role: ctx.st.role ?? 'crew',
     move,
     isDeciding: move !== null && !isOwnMove(ctx.st, move),
@@ -77,6 +80,12 @@ export function stateLine(ctx: YearContext, { move, isDeciding, role, askedBy, a
 
 export function leftOn({ budget_minor, spent_minor, committed_minor }: MoveLine): number {
   return budget_minor - spent_minor - committed_minor;
+}
+
+/** Of a line that has more left than can move, since some of it was budgeted for past months. */
+export function movableWords(from: MoveLine, { ccy, year }: MoveScene): string | null {
+  const open = openMinor({ ...year, monthly_minor: from.monthly_minor });
+  return open < leftOn(from) ? `${mx(open, ccy)} can move` : null;
 }
 
 /** Unless told otherwise, from the line with the most to spare to the one projected furthest above its budget. */
@@ -122,7 +131,7 @@ export function standingOf(scene: MoveScene, { rule, asked }: Move, from: MoveLi
 }
 
 export function routingOf(scene: MoveScene, from: MoveLine | undefined, amount: number | null): Routing {
-  const { move, role, names, ccy, rules } = scene;
+  const { move, role, names, ccy, year, rules } = scene;
   const limit = limitWords(scene, from);
   const rule = hasCaptain(scene) ? `Captain limit ${limit} · moves above it go to the manager. ` : '';
   if (!from || !amount) return { tone: 'neutral', text: `${rule}Every move is logged.` };
@@ -136,6 +145,14 @@ export function routingOf(scene: MoveScene, from: MoveLine | undefined, amount: 
   });
   if (route.result === 'refused') {
     return { tone: 'bad', verdict: `${from.name} has ${screenMoney0(leftOn(from), ccy)} left — less than that.` };
+  }
+  const months = { ...year, monthly_minor: from.monthly_minor };
+  if (moveMonths({ ...months, amount_minor: -amount }).refused) {
+    return {
+      tone: 'bad',
+      verdict: `Only ${mx(openMinor(months), ccy)} can move out of ${from.name}.`,
+      text: `That is its budget from ${monthName(year.as_of)} on, and past months stay.`,
+    };
   }
   if (scene.isDeciding) {
     return {

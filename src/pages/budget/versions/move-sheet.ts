@@ -27,6 +27,7 @@ import {
   type MoveLine,
   type MovePreset,
   type MoveScene,
+  movableWords,
   presetLines,
   type Routing,
   routingOf,
@@ -94,7 +95,7 @@ function moveSheet0250(ctx: YearContext, panel: SidePanel, preset: MovePreset): 
     if (move) fill(standing, standingParts(scene, move, from));
     const warnsCaptain = scene.role === 'captain' && !scene.isDeciding;
     const refusal = warnsCaptain && `more is refused: “${WORDS_0250.refusals['2884_move']}”`;
-    fill(fromLeft, joinPresent([leftWords(from, scene), refusal]));
+    fill(fromLeft, joinPresent([leftWords(from, scene), from && movableWords(from, scene), refusal]));
     fill(toLeft, leftWords(to, scene));
     const after = from && to && from !== to && amount ? linesAfter(from, to, amount, scene) : null;
     fill(outlook, routingBoxes(routingOf(scene, from, amount)), after, neverChanges);

@@ -4,7 +4,7 @@ import { planTotals, versionLines } from '#shared/budget/plan/versions';
 import { sumBy } from '#shared/collections';
 import { lineRow } from '#testing/fixtures/budget-rows';
 import type { BudgetContext } from '../frame/context';
-import { type MoveLine, type MoveScene, presetLines, routingOf, standingOf } from './move-model';
+import { type MoveLine, type MoveScene, movableWords, presetLines, routingOf, standingOf } from './move-model';
 import { comparedLines } from './summary';
 import { type Move, pendingMoveFor } from './waiting-move';
 
@@ -28,11 +28,23 @@ function line(qzid: string, left: number, delta_minor = 0): MoveLine {
     name: qzid,
     head: null,
     budget_minor: 2_000_000,
+    monthly_minor: [1_100_000, 900_000, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0],
     spent_minor: 2_000_000 - left,
     committed_minor: 0,
     delta_minor,
   };
 }
+
+const SCENE: MoveScene = {
+  ccy: 'EUR',
+  year: { fiscal_year: 2026, start_month: 1, as_of: '2026-01-20' },
+  role: 'manager',
+  move: null,
+  isDeciding: false,
+  askedBy: '',
+  askedAt: '',
+  names: { asker: 'Zoe', manager: 'Ben', captain: 'the captain' },
+};
 
 test.each([
   ['ada', 'owner', 'of the captain'],
@@ -79,25 +91,26 @@ test.each([
   ['manager', 800_000, 'Applied at once'],
   ['owner', 800_001, 'Fuel has €8,000 left — less than that.'],
 ])('a %s who moves %i reads “%s”', (role, amount, verdict) => {
-  const names = { asker: 'The captain', manager: 'the manager', captain: 'the captain' };
-  const scene: MoveScene = { ccy: 'EUR', role, move: null, isDeciding: false, askedBy: '', askedAt: '', names };
-  expect(routingOf(scene, line('Fuel', 800_000), amount).verdict).toBe(verdict);
+  expect(routingOf({ ...SCENE, role }, line('Fuel', 800_000), amount).verdict).toBe(verdict);
+});
+
+test('only the budget of the months still open can move, which is told before and after a sum is typed', () => {
+  const scene = { ...SCENE, year: { ...SCENE.year, as_of: '2026-02-01' } };
+  const fuel = line('Fuel', 1_000_000);
+  expect(movableWords(fuel, SCENE)).toBeNull();
+  expect(movableWords(fuel, scene)).toBe('€9,000 can move');
+  expect(routingOf(scene, fuel, 900_000).verdict).toBe('Applied at once');
+  for (const isDeciding of [false, true]) {
+    const { verdict, text } = routingOf({ ...scene, isDeciding }, fuel, 900_001);
+    expect(verdict).toBe('Only €9,000 can move out of Fuel.');
+    expect(text).toContain('from February on');
+  }
 });
 
 test('where nobody is captain, the sheet speaks of no captain’s limit', () => {
-  const names = { asker: 'Zoe', manager: 'Ben', captain: 'the captain' };
   const asked = move('of the office', 'zoe', 'crew', 'manager');
   const told = (small: 'captain' | 'manager') => {
-    const scene: MoveScene = {
-      ccy: 'EUR',
-      role: 'manager',
-      move: asked,
-      isDeciding: true,
-      askedBy: '',
-      askedAt: '',
-      names,
-      small,
-    };
+    const scene = { ...SCENE, move: asked, isDeciding: true, small };
     const fuel = line('Fuel', 800_000);
     return [
       routingOf(scene, undefined, null).text,
@@ -110,9 +123,7 @@ test('where nobody is captain, the sheet speaks of no captain’s limit', () => 
 });
 
 test('a company’s own limit holds over the usual one', () => {
-  const names = { asker: 'The captain', manager: 'the manager', captain: 'the captain' };
-  const rules = { matrix: { move_captain_minor: 20_000 } };
-  const scene = { ccy: 'EUR', role: 'captain', move: null, isDeciding: false, askedBy: '', askedAt: '', names, rules };
+  const scene = { ...SCENE, role: 'captain', rules: { matrix: { move_captain_minor: 20_000 } } };
   expect(routingOf(scene, line('Fuel', 800_000), 50_000)).toMatchObject({
     verdict: 'Goes to the manager to decide',
     underLimit: 'Under your limit (up to €200)',

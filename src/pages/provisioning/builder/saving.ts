@@ -1,13 +1,11 @@
 /** Saves and submits the order that is being built. */
 import type { OrderDetail } from '#core/provisioning/orders/reads';
 import type { Draft } from '#core/provisioning/workflow/drafts';
-import { orNull, orRefusal } from '#pages/kit/answers';
+import { orNull } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
-import { el } from '#pages/kit/el';
-import { confirmSheet } from '#pages/kit/sheets/ask';
 import type { ProvContext } from '../frame/context';
 import { done, failed } from '../kit/answers';
-import { guestAllergyNotes, unreadAllergiesNote } from '../order/line-words';
+import { submitOrder } from '../order/submitting';
 import { forgetEntered, openNewOrder, watchOrder } from './start';
 
 /** `opened` is the order that is edited; null for a new one. `read` puts the draft together. */
@@ -38,22 +36,6 @@ export function orderSaver(ctx: ProvContext, opened: OrderDetail | null, read: (
     return draft;
   }
 
-  /** An order within its author's own limit is with the supplier before anybody else has read it. */
-  async function isWantedDespiteAllergies(order: string): Promise<boolean> {
-    const saved = await bridge.provOrder(mcId, order);
-    const notes = saved ? guestAllergyNotes(saved) : [];
-    const unread = saved && unreadAllergiesNote(saved);
-    const said = [...notes, ...(unread ? [unread] : [])];
-    if (said.length === 0) return true;
-    return confirmSheet({
-      title: `A guest ${notes.length > 0 ? 'is' : 'may be'} allergic to this`,
-      message: said.map((note) => el('div', {}, note)),
-      confirmLabel: 'Submit anyway',
-      cancelLabel: 'Change the order',
-      danger: true,
-    });
-  }
-
   /** It is a draft by now, so what is changed next is changed in that, and kept like any other. */
   async function goOnWith(order: string): Promise<void> {
     const saved = await orNull(bridge.provOrder(mcId, order));
@@ -75,8 +57,8 @@ export function orderSaver(ctx: ProvContext, opened: OrderDetail | null, read: (
       alone(async () => {
         const order = await saveDraft();
         if (!order) return;
-        if (!(await isWantedDespiteAllergies(order))) return goOnWith(order);
-        const answer = await orRefusal(bridge.provSubmit(mcId, order, { send_when_approved }));
+        const answer = await submitOrder(ctx, order, send_when_approved);
+        if (!answer) return;
         if (failed(answer, 'Not submitted')) return goOnWith(order);
         await leaveTo(order, answer.queued ? 'Submitted · sends when online' : 'Submitted');
       }),

@@ -18,6 +18,7 @@ import { openReceiving } from '../receiving';
 import { hasOpenBill, hasPaidBill, openLines } from '../receiving/model';
 import type { OrderActions } from './actions';
 import { openShare } from './share-sheets';
+import { submitOrder } from './submitting';
 import { openSupplierReply } from './supplier-reply';
 import { STILL_TO_PAY } from './words/lead';
 
@@ -59,8 +60,8 @@ async function confirm(ctx: ProvContext, { answer: { order } }: OrderDetail): Pr
 }
 
 async function submit(ctx: ProvContext, { answer: { order, send_on_approve } }: OrderDetail): Promise<void> {
-  const answer = await bridge.provSubmit(ctx.mcId, order.qzid, { send_when_approved: send_on_approve });
-  if (failed(answer, 'Not submitted')) return;
+  const answer = await submitOrder(ctx, order.qzid, send_on_approve);
+  if (!answer || failed(answer, 'Not submitted')) return;
   await done(ctx, answer.queued ? 'Submitted · sends when online' : 'Submitted');
 }
 

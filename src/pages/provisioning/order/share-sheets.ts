@@ -6,6 +6,7 @@ import { iconTile } from '#pages/kit/avatar';
 import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
+import { el, fill } from '#pages/kit/el';
 import { field, fieldGrid, select, textArea, textInput } from '#pages/kit/field';
 import type { Icon } from '#pages/kit/icon';
 import { list, listRow } from '#pages/kit/list';
@@ -35,6 +36,8 @@ interface WayToShare {
   /** As the order's record names it. */
   via: string;
   said: string;
+  /** What is now in the person's hands. Nothing here sends it. */
+  made: string;
 }
 
 function waysToShare({ answer: { order, supplier } }: OrderDetail, language: string): WayToShare[] {
@@ -46,6 +49,7 @@ function waysToShare({ answer: { order, supplier } }: OrderDetail, language: str
       format: 'pdf',
       via: 'pdf',
       said: 'The PDF is open',
+      made: 'The PDF',
     },
     {
       title: 'E-mail the supplier',
@@ -54,6 +58,7 @@ function waysToShare({ answer: { order, supplier } }: OrderDetail, language: str
       format: 'eml',
       via: 'email',
       said: 'The e-mail is open in Mail — check it and send it',
+      made: 'The e-mail',
     },
   ];
   if (order.kind === 'parts') return ways;
@@ -64,6 +69,7 @@ function waysToShare({ answer: { order, supplier } }: OrderDetail, language: str
     format: 'text',
     via: 'whatsapp',
     said: 'The WhatsApp text is copied — paste it to the supplier',
+    made: 'The WhatsApp text',
   };
   return [whatsApp, ...ways];
 }
@@ -80,6 +86,7 @@ export function openShare(ctx: ProvContext, page: OrderDetail, actions: OrderAct
   const { order, supplier } = page.answer;
   let language = firstDocLang([order.language, supplier?.language]);
   let isToMark = order.state === 'approved' && actions.send;
+  const marking = el('div', {}, 'Any of these marks the order as sent, also the PDF.');
 
   async function markSent(via: string): Promise<void> {
     const answer = await bridge.provStep(ctx.mcId, order.qzid, 'send', { via: [via] });
@@ -89,13 +96,14 @@ export function openShare(ctx: ProvContext, page: OrderDetail, actions: OrderAct
     void ctx.reload();
   }
 
-  async function share({ format, via, said }: WayToShare): Promise<void> {
+  async function share({ format, via, said, made }: WayToShare): Promise<void> {
     const answer = await bridge.provShare(ctx.mcId, order.qzid, format, language);
     if (failed(answer, 'Not ready')) return;
     // A text that was not copied reached nobody.
     if (format === 'text') await navigator.clipboard.writeText(answer.text ?? '');
     toast(said);
     if (isToMark) await markSent(via);
+    if (!isToMark) fill(marking, `The order is marked as sent. ${made} is still to be sent to the supplier.`);
   }
 
   const languages = select(
@@ -147,6 +155,7 @@ export function openShare(ctx: ProvContext, page: OrderDetail, actions: OrderAct
         isToMark &&
           isDeliveryPast(order, { today: ctx.st.today, tz: ctx.tz() }) &&
           banner({ tone: 'warn', text: 'Its delivery day has passed: agree on another with the supplier.' }),
+        isToMark && banner({ text: marking }),
         list(ways, markRow),
         order.kind === 'parts' && muted('Parts orders have no WhatsApp text: the PDF and the e-mail only.'),
       ],

@@ -11,12 +11,14 @@ import { field, textArea, textInput } from '#pages/kit/field';
 import { stack } from '#pages/kit/layout';
 import { list, listRow } from '#pages/kit/list';
 import { muted } from '#pages/kit/text';
+import { toast } from '#pages/kit/toast';
 import type { Tone } from '#pages/kit/tone';
 import { joinPresent, plural } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import type { ProvContext } from '../frame/context';
 import { done } from '../kit/answers';
 import { p6Sheet } from '../kit/form-sheet';
+import { submitOrder } from '../order/submitting';
 import { chooseDoor } from '../words/order';
 import { ENOUGH_QUOTES, isIn, MOST_PORTS, type QuoteRow, quotesWords, type Supplier } from './words';
 
@@ -65,7 +67,8 @@ async function submitChosen(ctx: ProvContext, { answer }: OrderDetail, chosen: s
   if (!taken_over && !chooseDoor(order, ctx.st.me, ctx.st.can).author) {
     return done(ctx, `${chosen} · ${order.number || 'the order'} waits for its author to submit it`);
   }
-  const sent = await bridge.provSubmit(ctx.mcId, order.qzid, { send_when_approved: send_on_approve });
+  const sent = await submitOrder(ctx, order.qzid, send_on_approve);
+  if (!sent) return toast(`${chosen} · not submitted`);
   await done(ctx, `${chosen} · ${sent.ok ? 'submitted' : `not submitted: ${sent.error}`}`);
 }
 

@@ -21,6 +21,7 @@ import { done } from '../kit/answers';
 import { p6Sheet } from '../kit/form-sheet';
 import { liveTable } from '../kit/live-table';
 import { checkLine } from '../kit/marks';
+import { unreadAllergiesNote } from '../order/line-words';
 import { shortNote } from '../orders/words';
 import { zonedIso } from '../words/time';
 import { type LineRow, lineRow } from './line-row';
@@ -121,6 +122,7 @@ export async function openReceiving(ctx: ProvContext, id: string): Promise<void>
   const { order, check } = answer;
   const [place, kept] = await Promise.all([placeSelect(mcId, order), keptItems(mcId, order)]);
   const showsAllergens = order.funding === 'apa' || open.every(({ allergens }) => allergens?.length);
+  const unread = showsAllergens && unreadAllergiesNote(page);
 
   const photos = deliveryPhotos(mcId, order.qzid);
   const outcome = outcomeWords(answer, open);
@@ -165,6 +167,7 @@ export async function openReceiving(ctx: ProvContext, id: string): Promise<void>
     width: 900,
     fields: [
       fieldGrid(2, field('Received into', place), field('Delivery note', photos.element)),
+      unread && banner({ tone: 'warn', text: unread }),
       outcome.countLine,
       el('div', { class: 'p6-delivery' }, table.element),
       toFollow,

@@ -79,13 +79,13 @@ function overPlanSentence(page: OrderDetail): string {
   return `Over plan by ${over}: approve with a reason, or move money from another line.`;
 }
 
-/** The lines with enough left, those of the order's own kind first. */
+/** The lines from which enough can move, those of the order's own kind first. */
 function givingLines(page: OrderDetail): GivingLine[] {
   const { check } = page.answer;
   const kind = (page.line?.head ?? (check?.kind === 'line' ? check.head : null))?.charAt(0);
   const isOfKind = ({ head }: GivingLine) => Number(head?.charAt(0) === kind);
   return page.moves_from
-    .filter(({ left_minor }) => left_minor >= overBy(page))
+    .filter(({ movable_minor }) => movable_minor >= overBy(page))
     .sort((a, b) => isOfKind(b) - isOfKind(a) || b.left_minor - a.left_minor);
 }
 
@@ -106,6 +106,7 @@ function moveWords({ ctx, page }: Deciding, line: GivingLine): string {
       : 'the captain confirms');
   return joinPresent([
     `${money(line.left_minor)} left there`,
+    line.movable_minor < line.left_minor && `${money(line.movable_minor)} of it can move`,
     route.result === 'applied' ? 'made at once' : confirmed,
     isKeyOf(line.dept, TOLD) && `${TOLD[line.dept]} is told`,
   ]);
