@@ -22,13 +22,16 @@ test('the VAT tab confirms a profile, explains a document, keeps a signed run an
   await expect(page.getByText(/movements? to type/)).toBeHidden();
 
   const side = page.locator('.tax-side');
-  await page.locator('.tax-to-check button').first().click();
+  const toCheck = page.locator('.tax-to-check button');
+  await toCheck.first().click();
   await expect(side.getByRole('heading', { name: 'What the law says' })).toBeVisible();
   await expect(side).toContainText('What to do');
   expect(await seriousAxeFindings(page)).toEqual([]);
   await press('Set what the line is');
   await side.getByLabel('What the line is').selectOption('fuel');
   await expect(side.getByRole('button', { name: 'Set what the line is' })).toBeVisible();
+  // The next one is answered without looking for the list again.
+  await expect(toCheck.first()).toBeInViewport();
   await page.keyboard.press('Escape');
   await expect(side).toBeHidden();
 

@@ -104,6 +104,11 @@ export function nearDayText(day: string, today = localDay()): string {
   return day.slice(0, 4) === today.slice(0, 4) ? dayAndMonth(day) : shortDayText(day);
 }
 
+/** "Overdue since 5 Mar" of a day that has passed, which must not read as if it were still to come; null of any other. */
+export function dueSince(day: string, today = localDay()): string | null {
+  return day.slice(0, 10) < today ? `Overdue since ${nearDayText(day, today)}` : null;
+}
+
 /** "Thursday 5 March" */
 export function longWeekdayText(day: string): string {
   return `${weekdayName(day)} ${withoutYear(longDayText(day))}`;

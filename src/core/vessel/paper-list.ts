@@ -2,10 +2,10 @@
 import { type CompanyDocument, listCompanyDocuments } from '#core/company/papers/documents';
 import { uniqueBy } from '#shared/collections';
 import { isDay } from '#shared/days';
-import { compareText } from '#shared/text';
+import { compareText, uncapitalize } from '#shared/text';
 import { record, text } from '#shared/values';
 import { PAPER_TITLE, paperKindOf } from '#shared/vessel/papers';
-import { shortMonthText } from '#shared/written-days';
+import { dueSince, shortMonthText } from '#shared/written-days';
 
 export interface VesselPaper {
   ref: string;
@@ -14,13 +14,14 @@ export interface VesselPaper {
   docType: string;
   issueDate: string | null;
   expiryDate: string | null;
-  /** "survey due Mar 2027". */
+  /** "survey due Mar 2027", or "survey overdue since 3 Mar" once that day has passed. */
   dueNote: string | null;
   hostedUrl: string | null;
 }
 
-function monthWords(date: string): string {
-  return isDay(date.slice(0, 10)) ? shortMonthText(date) : date;
+function surveyWords(date: string): string {
+  if (!isDay(date.slice(0, 10))) return `survey due ${date}`;
+  return `survey ${uncapitalize(dueSince(date) ?? `due ${shortMonthText(date)}`)}`;
 }
 
 function paperOf(document: CompanyDocument): VesselPaper | [] {
@@ -28,7 +29,7 @@ function paperOf(document: CompanyDocument): VesselPaper | [] {
   const kind = paperKindOf(docType);
   if (!kind || kind === 'photo') return [];
   const nextSurvey = text(record(document.facts?.vessel).nextSurvey);
-  const dueNote = nextSurvey && nextSurvey !== expiryDate ? `survey due ${monthWords(nextSurvey)}` : null;
+  const dueNote = nextSurvey && nextSurvey !== expiryDate ? surveyWords(nextSurvey) : null;
   const title = document.name || PAPER_TITLE[kind];
   return { ref, sha256, title, docType, issueDate, expiryDate, dueNote, hostedUrl };
 }

@@ -4,7 +4,7 @@ import { check } from './details-sheet/check';
 import { VESSEL_FIELDS } from './details-sheet/fields';
 import { maintScreen } from './maintenance/page';
 import { doneInput, doubtOfReading } from './maintenance/sheets';
-import { dueDay, paceWords } from './maintenance/words';
+import { nextDue, paceWords } from './maintenance/words';
 import { chosenDays, openingDays, withMode } from './voyage/model';
 import { addedPaperWords } from './yacht/model';
 
@@ -56,10 +56,10 @@ test.each([
   expect(said).toEqual(doubt && expect.stringMatching(doubt));
 });
 
-test('a service that is overdue says by how much, and one that is years away in which year', () => {
+test('a service that is overdue says by how much or since when, and one that is years away in which year', () => {
   const paceOf = (hours_left: number) => paceWords({ next_due: { hours_left } } as MaintJob)[0];
   expect([-65, 0, 1200].map(paceOf)).toEqual(['65 h over', '0 h left', '1,200 h left']);
-  expect(dueDay('2099-11-03')).toBe('Tue 3 Nov 2099');
+  expect(['2099-11-03', '2025-11-03'].map(nextDue)).toEqual(['Tue 3 Nov 2099', 'Overdue since 3 Nov 2025']);
 });
 
 test('equipment that could not be read is not said to be missing', () => {

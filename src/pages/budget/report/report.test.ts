@@ -153,9 +153,9 @@ test('the days of the next job are worded by what is known of them', () => {
   };
   expect(calWhen(job)).toBe('date to confirm');
   expect(calWhen({ ...job, status: 'deferred', year: 2027, moved_from: 2026 })).toBe('2027 · moved from 2026');
-  expect(calWhen({ ...job, on: '2026-07-25', booked: true, where: 'Antibes' })).toBe(
-    'Sat 25 Jul 2026 · booked, Antibes',
-  );
+  const booked = { ...job, booked: true, where: 'Antibes' };
+  expect(calWhen({ ...booked, on: '2026-11-25' })).toBe('Wed 25 Nov 2026 · booked, Antibes');
+  expect(calWhen({ ...booked, on: '2026-07-25' })).toBe('Overdue since 25 Jul · booked, Antibes');
   expect([spanWords('2027-11-02', '2027-12-15'), spanWords('2026-11-02', '2027-01-15'), spanWords(null, null)]).toEqual(
     ['Nov – Dec 2027', 'Nov 2026 – Jan 2027', '—'],
   );

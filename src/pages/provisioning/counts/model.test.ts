@@ -73,7 +73,7 @@ test('an approved count tells its story', () => {
   expect(story?.tiles.map(({ value, line }) => `${value} ${line}`)).toEqual([
     '€10,000.00 after approval',
     '€546.00 3 lines · booked 18:05',
-    'Tue 14 Jul monthly · blind · by its schedule',
+    'Overdue since 14 Jul monthly · blind · by its schedule',
   ]);
   expect(story?.happened).toHaveLength(3);
 

@@ -3,15 +3,16 @@ import type { count } from '#core/provisioning/stock/one-count';
 import { numWord } from '#pages/budget/words/days';
 import { valueMilli } from '#shared/budget/rules/advance-and-stock';
 import { dec } from '#shared/budget/words/formats';
+import { nowIso } from '#shared/clock';
 import { sumBy } from '#shared/collections';
 import { differingLines } from '#shared/provisioning/counts';
 import { bareUid } from '#shared/provisioning/ids';
 import type { CountLine } from '#shared/provisioning/records';
 import { capitalize, joinPresent, plural, uncapitalize } from '#shared/text';
 import { isKeyOf, isOneOf } from '#shared/values';
-import { dayLong, dayTime, nearTime } from '#shared/written-days';
+import { dayLong, dayTime, dueSince, nearTime } from '#shared/written-days';
 import { money2 } from '#shared/written-money';
-import { type TimeZone, timeIn } from '#shared/zones';
+import { dayOf, type TimeZone, timeIn } from '#shared/zones';
 import { unitWord } from '../words/amounts';
 import { scheduleWords } from '../words/counts';
 import { KIND_WORDS, WASTE } from '../words/tables';
@@ -160,6 +161,11 @@ interface Told {
   note: string;
 }
 
+function nextCountWords(day: string | null, zone: TimeZone): string {
+  if (!day) return 'Not on a schedule';
+  return dueSince(day, dayOf(nowIso(), zone)) ?? dayLong(day);
+}
+
 function storyOf(facts: CountFacts, { me, tz }: Reader, { rows, total, how, note }: Told): Story | null {
   const { approved, needs, place, currency, count } = facts;
   if (needs || !approved) return null;
@@ -183,7 +189,7 @@ function storyOf(facts: CountFacts, { me, tz }: Reader, { rows, total, how, note
     tiles: [
       { label: `${place.name} at cost`, value: money2(place.value_minor, currency), line: 'after approval' },
       { label: 'Differences', value: total, line: joinPresent([plural(rows.length, 'line'), booked]) },
-      { label: 'Next count', value: place.next_on ? dayLong(place.next_on) : 'Not on a schedule', line: next },
+      { label: 'Next count', value: nextCountWords(place.next_on, tz), line: next },
     ],
     happened: [
       { what: joinPresent([`Counted ${how}`, note, `sent with ${differences}`]), at: sentAt },

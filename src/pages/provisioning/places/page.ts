@@ -8,6 +8,7 @@ import { table } from '#pages/kit/table';
 import { muted } from '#pages/kit/text';
 import { nowIso } from '#shared/clock';
 import { plural } from '#shared/text';
+import { dueSince } from '#shared/written-days';
 import { money2 } from '#shared/written-money';
 import type { ProvContext } from '../frame/context';
 import { unreadCard } from '../kit/unread';
@@ -38,7 +39,11 @@ function placesTable(ctx: ProvContext, answer: Places): HTMLElement {
       },
       { title: 'Count schedule', cell: ({ every, blind }) => scheduleWords(every, blind), wrap: true },
       { title: 'Last count', cell: ({ last }) => lastCountWords(last, ctx.tz()), wrap: true },
-      { title: 'Due', titleHidden: true, cell: ({ due }) => due && chip('Due today', 'warn') },
+      {
+        title: 'Due',
+        titleHidden: true,
+        cell: ({ due, next_on }) => due && next_on && chip(dueSince(next_on, ctx.st.today) ?? 'Due today', 'warn'),
+      },
     ],
     onOpen: mayChange ? (place) => openPlaceSheet(ctx, place, answer) : undefined,
     rowAttributes: ({ name }) => (mayChange ? { 'aria-label': `${name}: change the place` } : {}),

@@ -18,6 +18,6 @@ export function placesLine(time: string, zone: TimeZone, { places, value_minor, 
     `${dateLong(time, zone)}, ${localParts(time, zone).time}`,
     plural(places.length, 'place'),
     `${money2(value_minor, currency)} at cost`,
-    due_today > 0 && `${due_today} due today`,
+    due_today > 0 && `${due_today} due`,
   ]);
 }

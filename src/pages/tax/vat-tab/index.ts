@@ -5,6 +5,7 @@ import { card } from '#pages/kit/card';
 import { chip } from '#pages/kit/chip';
 import { type Content, el, fill } from '#pages/kit/el';
 import { stack } from '#pages/kit/layout';
+import { scrollPlace } from '#pages/kit/redraw/places';
 import { repaint } from '#pages/kit/redraw/repaint';
 import { failedState, loadingState } from '#pages/kit/states';
 import type { Surface } from '#pages/kit/surfaces';
@@ -57,6 +58,8 @@ export function renderVatTab(surface: Surface, { headerTools, setTitle, place, .
   const main = stack({ gap: 4 });
   const save = button('Save for the accountant', { onClick: () => run.save() });
   const keep = button(KEEP, { kind: 'primary', onClick: () => run.keep() });
+  /** Leads back to the place in the run, which makes room for a single line while it is prepared again. */
+  let returnToPlace: (() => void) | null = null;
   let profileConfirmed = false;
   let seat: string | null = null;
   let proRataPct: number | null = null;
@@ -105,7 +108,11 @@ export function renderVatTab(surface: Surface, { headerTools, setTitle, place, .
     save.disabled = !prepared;
     keep.disabled = !prepared || prepared.kept !== null;
     setButtonLabel(keep, prepared?.kept ? (prepared.kept.signature ? 'Kept · signed' : 'Kept') : KEEP);
+    if (!prepared) returnToPlace ??= scrollPlace(surface.root);
     repaint(main, mainContent());
+    if (!prepared) return;
+    returnToPlace?.();
+    returnToPlace = null;
   }
 
   function choosePeriod(period: TabPeriod): void {

@@ -7,10 +7,9 @@ import { stateWords } from '#shared/provisioning/order/states';
 import { joinPresent } from '#shared/text';
 import { isPresent } from '#shared/values';
 import type { JobOrder, MaintenanceAnswer, MaintJob } from '#shared/vessel/maintenance';
-import { dayAndMonth } from '#shared/written-days';
+import { dayAndMonth, dueSince } from '#shared/written-days';
 import {
   deferredWords,
-  dueDay,
   dueOn,
   estimateSentence,
   everyWords,
@@ -18,6 +17,7 @@ import {
   hoursWords,
   lastDone,
   lineUse,
+  nextDue,
   qty,
   unitOf,
 } from './words';
@@ -38,11 +38,12 @@ export function partsLink(order: JobOrder, more = '') {
 function jobFacts(answer: MaintenanceAnswer, job: MaintJob): ScreenBlock {
   const on = dueOn(job);
   const { hours_left } = job.next_due;
+  const isLate = (hours_left ?? 0) < 0 || Boolean(on && dueSince(on));
   const meter = job.equipment?.meter;
   const due =
     joinPresent([
-      on && dueDay(on),
-      isPresent(hours_left) && (hours_left < 0 ? hoursLeft(hours_left) : `or in ${hoursWords(hours_left)}`),
+      on && nextDue(on),
+      isPresent(hours_left) && (isLate ? hoursLeft(hours_left) : `or in ${hoursWords(hours_left)}`),
     ]) || '—';
   const facts = {
     Unit: unitOf(job),

@@ -15,7 +15,6 @@ import {
   deferredWords,
   doneChip,
   dueChip,
-  dueDay,
   dueOn,
   everyWords,
   hoursLeft,
@@ -23,6 +22,7 @@ import {
   jobsSoon,
   lastDone,
   lineWords,
+  nextDue,
   openJobs,
   paceWords,
   ranIn,
@@ -42,7 +42,7 @@ function nextDueCell(job: MaintJob, currency: string): CellDecl {
   const sub =
     joinPresent([...paceWords(job), lastDone(job) && `last done ${lastDone(job)}`]) || joinPresent([booked, job.where]);
   const on = dueOn(job);
-  return { text: on ? dueDay(on) : 'date to confirm', sub: sub || undefined, strong: true };
+  return { text: on ? nextDue(on) : 'date to confirm', sub: sub || undefined, strong: true };
 }
 
 function partsCell({ orders: [order] }: MaintJob, viewer: Viewer): CellDecl {

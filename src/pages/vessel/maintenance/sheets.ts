@@ -16,12 +16,12 @@ import {
 import { dayLong } from '#shared/written-days';
 import { factRows, orderLink } from './job-sheet';
 import {
-  dueDay,
   dueOn,
   everyWords,
   hoursWords,
   lastDone,
   lineWords,
+  nextDue,
   paceWords,
   qty,
   serviceSuppliers,
@@ -45,7 +45,7 @@ function sheetFacts(job: MaintJob): ScreenBlock {
   const facts = {
     Unit: unitOf(job),
     Every: everyWords(job),
-    'Next due': joinPresent([on && dueDay(on), ...paceWords(job)]) || '—',
+    'Next due': joinPresent([on && nextDue(on), ...paceWords(job)]) || '—',
     'Last done': lastDone(job),
     'Budget line': lineWords(job),
   };

@@ -9,7 +9,7 @@ import { addDays, localDay } from '#shared/days';
 import { joinPresent, uncapitalize } from '#shared/text';
 import { isOneOf, isPresent } from '#shared/values';
 import type { EquipmentUnit, JobsAnswer, MaintenanceAnswer, MaintJob, MaintSupplier } from '#shared/vessel/maintenance';
-import { dateLong, dayAndMonth, dayLong, shortDayText } from '#shared/written-days';
+import { dateLong, dayAndMonth, dayLong, dueSince, shortDayText } from '#shared/written-days';
 import { formatCount, trimmedNumber } from '#shared/written-money';
 
 const DUE_WITHIN_DAYS = 30;
@@ -51,6 +51,11 @@ export function dueDay(day: string): string {
   return day.slice(0, 4) === localDay().slice(0, 4) ? dayLong(day) : dateLong(day);
 }
 
+/** That, or since when the job has been due. */
+export function nextDue(day: string): string {
+  return dueSince(day) ?? dueDay(day);
+}
+
 /** A job that is due by its date alone may come without the other day. */
 export function dueOn({ next_due: { on, due_by_date } }: MaintJob): string | null {
   return on ?? due_by_date ?? null;
@@ -89,7 +94,8 @@ export function dueChip(plan: JobsAnswer): ChipDecl {
   const days = jobsSoon(plan).map(({ job: { next_due }, on }) =>
     next_due.due_by_date && next_due.due_by_date <= limit ? next_due.due_by_date : on,
   );
-  return { text: `${plan.due.count} due before ${dayAndMonth(days.sort().at(-1) ?? limit)}`, tone: 'warn' };
+  const last = days.sort().at(-1) ?? limit;
+  return { text: `${plan.due.count} ${dueSince(last) ? 'overdue' : `due before ${dayAndMonth(last)}`}`, tone: 'warn' };
 }
 
 export function estimateSentence({ estimate }: MaintJob, currency: string): string {

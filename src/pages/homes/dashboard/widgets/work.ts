@@ -17,9 +17,9 @@ import { activityTier } from '#shared/activity-words';
 import { SERVICE_NAME } from '#shared/addresses';
 import { now } from '#shared/clock';
 import { sumBy } from '#shared/collections';
-import { capitalize, joinPresent, plural } from '#shared/text';
+import { capitalize, joinPresent, plural, uncapitalize } from '#shared/text';
 import { factValue } from '#shared/vessel/facts';
-import { dayAndMonth, monthName, nearDayText, shortDayText } from '#shared/written-days';
+import { dayAndMonth, dueSince, monthName, nearDayText, shortDayText } from '#shared/written-days';
 import { openOwnersPayments } from '../../frame/payments';
 import { daysUntil } from '../../rules/due';
 import { money, pctDone } from '../figures';
@@ -160,7 +160,8 @@ export function comingBody({ d: { coming } }: DashboardView, size: WidgetSize): 
       const days = daysUntil(date, now());
       const isNear = tone === 'warn' && days !== null && days >= 0 && days <= SOON_DAYS;
       const when = days === 0 ? 'today' : `in ${plural(days ?? 0, 'day')}`;
-      return li(tone === 'warn' ? 'warn' : 'label', label, isNear ? toned('warn', when) : muted(nearDayText(date)));
+      const day = uncapitalize(dueSince(date) ?? nearDayText(date));
+      return li(tone === 'warn' ? 'warn' : 'label', label, isNear ? toned('warn', when) : muted(day));
     }),
   );
 }
@@ -324,7 +325,7 @@ export function payrollBody({ d: { payroll } }: DashboardView): Content {
   const { period, status, dueOn, payslips, toPay, employerCostCents, currency, otherCurrencies } = payroll;
   const month = monthName(period) || period;
   const isLate = toPay > 0 && (daysUntil(dueOn, now()) ?? 0) < 0;
-  const due = (status === 'draft' || isLate) && dueOn && `due ${dayAndMonth(dueOn)}`;
+  const due = (status === 'draft' || isLate) && dueOn && uncapitalize(dueSince(dueOn) ?? `due ${dayAndMonth(dueOn)}`);
   const isSettled = status === 'approved' || status === 'paid';
   const others = Object.entries(otherCurrencies).map(([code, cents]) => money(cents / 100, code));
   return [

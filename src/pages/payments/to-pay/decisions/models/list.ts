@@ -4,7 +4,7 @@ import { timeWords } from '#pages/sync/time-words';
 import { pointer } from '#shared/budget/words/screen-formats';
 import { unique } from '#shared/collections';
 import { collapseSpaces, compareText, joinPresent, plural } from '#shared/text';
-import { dateLong, dayLong, dayTime, monthName, upToDateWords } from '#shared/written-days';
+import { dateLong, dayLong, dayTime, dueSince, monthName, upToDateWords } from '#shared/written-days';
 import { timeIn, zoneCity } from '#shared/zones';
 import { dateTimeChip } from '../../../approvals/model/words';
 import type { Bill, Chip, Fact, Seat } from './records';
@@ -202,7 +202,7 @@ function sidePanel(paid: readonly Bill[], approved: readonly Bill[], currency: s
   const rows: Fact[] = factsOf(
     ['Paid', summed(paid)],
     ['Still to pay', summed(approved)],
-    ['Next due', next?.due && joinPresent([dayLong(next.due), amountOf(next)])],
+    ['Next due', next?.due && joinPresent([dueSince(next.due, today) ?? dayLong(next.due), amountOf(next)])],
     ['Paid from', accountsOf(paid, seat)],
     ['Paid by', joinPresent([payersOf(paid, seat), withTouchId(paid) === paid.length && 'each with Touch ID'])],
   );
