@@ -60,7 +60,14 @@ test('a box is spent from, exchanged, printed, handed over and closed', async ({
   await expect(sheet(page)).toContainText('Odile Ferrand has had no advance from this box.');
   await sheet(page).getByLabel('Crew member').selectOption('Luka Peric');
   await expect(sheet(page)).not.toContainText('has had no advance');
+  app.sandbox.setOffline(true);
+  await submit(page, { 'Amount · EUR': '50' }, 'Add');
+  await expect(sheet(page)).toContainText('No connection to Tolvik Online — try again when you are online.');
   await press(sheet(page), 'Cancel');
+  // Nor is anybody said to be missing in People.
+  await chooseMore(page, 'Hand over to…');
+  await told(page, 'No internet — try again when this Mac is back online.');
+  app.sandbox.setOffline(false);
 
   await press(page, 'Exchange');
   await sheet(page).getByLabel('Paid out · EUR').fill('920');

@@ -81,7 +81,7 @@ test('an invoice by hand is drafted once, sent, and paid in part', async ({ open
   await told(page, 'This invoice’s state does not allow that.');
   await press(page, 'Send…');
   await press(sheet(page), 'Send');
-  await told(page, /^AUR-0008 sent · QZ-[0-9A-F]{6}$/);
+  await told(page, /^AUR-0008 issued · QZ-[0-9A-F]{6} · pass its PDF on to Azure Coast Charters SAS$/);
   await press(page, 'Record a payment…');
   const amount = sheet(page).getByLabel('Amount received');
   await expect(amount).toHaveValue('118.00');

@@ -23,7 +23,8 @@ import { leftToRecord } from './money-received';
 import { openEdit, openPdf } from './open';
 import { read, readLast, showOne } from './read';
 import { CODES, fail } from './refusals';
-import { topup, topupData } from './top-up';
+import { topup } from './top-up/ask';
+import { topupData } from './top-up/screen';
 
 const LONGEST_SAID = 200;
 const LONGEST_REASON = 191;

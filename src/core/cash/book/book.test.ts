@@ -48,7 +48,9 @@ describe('reading', () => {
     sandbox.setOffline(true);
     expect(await bridge.cashBook(mcId)).toMatchObject({ stale: true, book: { boxes: [{ balanceMinor: 98_750 }, {}] } });
     expect(await bridge.cashMoves(mcId, box)).toMatchObject({ stale: true, items: [{ balanceAfterMinor: 98_750 }] });
-    expect(await bridge.cashCounts(mcId, box)).toMatchObject({ error: expect.stringContaining('did not answer') });
+    expect(await bridge.cashCounts(mcId, box)).toMatchObject({
+      error: expect.stringContaining('No connection to Tolvik Online'),
+    });
     expect(await bridge.cashFleet()).toMatchObject([{ mcId, byCurrency: { EUR: 98_750, JPY: 5000 }, boxes: 2 }]);
 
     sandbox.setOffline(false);

@@ -8,7 +8,7 @@ import { money2 } from '#shared/written-money';
 import { parseCashCalls } from '../forecast/records';
 import { callService } from '../forecast/service';
 
-const NOT_KNOWN = `${SERVICE_NAME} did not say whether the owner was asked for these weeks already — try again in a moment`;
+const NOT_KNOWN = `${SERVICE_NAME} did not say whether the owner was asked for these weeks already — try again once it answers`;
 
 export function pathOf(id: string, step: 'send' | 'cancel'): string {
   return `budget/cashcalls/${encodeURIComponent(id)}/${step}`;

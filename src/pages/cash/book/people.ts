@@ -1,4 +1,5 @@
 import { accessFor } from '#pages/companies/access';
+import { orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { peopleListOf } from '#pages/people/members';
 import { isOneOf } from '#shared/values';
@@ -18,15 +19,16 @@ export async function namesOf(mcId: number): Promise<Map<string, string>> {
     () => [],
   );
   const present = await peopleOf(mcId);
-  return new Map([...known, ...present.map(({ uid, name }) => [uid, name] as const)]);
+  return new Map([...known, ...present.people.map(({ uid, name }) => [uid, name] as const)]);
 }
 
-/** The company's active people; none when they cannot be read. */
-export async function peopleOf(mcId: number): Promise<Person[]> {
+/** The company's active people, or none and the sentence for which they cannot be read, as without a connection. */
+export async function peopleOf(mcId: number): Promise<{ people: Person[]; error: string | null }> {
   const access = accessFor(mcId);
-  const answer = access && (await bridge.peopleCall('list', access.companyUid).catch(() => null));
-  if (!answer?.ok) return [];
-  return peopleListOf(answer.data).members.flatMap(({ status, person, role, abilities }) => {
+  if (!access) return { people: [], error: null };
+  const answer = await orRefusal(bridge.peopleCall('list', access.companyUid));
+  if (!answer.ok) return { people: [], error: answer.error };
+  const people = peopleListOf(answer.data).members.flatMap(({ status, person, role, abilities }) => {
     const { uid, name, emails } = person;
     if (status !== 'active' || !uid) return [];
     return {
@@ -36,4 +38,5 @@ export async function peopleOf(mcId: number): Promise<Person[]> {
       isAboard: isOneOf(role, ['captain', 'crew']),
     };
   });
+  return { people, error: null };
 }

@@ -68,7 +68,7 @@ function notAskedSentence(ctx: InvoiceContext, invoice: SalesInvoice): string {
   const wayOn = canIssue(ctx)
     ? 'publish it in Bank, under “Account holder”, then send this again'
     : `${ctx.issuer ?? 'the manager'} publishes it, then sends this again`;
-  return `It went out without its pay request, so ${lacking}. A request needs ${ctx.company}’s receiving account: ${wayOn}.`;
+  return `It was issued without its pay request, so ${lacking}. A request needs ${ctx.company}’s receiving account: ${wayOn}.`;
 }
 
 function paidSentence({ tz }: InvoiceContext, invoice: SalesInvoice): string | null {

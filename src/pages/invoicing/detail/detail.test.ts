@@ -58,20 +58,20 @@ test('a linked client’s invoice names what its menu holds, and no more', () =>
   expect(texts({ state: 'partial', paid_minor: 1 })).toContain('Record a payment… sits in the ••• menu.');
 });
 
-function story(more: Partial<SalesInvoice>, note = ''): string[] {
+function story(more: Partial<SalesInvoice>, note = '', act: 'created' | 'sent' = 'created'): string[] {
   const invoice = salesInvoice(more);
-  const act = { id: 7, number: 'AUR-0007', act: 'created', at: '2026-10-05T07:29:30Z', by: 'Marco' } as const;
-  const journal = note ? [{ ...act, note }] : [];
+  const noted = { id: 7, number: 'AUR-0007', act, at: '2026-10-05T07:29:30Z', by: 'Marco' };
+  const journal = note ? [{ ...noted, note }] : [];
   const ctx = withServerActs(invoicing({ journal }), [invoice]);
   const order = invoice.source?.type === 'order' ? shortOrder() : null;
   return timeline(ctx, invoice, order, null).map(({ when, what }) => `${when}: ${what}`);
 }
 
 test('an invoice without its pay request is not said to be in the client’s To Pay', () => {
-  expect(story({ client: linked })).toContainEqual(expect.stringMatching(/: Sent to Boreas$/));
+  expect(story({ client: linked })).toContainEqual(expect.stringMatching(/: Issued to Boreas$/));
   const texts = textsIn(detailScreen(invoicing(), salesInvoice({ client: linked })));
   expect(texts).toContainEqual(expect.stringContaining('it is not in Boreas’s To Pay yet'));
-  expect(story({ client: linked, state: 'canceled' })).toContainEqual(expect.stringMatching(/: Sent to Boreas$/));
+  expect(story({ client: linked, state: 'canceled' })).toContainEqual(expect.stringMatching(/: Issued to Boreas$/));
   const cancelling = (more: Partial<SalesInvoice>) =>
     textsIn(
       detailScreen(invoicing(), salesInvoice({ client: linked, ...more }), { kind: 'cancel', reason: '' }),
@@ -87,6 +87,8 @@ test('a client who is not on the service gets an invoice by e-mail or by hand', 
   expect(texts(false, null)).toContain('No e-mail address is known for Azure.');
   expect(texts(false, 'ap@azure.example')).toContain(byHand);
   expect(texts(true, 'ap@azure.example')).not.toContain(byHand);
+  expect(story({})).toContain('Mon 5 Oct 09:30: Issued to Azure');
+  expect(story({}, 'with the e-mail', 'sent')).toContain('Mon 5 Oct 09:29: Sent to Azure');
 });
 
 test('an invoice without its pay request has no pay link for a client who is not on the service', () => {

@@ -80,7 +80,10 @@ function sent({ ctx, invoice }: Story): Entry[] {
   const isOneStep =
     made && /\bsent\b/i.test(made.note ?? '') && Math.abs(Date.parse(entry.at) - Date.parse(made.at)) < ONE_STEP_MS;
   if (isOneStep) return [];
-  if (!isLinked(invoice) || !isAsked(invoice)) return [atTime(ctx, entry.at, `Sent to ${clientName(invoice)}`)];
+  if (!isLinked(invoice) || !isAsked(invoice)) {
+    // Only the Mac that sent it has noted whether an e-mail went. "Issued" is true either way.
+    return [atTime(ctx, entry.at, `${entry.note ? 'Sent' : 'Issued'} to ${clientName(invoice)}`)];
+  }
   const qr = source?.type === 'order' ? ' and the QR' : '';
   const to = mirror?.company ?? clientName(invoice);
   return [atTime(ctx, entry.at, `Sent · a bill in ${to}’s To Pay with the pay request${qr}`)];

@@ -12,11 +12,12 @@ import type { InvoiceForm, SalesInvoice } from '#shared/invoicing/records';
 import { EXEMPT_148A } from '#shared/invoicing/records';
 import { payreqCodeSentence } from '#shared/payment-requests/words';
 import { joinPresent } from '#shared/text';
+import { isLinked } from '../derived-facts';
 import { type InvoiceSheet, paidMinor } from '../detail/sheets';
 import { chosenBills, createBodyOf } from '../new/form';
 import { invTopup } from '../new/top-up';
 import { iw } from '../words/fill';
-import { stateWord } from '../words/invoice';
+import { clientName, stateWord } from '../words/invoice';
 import type { Frame } from './screen';
 import { listView, type View } from './state';
 
@@ -111,7 +112,10 @@ export async function sendInvoice(frame: Frame): Promise<void> {
   if (!answer.ok) return refuse(frame, view, sheet, answer.error);
   const { invoice, request_error } = answer;
   const missing = request_error !== null && `the pay request did not go yet: ${payreqCodeSentence(request_error, 0)}`;
-  toast(joinPresent([`${invoice.number} sent`, invoice.request?.qz_ref, missing]));
+  const isLeftToPerson = !isLinked(invoice) && !sheet.notify;
+  const done = `${invoice.number} ${isLeftToPerson ? 'issued' : 'sent'}`;
+  const passOn = isLeftToPerson && `pass its PDF on to ${clientName(invoice)}`;
+  toast(joinPresent([done, invoice.request?.qz_ref, missing, passOn]));
   keepAnswered(frame, view, invoice);
 }
 

@@ -1,4 +1,4 @@
-/** An invoice by hand: any client, line by line. */
+/** An invoice by hand, line by line. */
 import { card, chip, kv, link, p } from '#pages/kit/screens/nodes';
 import type { InvoiceFormData } from '#shared/invoicing/records';
 import type { InvoiceContext, InvoiceNode, InvoiceNodes } from '../context';

@@ -84,7 +84,7 @@ export const INVOICE_WORDS = {
     bills: 'From bills',
     bills_sub: 're-invoice bills at cost · one line per bill',
     manual: 'By hand',
-    manual_sub: 'any client, line by line',
+    manual_sub: 'to a known client or a Tolvik UID, line by line',
     menu: FORMS_OF_KIND,
     menu_shore_note: 'The menu follows the company kind. A management company invoices from its own bills or by hand.',
     create_draft: 'Create draft',

@@ -2,8 +2,9 @@
 import { hasFeature } from '#core/identity/features';
 import { type Answer, personCall } from '#core/network/client';
 import { companyUrl } from '#core/network/endpoint';
-import { CASH_OFF, cashErrorWords, NO_ANSWER } from '#shared/cash/book-refusals';
-import { errorText } from '#shared/errors';
+import { NeedsSignIn, SIGN_IN_FIRST } from '#core/network/errors';
+import { CASH_OFF, cashErrorWords } from '#shared/cash/book-refusals';
+import { OFFLINE } from '../../forecast/service';
 import { cashPathId } from '../records';
 import { bookUidOf, rememberSwitch } from './kept';
 
@@ -50,8 +51,7 @@ export async function request(mcId: number, path: string, body?: object): Promis
   try {
     answer = await personCall(body ? 'POST' : 'GET', companyUrl(uid, `cash${path}`), uid, body);
   } catch (error) {
-    const said = errorText(error);
-    return { ok: false, status: 0, failure: failure(/sign in/i.test(said) ? said : NO_ANSWER) };
+    return { ok: false, status: 0, failure: failure(error instanceof NeedsSignIn ? SIGN_IN_FIRST : OFFLINE) };
   }
   if (answer.status === 200) return { ok: true, uid, data: answer.data };
   return { ok: false, status: answer.status, failure: refusal(mcId, uid, answer) };

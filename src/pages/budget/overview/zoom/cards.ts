@@ -31,7 +31,8 @@ import {
   whose,
   type Zoom,
 } from './model';
-import { figureColumns, isMonthByDays, zoomTable } from './table-model';
+import { isMonthByDays, zoomTable } from './table';
+import { figureColumns } from './table/parts';
 import { byDays, windowAround, windowName } from './window';
 import { runWords } from './words';
 

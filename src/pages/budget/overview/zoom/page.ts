@@ -29,7 +29,8 @@ import { nowCard, tableCards } from './cards';
 import { periodCards } from './charter';
 import { awaitingTile, dayView } from './day';
 import { isAwaiting, type Zoom } from './model';
-import { bucketCells, figureColumns } from './table-model';
+import { barCells } from './table';
+import { figureColumns } from './table/parts';
 import { goUp, handFocusOver, inYear, takeFocusOver, windowName } from './window';
 import { committedSub, forecastSub, paidSub, planSub, projectedSub, zoomNote } from './words';
 
@@ -150,7 +151,7 @@ function barsCard(ctx: YearContext, zoom: Zoom): ChartCard {
   chart.setSummary(stackSummary(view, ccy, name, spent));
   chart.setNote(zoomNote(zoom));
   const columns = [{ label: capitalize(unit) }, ...figureColumns(zoom).map((label) => ({ label, num: true }))];
-  const rows = view.buckets.map((bucket, index) => [bucketHead(bucket).head, ...bucketCells(zoom, index)]);
+  const rows = view.buckets.map((bucket, index) => [bucketHead(bucket).head, ...barCells(zoom, index)]);
   chart.twin(
     (host) => drawBars(ctx, zoom, host),
     (host) => table(host, columns, rows, title),

@@ -4,7 +4,7 @@ import { PAYROLL, row, seriesOf, TODAY, zoomOf } from '#testing/fixtures/budget-
 import { laterMonths, monthTable } from '../grid/months';
 import { dayMoneyWords, monthNotes, weekHead, weekSums, weeksOf } from '../grid/weeks';
 import { weekdaysOf } from './model';
-import { zoomTable } from './table-model';
+import { zoomTable } from './table';
 import { awaitingWords, committedSub, paidSub, zoomNote } from './words';
 
 test('nothing is said to have moved only when today is in the window and without money', () => {

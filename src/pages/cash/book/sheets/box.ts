@@ -62,7 +62,9 @@ export async function renameSheet(desk: BoxDesk): Promise<void> {
 
 export async function keeperSheet(desk: BoxDesk): Promise<void> {
   const { mcId, box } = desk;
-  const keepers = (await peopleOf(mcId)).filter(({ isKeeper, uid }) => isKeeper || uid === box.keeper);
+  const members = await peopleOf(mcId);
+  if (members.error) return toast(members.error, { tone: 'error' });
+  const keepers = members.people.filter(({ isKeeper, uid }) => isKeeper || uid === box.keeper);
   const people = keepers.map(({ uid, name }) => ({ value: uid, label: name }));
   if (people.every(({ value }) => value === box.keeper)) {
     return toast('Nobody to hand over to — ask a manager to let the person keep the cash book in People', {

@@ -4,6 +4,7 @@ import { bridge } from '#pages/kit/bridge';
 import { el } from '#pages/kit/el';
 import { field, fieldGrid, select, textInput } from '#pages/kit/field';
 import { cashMoney } from '#pages/kit/format';
+import { toast } from '#pages/kit/toast';
 import { CATEGORIES, type Category, FUNDING_CATEGORIES } from '#shared/categories';
 import { isDay, localDay } from '#shared/days';
 import { hundredthsToMinor } from '#shared/money';
@@ -93,7 +94,9 @@ export function spendSheet(desk: BoxDesk, kind: 'expense' | 'refund_in'): void {
 export async function advanceSheet(desk: BoxDesk, kind: 'advance' | 'advance_back'): Promise<void> {
   const { mcId, box, moves } = desk;
   const isBack = kind === 'advance_back';
-  const crewFirst = (await peopleOf(mcId)).sort((one, other) => Number(other.isAboard) - Number(one.isAboard));
+  const members = await peopleOf(mcId);
+  if (members.error) return toast(members.error, { tone: 'error' });
+  const crewFirst = members.people.sort((one, other) => Number(other.isAboard) - Number(one.isAboard));
   const people = crewFirst.map(({ uid, name }) => ({ value: uid, label: name }));
   const person = select(people.length > 0 ? [CHOOSE, ...people] : [NOBODY]);
   const amount = moneyInput();
