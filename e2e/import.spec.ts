@@ -51,6 +51,10 @@ test('the library, the menu and the Import module open one and the same window',
   await press(app.page, 'Import…');
   await press(app.page, 'Open the import…');
   await expect(page.getByLabel('Company', { exact: true })).toHaveValue(String(mcId));
+  await openTab(app, { company: 'boreas' });
+  await press(app.page, 'Import…');
+  await press(app.page, 'Start…');
+  await expect(app.page.locator('#tc-body').getByText('Boreas Marine Ltd')).toBeVisible();
 });
 
 async function openOther(app: AppWindow): Promise<{ mcId: number }> {

@@ -17,7 +17,7 @@ export const stops: Stop[] = [
     name: 'module',
     async go(app) {
       await openTab(app, { company: null, tab: 'import' });
-      await app.page.getByText('Bank statements and receipts').waitFor();
+      await app.page.getByText('Invoices and receipts').waitFor();
     },
   },
   { name: 'source', go: (app) => openImport(app) },

@@ -348,10 +348,8 @@ describe('the accountant', () => {
     await bridge.taxesSetHomeCountry(mcId, 'GB');
     const { skipped, mailto } = await bridge.taxesPrepareBundle(mcId, { ...MAY, countries: ['ZZ'] });
     expect(mailto).toBeNull();
-    expect(skipped.slice(0, 2)).toMatchObject([
-      { kind: 'vat_return', reason: 'No return worksheet for GB (EU27 only)' },
-      { kind: 'bank_statement' },
-    ]);
+    // The statement of a company's only bank is issued by itself.
+    expect(skipped).toMatchObject([{ kind: 'vat_return', reason: 'No return worksheet for GB (EU27 only)' }]);
     await expect(bridge.taxesPrepareBundle(mcId, { ...MAY, from: '../..' })).rejects.toThrow('first and a last day');
     await expect(bridge.taxesPrepareBundle(999, MAY)).rejects.toThrow('Unknown client');
   });

@@ -55,8 +55,8 @@ export function mountImport(surface: Surface, context: MountContext): Dispose | 
       kinds.map((kind) => startCard(kind.title, kind.text, button('Start…', { onClick: () => begin(kind) }))),
       mayAddDocuments() &&
         startCard(
-          'Bank statements and receipts',
-          'A Dext export or a bank’s CSV: read on this Mac, matched to the ledger, nothing sent before you check it.',
+          'Invoices and receipts',
+          'An export from Dext or another platform: read on this Mac, matched to the ledger, nothing sent before you check it.',
           button('Open the import…', { onClick: () => bridge.importOpenWindow(getSelectedManagedClient()) }),
         ),
     ),

@@ -102,18 +102,19 @@ function planVatReturn(base: StatementRequest, home: string | null): PlannedDocu
   return { ...item, name: `VAT return worksheet ${home}`, request };
 }
 
+/** A company with one bank issues its statement by itself, so without its rows there is none to miss. */
 function planStatement(
   base: StatementRequest,
   { transactions, accounts }: BundleArguments,
-): PlannedDocument | SkippedItem {
+): (PlannedDocument | SkippedItem)[] {
   const item: BundleItem = { kind: 'bank_statement', country: null };
   if (entityMcIds(base.managedClientId).length > 1) {
     const request = companyStatementRequest(base);
-    if (request.transactions.length > 0) return { ...item, name: 'Company statement', request };
-    return { ...item, reason: 'No transactions in this period across the company’s banks' };
+    if (request.transactions.length > 0) return [{ ...item, name: 'Company statement', request }];
+    return [{ ...item, reason: 'No transactions in this period across the company’s banks' }];
   }
-  if (!transactions?.length) return { ...item, reason: 'The bank statement is issued separately' };
-  return { ...item, name: 'Bank statement', request: { ...base, docType: 'bank', transactions, accounts } };
+  if (!transactions?.length) return [];
+  return [{ ...item, name: 'Bank statement', request: { ...base, docType: 'bank', transactions, accounts } }];
 }
 
 function planDocuments(mcId: number, pack: TaxPack, args: BundleArguments): (PlannedDocument | SkippedItem)[] {
@@ -132,7 +133,7 @@ function planDocuments(mcId: number, pack: TaxPack, args: BundleArguments): (Pla
     ...planTaxPacks(base, pack, texts(args.countries)),
     { kind: 'vat_statement', country: null, name: 'VAT statement', request: { ...base, docType: 'vat' } },
     planVatReturn(base, pack.homeCountry),
-    planStatement(base, args),
+    ...planStatement(base, args),
   ];
 }
 

@@ -24,6 +24,9 @@ export const BUCKET_SUB: Record<Bucket, string> = {
   apa: 'paid from the charterer’s advance',
 };
 
+/** Of a bucket whose budget does not cover what is still to come. */
+export const WILL_NOT_LAST = 'Will not last';
+
 export const STATE_TITLE: Record<LineState, string> = {
   none: 'Nothing on this line yet',
   unbudgeted: 'Money is landing here but the line has no budget',
@@ -126,9 +129,4 @@ export function matchSentence(match: LineMatch | null, head: string | null): str
   if (rules) return `Money ${rules} lands here`;
   if (head) return `Money whose category belongs to ${head} lands here, unless another line matches it first`;
   return 'Only money a person places here lands on this line';
-}
-
-/** For a bucket whose budget does not cover what is still to come. */
-export function shortfallWord({ left_minor }: Pick<ReportBucket, 'left_minor'>): string {
-  return left_minor < 0 ? 'Overspent' : 'Will not last';
 }

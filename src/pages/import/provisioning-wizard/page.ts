@@ -8,6 +8,8 @@ import { redraw } from '#pages/kit/redraw/redraw';
 import { emptyState } from '#pages/kit/states';
 import { stepper } from '#pages/kit/steps';
 import type { Surface } from '#pages/kit/surfaces';
+import { companyOf } from '#pages/navigation/routes';
+import { getSelectedManagedClient } from '#pages/navigation/selection';
 import { checkCard, columnsCard, failure, fileCard, whatCard } from './cards';
 import { donePage } from './done-page';
 import { pickFile } from './running';
@@ -15,7 +17,7 @@ import { newWizard, stepOf, type Wizard } from './state';
 import { STEPS } from './words';
 
 interface Opening {
-  /** Without one, the first yacht on which provisioning is on. */
+  /** Without one, the yacht that was open, or else the first, of those on which provisioning is on. */
   mcId: number | null;
   label?: string | null;
   /** The kind of list to begin with. */
@@ -30,8 +32,10 @@ async function yachtOf({ mcId, label }: Opening): Promise<{ mcId: number; label:
   ]);
   if (mcId !== null) return { mcId, label: companies.find(({ id }) => id === mcId)?.label ?? 'this yacht' };
   const on: Partial<Record<number, boolean>> = switches;
-  const first = companies.find(({ id }) => on[id]);
-  return first ? { mcId: first.id, label: first.label } : null;
+  const yachts = companies.filter(({ id }) => on[id]);
+  const selected = getSelectedManagedClient();
+  const yacht = yachts.find(({ id }) => selected !== null && id === companyOf(selected)) ?? yachts[0];
+  return yacht ? { mcId: yacht.id, label: yacht.label } : null;
 }
 
 /** Draws the wizard, and answers the action that draws it again. */

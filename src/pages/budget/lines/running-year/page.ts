@@ -19,7 +19,7 @@ import { lwBucketTiles, lwNeedsNote } from '../../owner/overview-notes';
 import { badWhen } from '../../parts/figures';
 import { note } from '../../parts/text';
 import { lineHow } from '../../words/how';
-import { BUCKET_SUB, BUCKET_WORDS, lineStateWord, linesOfBucket, shortfallWord } from '../../words/lines';
+import { BUCKET_SUB, BUCKET_WORDS, lineStateWord, linesOfBucket, WILL_NOT_LAST } from '../../words/lines';
 import { mx, screenMoney0, screenSigned0, sgn } from '../../words/money';
 import { readerRoles } from '../../words/people';
 import { lineDrawer } from '../drawer';
@@ -137,7 +137,7 @@ function linesTable(ctx: YearContext, bucket: YachtBucket, lines: readonly Repor
     {
       title: 'State',
       cell: (line) => chip(lineStateWord(line), STATE_TONE[line.state] ?? 'ok'),
-      total: total?.will_not_last && chip(shortfallWord(total), 'warn'),
+      total: total?.will_not_last && chip(WILL_NOT_LAST, 'warn'),
     },
     { title: 'Market', wrap: true, cell: (line) => marketCell(ctx, line) },
   ];

@@ -10,7 +10,7 @@ import { isOver, type YearContext } from '../../frame/context';
 import { badWhen, bigMoney } from '../../parts/figures';
 import { bucketBar } from '../../parts/line-row';
 import { note } from '../../parts/text';
-import { BUCKET_SUB, BUCKET_WORDS, shortfallWord } from '../../words/lines';
+import { BUCKET_SUB, BUCKET_WORDS, WILL_NOT_LAST } from '../../words/lines';
 import { mx, screenMoney0, screenSigned0 } from '../../words/money';
 
 export function bucketCards(ctx: YearContext): HTMLElement {
@@ -57,7 +57,7 @@ function shortfallNote(figures: ReportBucket, ccy: string): HTMLElement {
     left_minor < 0
       ? joinPresent([`${screenMoney0(-left_minor, ccy)} over its budget`, needs_minor > 0 && `${needs} more`])
       : [season, `${needs} with ${screenMoney0(left_minor, ccy)} left`];
-  return note(chip(shortfallWord(figures), 'warn'), ' ', words);
+  return note(chip(WILL_NOT_LAST, 'warn'), ' ', words);
 }
 
 function reserveCard(reserve: ReportReserve, ccy: string): HTMLElement {

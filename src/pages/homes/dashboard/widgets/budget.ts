@@ -113,7 +113,7 @@ function budgetV2Body(view: DashboardView, budget: BudgetWidget, size: WidgetSiz
 }
 
 function headRow(value: HTMLElement, words: string, [status, tone]: [string, Tone | '']): HTMLElement {
-  return el('div', { class: 'db-figures' }, value, sub(words), spacer(), chip(status, tone));
+  return el('div', { class: 'db-headline' }, chip(status, tone), value, sub(words));
 }
 
 function chartOptions({ has, go }: DashboardView) {

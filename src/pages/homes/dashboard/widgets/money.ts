@@ -150,8 +150,8 @@ export function monthBody({ d: { month } }: DashboardView, size: WidgetSize): Co
   const shown = moved.slice(0, size === 's' ? 1 : 3);
   const others = moved.length - shown.length;
   const lines = shown.flatMap(([currency]) => [
-    movedRow(inByCurrency[currency] ?? 0, currency, 'in'),
-    movedRow(outByCurrency[currency] ?? 0, currency, 'out'),
+    movedRow(amountFigure(inByCurrency[currency] ?? 0, currency, 13), 'in'),
+    movedRow(amountFigure(outByCurrency[currency] ?? 0, currency, 13), 'out'),
   ]);
   return [
     el('div', { class: 'db-moved', 'data-many': flag(shown.length > 1) }, lines),
@@ -159,8 +159,8 @@ export function monthBody({ d: { month } }: DashboardView, size: WidgetSize): Co
   ];
 }
 
-function movedRow(amount: number, currency: string, word: 'in' | 'out'): HTMLElement {
-  return el('div', { class: 'db-figures', 'data-moved': word }, amountFigure(amount, currency, 13), sub(word));
+function movedRow(amount: HTMLElement, word: 'in' | 'out'): HTMLElement {
+  return el('div', { class: 'db-figures', 'data-moved': word }, amount, sub(word));
 }
 
 export function flowBody(view: DashboardView, size: WidgetSize): Content {
@@ -172,8 +172,9 @@ export function flowBody(view: DashboardView, size: WidgetSize): Content {
   if (!flow || (moneyIn === 0 && moneyOut === 0)) {
     return [ph('No transactions in the last 13 weeks'), line('The bank’s history fills this in as it arrives.')];
   }
+  const inFull = (amount: number) => figure(money(amount, flow.currency));
   return [
-    el('div', { class: 'db-moved' }, movedRow(moneyIn, flow.currency, 'in'), movedRow(moneyOut, flow.currency, 'out')),
+    el('div', { class: 'db-moved' }, movedRow(inFull(moneyIn), 'in'), movedRow(inFull(moneyOut), 'out')),
     spacer(),
     line('The last 13 weeks'),
   ];
