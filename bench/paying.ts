@@ -5,17 +5,14 @@
 import { join } from 'node:path';
 import { linkDocument } from '#core/documents/links';
 import { paidBefore } from '#core/payments/earlier';
-import { recordIntent } from '#core/payments/intents';
 import { sql } from '#core/store/db';
-import type { BankTransaction } from '#shared/bank-records';
 import { setClock, systemClock } from '#shared/clock';
 import { range, sumBy } from '#shared/collections';
 import { addDays, dayStart, daysBetween, utcDay } from '#shared/days';
 import { runCore } from '#testing/core-run';
-import { addDocument, addPayment } from '#testing/fixtures/documents';
-import { FUEL_PAYMENT } from '#testing/fixtures/payments';
 import { addLocalBank } from '#testing/fixtures/store';
 import { Random } from '#testing/simulation/random';
+import { draftOf, fileBill, listPayment, owedOf, sendBill, wordsOf } from './frame/bills';
 import type { Benchmark } from './frame/measure';
 import { type Bill, billsOfYear, comesAgain, invoiceOfPurchase } from './frame/purchases';
 
@@ -27,9 +24,6 @@ interface Tried {
   isAsked: boolean;
 }
 
-const wordsOf = ({ words, number, payee }: Bill) => words ?? number ?? payee;
-const owedOf = ({ total, part = total }: Bill) => part;
-
 /** A company, and whoever pays for it. */
 class Company {
   readonly tried: Tried[] = [];
@@ -38,7 +32,6 @@ class Company {
   readonly #due = new Map<string, (() => void)[]>();
   /** With the document of each. */
   readonly #open = new Map<Bill, number | null>();
-  #payments = 0;
 
   constructor(seed: number) {
     this.#random = new Random(seed);
@@ -54,33 +47,22 @@ class Company {
     for (const act of this.#due.get(utcDay()) ?? []) act();
   }
 
-  #file({ payee, vendor = payee, number, total, day, type, isTyped }: Bill): number | null {
-    const columns = { vendor_name: vendor, invoice_number: number, total, issue_date: day, document_type: type };
-    return isTyped ? null : addDocument(this.#mcId, columns);
-  }
-
   #receive(bill: Bill): void {
     if (bill.till) {
       this.#buy(bill, bill.till);
       return;
     }
-    this.#open.set(bill, this.#file(bill));
+    this.#open.set(bill, fileBill(this.#mcId, bill));
     const waits = bill.type === 'payslip' ? 1 : 2 + this.#random.below(25);
     this.#on(addDays(utcDay(), waits), () => this.#settle(bill));
-  }
-
-  /** The bank lists it. */
-  #list(amount: number, words: string, party: Partial<BankTransaction>): string {
-    const key = `${this.#mcId}-${this.#payments++}`;
-    return addPayment(this.#mcId, key, amount, { date: utcDay(), narrative: words, ...party });
   }
 
   /** By card. Somebody may then pay the invoice that comes of it. */
   #buy(bill: Bill, till: string): void {
     const merchant = this.#random.of([till, bill.payee]);
-    const line = this.#list(bill.total, 'Purchase', { partnerName: null, merchant, cardLast4: '4411' });
+    const line = listPayment(this.#mcId, bill.total, 'Purchase', { partnerName: null, merchant, cardLast4: '4411' });
     if (this.#random.oneIn(4)) this.#receiveAgain(invoiceOfPurchase(bill, this.#random));
-    else this.#match(this.#file(bill), line, merchant === bill.payee);
+    else this.#match(fileBill(this.#mcId, bill), line, merchant === bill.payee);
   }
 
   /** The app matches by itself what a payment names. Of the rest, people leave much as it is. */
@@ -98,7 +80,7 @@ class Company {
     // Some type it in Banking, though there is a paper.
     const isTyped = this.#random.oneIn(10);
     this.#try(bill, isTyped ? null : document, false);
-    const line = this.#send(bill, isTyped ? null : document);
+    const line = sendBill(this.#mcId, bill, isTyped ? null : document);
     if (isTyped) this.#match(document, line, true);
     this.#close(bill);
   }
@@ -108,7 +90,10 @@ class Company {
     const isAlike = ({ payee, type }: Bill) => payee === bill.payee && type === bill.type;
     const bills = this.#random.oneIn(5) ? [...this.#open.keys()].filter(isAlike) : [bill];
     const words = this.#random.of([bills.map(wordsOf).join(', '), wordsOf(bill), 'thanks']);
-    const line = this.#list(sumBy(bills, owedOf), words, { partnerName: bill.payee, partnerAccount: bill.account });
+    const line = listPayment(this.#mcId, sumBy(bills, owedOf), words, {
+      partnerName: bill.payee,
+      partnerAccount: bill.account,
+    });
     for (const each of bills) {
       this.#match(this.#open.get(each), line, words.includes(wordsOf(each)));
       this.#close(each);
@@ -125,32 +110,19 @@ class Company {
   }
 
   #receiveAgain(bill: Bill): void {
-    const document = this.#file(bill);
+    const document = fileBill(this.#mcId, bill);
     this.#on(addDays(utcDay(), 1 + this.#random.below(10)), () => {
-      if (!this.#try(bill, document, true)) this.#send(bill, document);
+      if (!this.#try(bill, document, true)) sendBill(this.#mcId, bill, document);
       // Who is asked finds the first paper, and puts this one away.
       else if (document) sql('DELETE FROM parsed_invoices WHERE id = ?').run(document);
     });
   }
 
-  #draftOf(bill: Bill, sourceInvoiceId: number | null) {
-    const payee = { beneficiaryName: bill.payee, beneficiaryIban: bill.account };
-    return { ...FUEL_PAYMENT, ...payee, amount: owedOf(bill), reference: wordsOf(bill), sourceInvoiceId };
-  }
-
   /** Whether anybody is asked who pays it now. */
   #try(bill: Bill, document: number | null, isDouble: boolean): boolean {
-    const isAsked = paidBefore({ ...this.#draftOf(bill, document), mcId: this.#mcId }) !== null;
+    const isAsked = paidBefore({ ...draftOf(bill, document), mcId: this.#mcId }) !== null;
     this.tried.push({ isDouble, isAsked });
     return isAsked;
-  }
-
-  #send(bill: Bill, document: number | null): string {
-    const line = this.#list(owedOf(bill), wordsOf(bill), { partnerName: bill.payee, partnerAccount: bill.account });
-    const { id } = recordIntent(this.#mcId, this.#draftOf(bill, document), line);
-    sql("UPDATE outgoing_payments SET status = 'executed', bank_transfer_id = ? WHERE id = ?").run(line, id);
-    if (document) linkDocument(document, line);
-    return line;
   }
 }
 

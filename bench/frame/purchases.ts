@@ -169,10 +169,10 @@ export function billsOfYear(random: Random, first: string): Bill[] {
   return [regular, once, yard, tickets, crew].flatMap((kind) => kind(random, first));
 }
 
-type Again = (bill: Bill, random: Random, day: string) => Partial<Bill>;
+export type Again = (bill: Bill, random: Random, day: string) => Partial<Bill>;
 
 /** Most come as they were. Few suppliers write one anew, or send a statement of account that is read as an invoice. */
-const AGAIN: Record<string, [weight: number, again: Again]> = {
+export const AGAIN: Record<string, [weight: number, again: Again]> = {
   scanned: [
     45,
     ({ number }, random) => {
@@ -195,7 +195,7 @@ const AGAIN: Record<string, [weight: number, again: Again]> = {
       type: random.of(['invoice', 'other']),
     }),
   ],
-  underOtherName: [
+  'under another name': [
     10,
     ({ number }, random) => ({
       payee: random.of(['Eurofactor SA', 'Blue Anchor Yachting']),
@@ -203,7 +203,7 @@ const AGAIN: Record<string, [weight: number, again: Again]> = {
       words: `${number}`,
     }),
   ],
-  withAddition: [
+  'with an addition': [
     4,
     ({ number, total }, random, day) => ({
       day,
@@ -211,8 +211,11 @@ const AGAIN: Record<string, [weight: number, again: Again]> = {
       total: random.of([total, total, round2(total * 0.9)]),
     }),
   ],
-  underNextNumber: [3, ({ nextNumber }, _random, day) => ({ day, number: nextNumber() })],
-  onStatement: [3, ({ number }, random, day) => ({ day, number: random.of([null, number, `SOA ${day.slice(0, 7)}`]) })],
+  'under the next number': [3, ({ nextNumber }, _random, day) => ({ day, number: nextNumber() })],
+  'on a statement': [
+    3,
+    ({ number }, random, day) => ({ day, number: random.of([null, number, `SOA ${day.slice(0, 7)}`]) }),
+  ],
 };
 
 /** What else comes of a bill, and when: mostly soon. */
