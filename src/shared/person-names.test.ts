@@ -12,6 +12,7 @@ test.each<[string, string, isOne: boolean, areNamed: boolean, mayBe: boolean]>([
   ['Ana L. Horvat', 'Lav Horvat', false, false, false],
   ['Zoe Horvat', 'Zoran Horvat', false, false, false],
   ['Lav', 'Lav Horvat', false, false, true],
+  ['Second Engineer 1', 'Second Engineer 2', false, false, true],
   ['', '', false, false, false],
 ])('whether "%s" and "%s" are one person: %s, beside others %s, perhaps %s', (one, other, ...answers) => {
   const ask = (a: string, b: string) => [isOnePerson(a, b), nameOnePerson(a, b), mayBeOnePerson(a, b)];

@@ -1,12 +1,12 @@
 /** The one answer to "the same person?", however papers and banks write a name. */
 import { folded, oneSpelling, orderlessKey } from './text';
 
-/** A short one stays whole, as what is left of "Zoe" begins "Zoran". */
+/** With the number of "Deckhand 1". A short one stays whole, as what is left of "Zoe" begins "Zoran". */
 export function namesIn(fullName: string): string[] {
   const names =
     folded(fullName)
       .replace(/['’]/g, '')
-      .match(/\p{L}+/gu) ?? [];
+      .match(/\p{L}+|\p{N}+/gu) ?? [];
   return names.map((name) => (name.length < 5 ? name : oneSpelling(name)));
 }
 

@@ -25,6 +25,12 @@ test.each<[string, string, Answer]>([
   ['Ναυπηγείο Σύρου', 'NAFPIGEIO SYROU', 'surely'],
   ['ร้านอาหาร', 'ร้านอาหาร', 'surely'],
   ['Ltd', 'Ltd', 'surely'],
+  ['Cantiere Rossi & C. S.r.l.', 'CANTIERE ROSSI & C. SRL', 'surely'],
+  ['Rossi M. & C. S.n.c.', 'ROSSI M E C SNC', 'surely'],
+  ['Rossi & Figli', 'ROSSI E FIGLI', 'surely'],
+  ['Rossi M. & Figli', 'ROSSI M E FIGLI', 'surely'],
+  ['Nautica B. S.r.l.', 'NAUTICA B SRL', 'surely'],
+  ['Tom J. Hardwick', 'HARDWICK TOM', 'surely'],
 
   ['Kalkara', 'Kalkara Marine', 'perhaps'],
   ['Acme Marine Ltd', 'ACME MARINE SUPPLIES', 'perhaps'],
@@ -34,12 +40,16 @@ test.each<[string, string, Answer]>([
   ['INA d.d.', 'INA - Industrija nafte, d.d.', 'perhaps'],
   ['Cantiere Rossi', 'Cantiere Navale Fratelli Rossi', 'perhaps'],
   ['Club Náutico Palma', 'REAL CLUB NAUTICO DE PALMA', 'perhaps'],
+  ['A. & B. Marine', 'Marine', 'perhaps'],
 
   ['Blue Water Yachting', 'Blue Sky', 'no'],
   ['Palma Boats', 'Palma Yachts', 'no'],
   ['Marina Port Vell', 'Marina Port Adriano', 'no'],
   ['Rossi Yachts', 'Rossi Gioielli', 'no'],
   ['Zed GmbH', 'Acme GmbH', 'no'],
+  ['Dock A', 'Dock B', 'no'],
+  ['Marina A', 'Marina B', 'no'],
+  ['A. & B. Marine', 'A. & C. Marine', 'no'],
   ['Ace Ltd', 'PALACE HOTEL', 'no'],
   ['Mar', 'Marina', 'no'],
   ['Gael', 'Portugal Marine', 'no'],
@@ -53,7 +63,7 @@ test.each<[string, string, Answer]>([
   expect(mayBeOne).toEqual([answer !== 'no', answer !== 'no']);
 });
 
-test('a company and its sister may differ in nothing but their legal form', () => {
+test('a company and its sister may differ in nothing but a letter or their legal form', () => {
   const isIt = (name: string) => isOneSupplier('Modra Ltd', name, { byLegalForm: true });
-  expect(['MODRA LIMITED', 'Modra d.o.o.'].map(isIt)).toEqual([true, false]);
+  expect(['MODRA LIMITED', 'Modra d.o.o.', 'Modra B Ltd'].map(isIt)).toEqual([true, false, false]);
 });

@@ -24,6 +24,8 @@ const NO_NAME = /^(unknown( supplier| vendor)?|supplier|vendor|n ?a|none|null|tb
 const TELLING_LETTERS = 4;
 /** The least likeness of names that may be one supplier's. */
 const PERHAPS = 0.7;
+/** The likeness of a name to one that bears half of its words. It tells only beside the same sum. */
+export const HALF_ALIKE = PERHAPS / 2;
 
 export interface SupplierName {
   words: readonly string[];
@@ -32,9 +34,17 @@ export interface SupplierName {
   legalForm: string;
 }
 
+/** As in "Rossi & C. S.r.l.", but not in "A. & C. Marine". */
+const AND_COMPANY = /(?:[&+]|\b(?:e|and|und)\s)\s*c\b(?<=\p{L}{2}.*)/gu;
+/** Banks write "S.r.l." as "S R L". The "e" of "Rossi M. e Figli" is a word. */
+const SPELLED = /\b[a-z](?:[\s./]+(?!e\s\p{L}{3})[a-z]\b)+/gu;
+/** What stands before it is the name's, as in "Nautica B. S.r.l.". A shorter form may itself be initials. */
+const FORM_AT_END = new RegExp(`(?:${[...LEGAL_FORMS].filter((form) => form.length > 2).join('|')})$`);
+
 function wordsIn(written: string): string[] {
-  // Banks write "S.r.l." as "S R L".
-  const plain = folded(written.normalize('NFKD')).replace(/\b([a-z])[\s./]+(?=[a-z]\b)/g, '$1');
+  const plain = folded(written.normalize('NFKD'))
+    .replace(AND_COMPANY, '& co')
+    .replace(SPELLED, (letters) => letters.replace(/[\s./]+/g, '').replace(FORM_AT_END, ' $&'));
   const words = plain.match(/[\p{L}\p{N}]+/gu) ?? [];
   return NO_NAME.test(words.join(' ')) ? [] : words;
 }
@@ -46,7 +56,8 @@ export function readName(written: string): SupplierName {
   const name = (telling.length > 0 ? telling : all).join(' ');
   // Some write "Fuels" for "Fuel".
   const spelled = oneSpelling(name.replace(/(?<=\w\w)s\b/g, ''));
-  const forms = all.filter((word) => LEGAL_FORMS.has(word));
+  // "Company Limited" is also "Co. Ltd" or "Ltd".
+  const forms = all.filter((word) => LEGAL_FORMS.has(word) && !/^co(mpany)?$/.test(word));
   return {
     words: spelled.split(' '),
     letters: spelled.replaceAll(' ', ''),
@@ -64,10 +75,22 @@ export function supplierKey(name: Written): string {
   return keyOf(text(name));
 }
 
-/** A company's sister or holding may differ from it in nothing but its legal form, which then has to be the same, too. */
+/** Whether the other name has all of these words, in any order, and a lone letter: an initial, or the "e" of "Rossi e Figli". */
+function lacksLetter({ words }: SupplierName, other: SupplierName): boolean {
+  const more = other.words.filter((word) => !words.includes(word));
+  return other.words.length === words.length + 1 && /^[a-z]$/.test(more.join(' '));
+}
+
+/** "Dock A" isn't "Dock B". */
+function differByLetter(one: SupplierName, other: SupplierName): boolean {
+  return lacksLetter(one, other) || lacksLetter(other, one);
+}
+
+/** A company's sister or holding may differ from it in nothing but a letter or its legal form, which then have to be the same, too. */
 export function isOneSupplier(one: Written, other: Written, { byLegalForm = false } = {}): boolean {
+  const [name, otherName] = [nameOf(text(one)), nameOf(text(other))];
   const isOne = supplierKey(one) !== '' && supplierKey(one) === supplierKey(other);
-  return isOne && (!byLegalForm || nameOf(text(one)).legalForm === nameOf(text(other)).legalForm);
+  return byLegalForm ? isOne && name.legalForm === otherName.legalForm : isOne || differByLetter(name, otherName);
 }
 
 /** Whether the short name begins at a word of the long one: "Ace" isn't in "Palace Hotel", nor "Mar" in "Marina". */
@@ -87,11 +110,18 @@ export function likenessOf(supplier: SupplierName, other: SupplierName): number 
   const [short, long] = supplier.letters.length < other.letters.length ? [supplier, other] : [other, supplier];
   if (holds(long, short)) return PERHAPS + (1 - PERHAPS) * (short.letters.length / long.letters.length);
   const shared = supplier.words.filter((word) => other.words.includes(word));
+  // Many banks write the family name first, or leave out an initial.
+  const isWhole = shared.length === supplier.words.length && short.letters.length === long.letters.length;
+  if (isWhole || differByLetter(supplier, other)) return 1;
   return PERHAPS * (shared.length / supplier.words.length);
 }
 
-/** Also by a short or a trading name. Two that only share a town or their first word are apart. */
-export function mayBeOneSupplier(one: Written, other: Written): boolean {
+/**
+ * Also by a short or a trading name. Two that only share a town or their first word are apart. Beside the same number and sum, half of the
+ * words are enough, as some write "Svcs" for "Services".
+ */
+export function mayBeOneSupplier(one: Written, other: Written, { byHalf = false } = {}): boolean {
   const [name, otherName] = [nameOf(text(one)), nameOf(text(other))];
-  return isOneSupplier(one, other) || Math.max(likenessOf(name, otherName), likenessOf(otherName, name)) >= PERHAPS;
+  const least = byHalf ? HALF_ALIKE : PERHAPS;
+  return isOneSupplier(one, other) || Math.max(likenessOf(name, otherName), likenessOf(otherName, name)) >= least;
 }

@@ -111,6 +111,7 @@ test('nor does the first reading, where the payee is known by another account', 
 test.each([
   ['without its accents, and with "Limited" for "Ltd"', { beneficiary_name: 'PORT VAUBAN LIMITED' }, 'Pört Vauban Ltd'],
   ['in another spelling, as two words', { beneficiary_name: 'BLUE WATER MUELLER' }, 'Bluewater Müller GmbH'],
+  ['without an initial', { beneficiary_name: 'TOM HARDWICK' }, 'Tom J. Hardwick'],
   ['in the bank’s own app', null, 'Port Vauban Ltd'],
 ])('a payee who was paid %s is known by that account', async (_how, inApp, name) => {
   const { mcId, byLog, draft } = await startRead();

@@ -13,7 +13,7 @@ import { untilWritten } from '#core/store/until-written';
 import { unique } from '#shared/collections';
 import { compactIban, hasIbanShape } from '#shared/iban';
 import { isSent } from '#shared/payment-states';
-import { supplierKey } from '#shared/supplier-names';
+import { isOneSupplier } from '#shared/supplier-names';
 import { text } from '#shared/values';
 import { listBeneficiaries, payeesToldOf, type ToldPayee } from './beneficiaries';
 import { billsPaidOutside } from './bills/told';
@@ -65,7 +65,7 @@ function hasKeptMoney({ mcId, sentTo }: PaidAccount): boolean {
 const accountsAtBanks = untilWritten((mcId: number) =>
   Map.groupBy(
     accountsPaid(mcId).filter(({ account }) => hasIbanShape(compactIban(account))),
-    ({ name }) => supplierKey(name),
+    ({ name }) => name,
   ),
 );
 
@@ -77,7 +77,7 @@ function takenFrom(person: string | null, told: readonly ToldPayee[]): ToldPayee
 /** Who has removed the account that the person had saved for the payee; null where nobody has. */
 export function whoRemoved(mcId: number, payee: string): string | null {
   const taken = takenFrom(personQzid(currentPersonUid()), payeesToldOf(mcId));
-  const removal = taken.find(({ name }) => supplierKey(name) === supplierKey(payee));
+  const removal = taken.find(({ name }) => isOneSupplier(name, payee));
   return removal ? (memberOf(mcId, text(removal.removedBy))?.name ?? 'A colleague') : null;
 }
 
@@ -88,8 +88,13 @@ function savedPayees(mcId: number): { name: string; iban: string }[] {
   const byOthers = new Set(told.filter(({ savedBy }) => savedBy !== person).map(({ iban }) => iban));
   const saved = listBeneficiaries(mcId);
   const own = [...takenFrom(person, told), ...saved.filter(({ iban }) => !byOthers.has(iban))];
-  const names = new Set(own.map(({ name }) => supplierKey(name)));
-  return [...own, ...saved.filter(({ name, iban }) => byOthers.has(iban) && !names.has(supplierKey(name)))];
+  const isOwn = (name: string) => own.some((payee) => isOneSupplier(payee.name, name));
+  return [...own, ...saved.filter(({ name, iban }) => byOthers.has(iban) && !isOwn(name))];
+}
+
+/** By all the ways in which the payee's name is written. */
+function ofPayee<Account>(byName: ReadonlyMap<string, Account[]>, payee: string): Account[] {
+  return [...byName].flatMap(([name, accounts]) => (isOneSupplier(name, payee) ? accounts : []));
 }
 
 /**
@@ -101,7 +106,7 @@ export function accountsOfPayees(mcId: number): (name: string) => string[] {
   const byPayee = (accounts: { name: string | null; iban: string | null }[]) =>
     Map.groupBy(
       accounts.filter(({ iban }) => iban),
-      ({ name }) => supplierKey(text(name)),
+      ({ name }) => text(name),
     );
   const saved = byPayee(savedPayees(mcId));
   const marked = byPayee(
@@ -114,9 +119,8 @@ export function accountsOfPayees(mcId: number): (name: string) => string[] {
   );
   const atBanks = accountsAtBanks(mcId);
   return (name) => {
-    const key = supplierKey(name);
-    const accountsIn = (payees: typeof saved) => (payees.get(key) ?? []).map(({ iban }) => compactIban(iban));
-    const known = (atBanks.get(key) ?? []).filter(hasKeptMoney);
+    const accountsIn = (payees: typeof saved) => ofPayee(payees, name).map(({ iban }) => compactIban(iban));
+    const known = ofPayee(atBanks, name).filter(hasKeptMoney);
     const paidTo = [...accountsIn(paid), ...known.map(({ account }) => compactIban(account))];
     return unique([paidTo, accountsIn(marked), accountsIn(saved)].find((accounts) => accounts.length > 0) ?? []);
   };

@@ -29,6 +29,7 @@ test.each<[string, Partial<MatchDocument>, Partial<BankTransaction>, number | un
   ['a bank that writes Latin letters', { vendor: { name: 'Марина София' } }, { partnerName: 'MARINA SOFIA' }, 1],
   ['a bank that writes them out', { vendor: { name: 'Müller Bootsbau' } }, { partnerName: 'MUELLER BOOTSBAU' }, 1],
   ['the vendor within the narrative', {}, { partnerName: null, narrative: 'ACME VALLETTA' }, 0.97],
+  ['the family name first', { vendor: { name: 'Peter Nowak' } }, { partnerName: 'Nowak Peter' }, 1],
   ['one word of two shared', { vendor: { name: 'Acme Marine' } }, { partnerName: 'Acme Fuel' }, 0.9025],
   ['paid when due', { issueDate: '2026-01-01', dueDate: '2026-06-03' }, {}, 0.985],
   ['an unreadable date', { issueDate: 'soon' }, {}, 0.85],

@@ -34,8 +34,8 @@ import { pendingStrictCount, resetStrict, runStrictReconcile } from './strict';
 const MOST_CANDIDATES = 5;
 /** The date score of a payment that was made within two months of the document. */
 const NEAR_DATE = 0.3;
-/** The score of two names that share half of their words. */
-const SAME_NAME = 0.5;
+/** Names that share two words of three score more. */
+const SAME_NAME = 0.45;
 
 const CHAIN_COUNTS = ['checked', 'superseded', 'verified', 'flagged', 'remaining'] as const;
 

@@ -11,6 +11,7 @@ import { crossBankOwnTransfers, likenessTest, type Move, matchOwnTransfers } fro
 const NAMES = ['ABC Yachting Ltd', 'TO Ltd'];
 const LONGER = { partnerName: 'ABC Yachting Services' };
 const CHARTERER = { partnerName: 'Pelican Bay LLC' };
+const SISTER = { partnerName: 'ABC Yachting d.o.o.' };
 const amount = { cents: 80_000, currency: 'EUR' };
 const out: Move = {
   ...amount,
@@ -24,8 +25,9 @@ const arrival: Move = { ...amount, mc: 2, id: 'in', direction: 'in', date: '2026
 
 test('a short name is found in no other, however it is spelled', () => {
   const likenessOf = likenessTest(['Gael Ltd', 'Zoe Ltd']);
-  const parties = [{ partnerName: 'ZOE LIMITED' }, { narrative: 'To Gael' }, { narrative: 'Marina Portugal, Amazon' }];
-  expect(parties.map(likenessOf)).toEqual([2, 2, 0.5]);
+  const named = ['ZOE LIMITED', 'Zoe Co. Ltd', 'Zoe'].map((partnerName) => ({ partnerName }));
+  const parties = [...named, { narrative: 'To Gael' }, { narrative: 'Marina Portugal, Amazon' }];
+  expect(parties.map(likenessOf)).toEqual([2, 2, 2, 2, 0.5]);
 });
 
 test.each<[string, Partial<Move>, Partial<Move>, boolean]>([
@@ -40,6 +42,7 @@ test.each<[string, Partial<Move>, Partial<Move>, boolean]>([
     { party: { partnerName: 'ABC Yachting Holding' } },
     false,
   ],
+  ['a sister of another legal form, and a charterer', { party: SISTER }, { party: CHARTERER }, false],
   ['six days later', {}, { date: '2026-03-09' }, false],
   ['the day before', {}, { date: '2026-03-02' }, false],
   ['at the same bank', {}, { mc: 1 }, false],

@@ -11,7 +11,7 @@ import { errorText } from '#shared/errors';
 import { compactIban } from '#shared/iban';
 import { toCents } from '#shared/money';
 import { MARKED_OWN, OWN_MOVE_CATEGORIES } from '#shared/spending';
-import { isOneSupplier, namesSupplier } from '#shared/supplier-names';
+import { namesSupplier, readName, supplierKey } from '#shared/supplier-names';
 import { compareText } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { parseJson, record, text } from '#shared/values';
@@ -79,10 +79,15 @@ const HAS_PAPER = `EXISTS (SELECT 1 FROM document_links AS link
  * the company too.
  */
 export function likenessTest(companyNames: readonly string[]): (party: Party) => Likeness {
+  const keys = companyNames.map(supplierKey).filter(Boolean);
+  const legalForms = companyNames.map((name) => readName(name).legalForm).filter(Boolean);
+  // Many banks leave out the legal form. Another one is that of a sister.
+  const mayHaveForm = (partner: string) =>
+    legalForms.length === 0 || ['', ...legalForms].includes(readName(partner).legalForm);
   const isNamedIn = (words: string) => companyNames.some((name) => namesSupplier(words, name));
   return ({ partnerName, narrative, reference }) => {
     const partner = text(partnerName).trim();
-    if (companyNames.some((name) => isOneSupplier(name, partner))) return 2;
+    if (keys.includes(supplierKey(partner)) && mayHaveForm(partner)) return 2;
     if (partner) return isNamedIn(partner) ? 1 : 0;
     return isNamedIn([narrative, reference].map(text).join(' ')) ? 2 : 0.5;
   };

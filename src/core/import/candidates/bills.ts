@@ -16,9 +16,9 @@ const GONE_STATES = ['withdrawn', 'denied', 'duplicate'] as const;
 
 function wordsFor(line: ImportLine, bill: Bill, amount: number | null): string | null {
   const isAmount = isSameAmount(line.total, amount) && currenciesAgree(line.currency, bill.currency);
-  const isPayee = mayBeOneSupplier(line.supplier, bill.payeeName);
   const [number, billNumber] = [normNumber(line.number), normNumber(bill.invoiceNumber)];
   const areNumbered = Math.min(number.length, billNumber.length) >= LEAST_NUMBER;
+  const isPayee = mayBeOneSupplier(line.supplier, bill.payeeName, { byHalf: isAmount && areNumbered });
   if (areNumbered && number === billNumber && (isPayee || !line.supplier || !bill.payeeName)) {
     return `the same invoice number (${bill.invoiceNumber})${isAmount ? ' and amount' : ''}`;
   }

@@ -88,6 +88,9 @@ describe('documents already held', () => {
     ]);
     expect(find([{ vendor: 'Kalkara Marine', number: '9' }], { number: '9' })).toEqual([]);
     expect(find([{ vendor: 'Bluewater', number: 'KM-5109' }], { supplier: 'Blue Water' })).toHaveLength(1);
+    const short = { supplier: 'Adriatic Yacht Svcs' };
+    const full = { vendor: 'Adriatic Yacht Services d.o.o.', number: 'KM-5109', total: 45, currency: 'EUR' };
+    expect(find([full, { ...full, total: 90 }], short).map(([id]) => id)).toEqual([1]);
     // QuickBooks writes this for each electronic payment.
     expect(find([{ vendor: 'Kalkara Marine', number: 'EFT' }], { number: 'EFT' })).toEqual([]);
     // A supplier may number each year from 1.
@@ -245,6 +248,8 @@ test('bills in To Pay count hundredths in every currency', () => {
     expect(wordsFor({ amount: '500000', currency }, { total: 5000, currency })).toBeTruthy();
   }
   expect(wordsFor({ payeeName: 'Zed' })).toBeUndefined();
+  const full = { payeeName: 'Adriatic Yacht Services d.o.o.', invoiceNumber: 'km5109' };
+  expect(wordsFor(full, { supplier: 'Adriatic Yacht Svcs' })).toBe('the same invoice number (km5109) and amount');
   // Next month's invoice of the same berth is not last month's bill.
   expect(wordsFor({ invoiceNumber: 'KM-5108' })).toBeUndefined();
   expect(wordsFor({ state: 'withdrawn' })).toBeUndefined();

@@ -66,10 +66,15 @@ function addsTo(document: HeldDocument, line: ImportLine, { file, payment }: Bri
   return additions.flatMap(([word, isNew]) => (isNew ? word : []));
 }
 
+function isSameSum(line: ImportLine, document: HeldDocument): boolean {
+  return isSameAmount(line.total, document.total) && currenciesAgree(line.currency, document.currency);
+}
+
 function isSameNumber(line: ImportLine, document: HeldDocument): boolean {
   const number = normNumber(line.number);
   if (number.length < LEAST_NUMBER || number !== normNumber(document.number)) return false;
-  return mayBeOneSupplier(line.supplier, document.vendor) || (!line.supplier && !document.vendor);
+  const isSupplier = mayBeOneSupplier(line.supplier, document.vendor, { byHalf: isSameSum(line, document) });
+  return isSupplier || (!line.supplier && !document.vendor);
 }
 
 /** Whether a number that both have may name two invoices: many suppliers number each year from 1. */
@@ -91,8 +96,7 @@ function judge(line: ImportLine, refs: string[], document: HeldDocument, fileSha
     return { rule: 'number+supplier', strength: 'maybe', words: `${words}, in another year` };
   }
   const isSameDay = line.date !== null && line.date === document.date;
-  if (!isSameDay || !isSameAmount(line.total, document.total)) return null;
-  if (!currenciesAgree(line.currency, document.currency)) return null;
+  if (!isSameDay || !isSameSum(line, document)) return null;
   const known = mayBeOneSupplier(line.supplier, document.vendor) ? ', from the same supplier' : '';
   return { rule: 'amount+date', strength: 'maybe', words: `the same amount on the same day${known}` };
 }

@@ -1,6 +1,6 @@
 /** Bank payments that may have paid an import line, with words that say why. */
 import { candidateFinder, composite, type MatchTransaction, nameScore } from '#core/reconcile/candidates';
-import { DATE_WINDOW_DAYS, dayGap, UNKNOWN_GAP } from '#core/reconcile/receipt-match';
+import { DATE_WINDOW_DAYS, dayGap, NAME_GOOD, UNKNOWN_GAP } from '#core/reconcile/receipt-match';
 import type { BankTransaction } from '#shared/bank-records';
 import { daysBetween } from '#shared/days';
 import type { MoneyDirection } from '#shared/document-kinds';
@@ -38,7 +38,6 @@ const MOST_SCORED = 40;
 const LONGEST_LABEL = 70;
 
 const NAME_MATCHES = 0.7;
-const NAME_PARTLY_MATCHES = 0.45;
 
 export function txnLabel({ partnerName, merchant, narrative, reference }: Payment): string {
   const name = [partnerName, merchant, narrative, reference].map((text) => collapseSpaces(text ?? '')).find(Boolean);
@@ -75,7 +74,7 @@ function nameWords({ supplier }: ImportLine, payment: Payment): string {
   if (!supplier) return 'no supplier on the line';
   const score = nameScore(supplier, payment);
   if (score >= NAME_MATCHES) return 'the name matches';
-  return score >= NAME_PARTLY_MATCHES ? 'the name partly matches' : 'the name is not confirmed';
+  return score >= NAME_GOOD ? 'the name partly matches' : 'the name is not confirmed';
 }
 
 function wordsFor(line: ImportLine, payment: Payment): string[] {

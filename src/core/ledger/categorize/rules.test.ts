@@ -27,6 +27,7 @@ test.each<[Partial<BankTransaction>, string | null]>([
   [{ typeLabel: 'Card top-up', direction: 'out', partnerName: 'Callum Reid' }, 'Internal transfer'],
   [{ type: 'TOPUP', direction: 'in' }, 'Internal transfer'],
   [{ type: 'TOPUP', direction: 'in', partnerName: 'SEA HOLLY LIMITED' }, 'Internal transfer'],
+  [{ type: 'TOPUP', direction: 'in', partnerName: 'Sea Holly B Ltd' }, null],
   [{ type: 'TOPUP', direction: 'in', partnerName: 'Pelican Bay Charters LLC' }, null],
   [{ type: 'TOPUP', direction: 'in', partnerName: 'Θάλασσα' }, null],
   [{ type: 'TOPUP_RETURN', direction: 'out', partnerName: 'Pelican Bay Charters LLC' }, null],

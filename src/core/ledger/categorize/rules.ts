@@ -176,7 +176,7 @@ interface Parties {
 function isOwnTopUp({ type, typeLabel, direction, partnerName }: Facts, holder: readonly string[]): boolean {
   if (!TOP_UP_WORDS.test([type, typeLabel].join(' '))) return false;
   const isToOwnCard = direction === 'out' && !/return/i.test(type ?? '');
-  return isToOwnCard || !partnerName?.trim() || holder.some((name) => isOneSupplier(name, partnerName));
+  return isToOwnCard || !partnerName?.trim() || holder.some((name) => supplierKey(name) === supplierKey(partnerName));
 }
 
 /** Some of it may stay on the way, as a fee or by an exchange, so that its other half has another amount. */

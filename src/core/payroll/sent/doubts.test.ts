@@ -114,7 +114,7 @@ describe('nobody is paid for days that are not owed without a word', { timeout: 
     expect(await earlier()).toBe(`${told}, which no payslip takes off.`);
 
     const [[person, { name }] = ['', { name: '' }]] = peopleOf(id);
-    sql("UPDATE records SET body = replace(body, ?, 'Ana Horvat') WHERE kind = 'membership'").run(name);
+    sql("UPDATE records SET body = replace(body, ?, 'Ana M. Horvat') WHERE kind = 'membership'").run(name);
     moved(900, { kind: 'advance', person });
     moved(-120, { kind: 'advance_back', person });
     expect(await earlier()).toContain('still has €780.00 of an advance in cash, which no payslip takes off');

@@ -16,6 +16,17 @@ import { isPartOfPay } from './wages';
 
 const FIRST_DAYS = 10;
 
+/** The first name and the last. The "van" of a Dutch name would also be in the words of a van that was hired. */
+function calledIn(fullName: string): (string | undefined)[] {
+  const names = namesIn(fullName);
+  return [names[0], names.at(-1)];
+}
+
+/** Some have only one name, and either may shorten a middle name. */
+function isNamed(one: string, other: string): boolean {
+  return nameOnePerson(one, other) || calledIn(one).join() === calledIn(other).join();
+}
+
 /** The advances that people of the crew got from cash boxes, and what came back of them. */
 const advancesOf = untilWritten((primary: number) => {
   const people = everybodyOf(primary);
@@ -37,7 +48,7 @@ function advanceLeft(
 ): string[] {
   const { employeeName, currency, net } = payslip;
   const theirs = advancesOf(mcId).filter(
-    (move) => isNear(move) && move.currency === currency && nameOnePerson(move.name, employeeName),
+    (move) => isNear(move) && move.currency === currency && isNamed(move.name, employeeName),
   );
   const left = -sumBy(theirs, ({ amountMinor }) => fromMinor(amountMinor, currency)) - takenOff;
   if (!isPartOfPay(left, net)) return [];
@@ -55,9 +66,7 @@ export function wagesInCash(mcId: number, payslip: Payslip): string[] {
   const { contractId, employeeName, period, net } = payslip;
   const until = endOfMonth(addMonths(`${period}-01`, 1));
   const isNear = ({ date }: LoggedMove) => period <= date && date <= until;
-  const names = namesIn(employeeName);
-  // Only the first and the last name are looked for. The "van" of a Dutch name would also be in the words of a van that was hired.
-  const called = [names[0], names.at(-1)];
+  const called = calledIn(employeeName);
   const items = storedItems(mcId).filter((item) => item.contractId === contractId && isDeductionKind(item.kind));
   const spent = expensesOf(mcId).flatMap((move) => {
     const { amountMinor, currency, date, what, doc, bill, order, category } = move;

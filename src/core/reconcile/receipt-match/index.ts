@@ -2,6 +2,7 @@
 import type { BankTransaction } from '#shared/bank-records';
 import { DAY_MS, dayStart, daysBetween } from '#shared/days';
 import { round6 } from '#shared/money';
+import { HALF_ALIKE } from '#shared/supplier-names';
 import { plural } from '#shared/text';
 import { isOneOf, isPresent, oneOf, text } from '#shared/values';
 import { nameScore } from '../candidates';
@@ -11,8 +12,8 @@ export const AMOUNT_EPS = 0.01;
 export const DATE_WINDOW_DAYS = 12;
 /** In days, how much earlier than the slip its payment may be dated, since a bank goes by its own clock. */
 const SLIP_EARLY_DAYS = 1;
-/** From this name score on, the supplier counts as confirmed. */
-export const NAME_GOOD = 0.45;
+/** From this name score on, the supplier counts as confirmed: beside the same sum, tills may show half of a name. */
+export const NAME_GOOD = HALF_ALIKE;
 const NAME_MARGIN = 0.2;
 const DAY_MARGIN = 5;
 /** The days between two dates of which one is missing. */

@@ -19,6 +19,7 @@ test.each<[expected: string, receipt: JsonRecord, txns: Partial<BankTransaction>
   ['ready 1 strict', {}, [{}, MARINA]],
   ['ready 0', {}, [{ amount: -100.01 }]],
   ['ready 1 strict', { supplier_name: 'Båtvarv' }, [{}, { partnerName: 'BAATVARV' }]],
+  ['ready 1 strict', { supplier_name: 'Konzum plus d.o.o.' }, [{}, { partnerName: 'KONZUM P-1234 SPLIT' }]],
   ['ready 0 strict', {}, [MARINA, { ...MARINA, date: '2026-06-15' }]],
   ['ambiguous', {}, [MARINA, { ...MARINA, date: '2026-06-14' }]],
   ['ready 0 strict', { transfer_hint: '0' }, [{}, MARINA]],

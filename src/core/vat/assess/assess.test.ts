@@ -319,7 +319,12 @@ test('an invoice to the company’s everyday name is its own, whatever its bank 
 
 test('an invoice to a sister company waits for a person, though its name begins with the company’s', async () => {
   const { bridge, mcId } = await startCharterCompany();
-  const sisters = ['Aurora Yachting 2 Ltd', 'Aurora Yachting II Ltd', 'Aurora Yachting Charter S.r.l.'];
+  const sisters = [
+    'Aurora Yachting 2 Ltd',
+    'Aurora Yachting II Ltd',
+    'Aurora Yachting V Ltd',
+    'Aurora Yachting Charter S.r.l.',
+  ];
   for (const name of sisters) addLocalBank(name);
   const names = ['AURORA YACHTING LIMITED', 'M/Y Boreas c/o Aurora Yachting', ...sisters];
   const ids = names.map((name) => addReadInvoice(mcId, { buyer: { name } }));

@@ -22,6 +22,14 @@ test.each<[string, free: number[], bills: Partial<MoneyItem>[], tied?: number]>(
     ],
   ],
   [
+    'the same from a supplier of two letters',
+    [1],
+    [
+      { invoice_number: 'A-77', counterparty: 'GO d.o.o.' },
+      { invoice_number: 'A 77', counterparty: 'GO' },
+    ],
+  ],
+  [
     'neither of two equal invoices, though only one has a payment',
     [],
     [{ invoice_number: 'A-746' }, { invoice_number: 'A-747' }],

@@ -36,7 +36,7 @@ function paperOf(bill: MoneyItem): InvoiceFacts {
     issue_date: bill.date,
     total: sumOf(bill),
     currency: 'any',
-    vendor_name: bill.counterparty ?? null,
+    vendor_name: 'any payee',
     supplier_vat_id: null,
   };
 }
