@@ -3,7 +3,7 @@ import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { addDays } from '#shared/days';
 import { isAboutEstimate } from '#shared/document-kinds';
-import { firstInvoiceNo, withoutAddition } from '#shared/papers/invoice-numbers';
+import { countedFrom, firstInvoiceNo, normInvoiceNo, withoutAddition } from '#shared/papers/invoice-numbers';
 import { areOfOneSupplier, type InvoiceFacts, kinshipOf } from '#shared/papers/kinship';
 import { isOneOf, text } from '#shared/values';
 import { SEPARATE_DOCUMENTS } from './links/decisions';
@@ -56,10 +56,23 @@ export function askForTheSame(one: InvoiceFacts, other: InvoiceFacts): boolean {
   return kinship !== null && kinship !== 'numbered';
 }
 
+/**
+ * Whether they are two stages of one work, as "118" and "118-2" are once there is a "118-1". Without a third, one may as well be the other
+ * written anew.
+ */
+function areStages(other: Paper, paper: PayablePaper, others: readonly Paper[]): boolean {
+  const numberOf = (each: InvoiceFacts) => normInvoiceNo(each.invoice_number);
+  if (numberOf(other) === numberOf(paper)) return false;
+  const first = countedFrom(paper.invoice_number);
+  const stages = others.filter((each) => countedFrom(each.invoice_number) === first && areOfOneSupplier(each, paper));
+  return stages.includes(other) && new Set([paper, ...stages].map(numberOf)).size > 2;
+}
+
 function isLikelyCopy(other: Paper, paper: PayablePaper, others: readonly Paper[]): boolean {
   const kinship = kinshipOf(other, paper);
   // A deposit on a pro forma is of less.
   if (kinship === 'ahead') return other.document_type === 'proforma' || askForTheSame(other, paper);
+  if (kinship === 'numbered' && areStages(other, paper, others)) return false;
   return kinship !== null || (areOfOneSupplier(other, paper) && isOfOtherVat(other, paper, others));
 }
 
@@ -67,7 +80,7 @@ function isLikelyCopy(other: Paper, paper: PayablePaper, others: readonly Paper[
  * Other papers that may be of the same purchase: a copy, a correction, a reminder, or the pro forma or slip beside its invoice. Only
  * a person can tell them from the next bill that bears a contract's number.
  */
-export function likelyCopies(paper: PayablePaper): { id: number; issued: string | null; isProforma: boolean }[] {
+export function likelyCopies(paper: PayablePaper) {
   const { id, managed_client_id, issue_date: date, document_type: type, total } = paper;
   if (!isOneOf(type, PAYABLE_TYPES)) return [];
   const scope = scopeSql(managed_client_id);
@@ -85,6 +98,7 @@ export function likelyCopies(paper: PayablePaper): { id: number; issued: string 
   const copies = others.filter((other) => isLikelyCopy(other, paper, others) && !hasFinal(other));
   return copies.map((copy) => ({
     id: copy.id,
+    number: copy.invoice_number,
     issued: copy.issue_date,
     isProforma: copy.document_type === 'proforma',
   }));

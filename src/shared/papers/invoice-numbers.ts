@@ -50,6 +50,11 @@ export function withoutAddition(number: unknown): string {
   return text(number).trim().replace(ADDED, '');
 }
 
+/** The number to which a digit was added, as to "118" in "118-2", or else the very number. */
+export function countedFrom(number: unknown): string {
+  return normInvoiceNo(/\d\s*$/.test(text(number)) ? withoutAddition(number) : number);
+}
+
 /** Whether one of the two is the other with a mere addition. */
 export function differByAddition(one: unknown, other: unknown): boolean {
   const [number, otherNumber] = [normInvoiceNo(one), normInvoiceNo(other)];
@@ -83,9 +88,15 @@ function holdsParts(words: string, parts: readonly string[]): boolean {
   return parts.length > 0 && new RegExp(pattern, 'u').test(withoutLabels(words));
 }
 
+/** Few words hold the last digits of a number, and looking for all of its parts takes far longer. */
+function mayName(words: string, number: string | null | undefined): boolean {
+  const lastDigits = /\d+(?=\D*$)/.exec(text(number))?.[0];
+  return lastDigits !== undefined && words.includes(lastDigits);
+}
+
 /** Where the bank's words hold a longer number, they name another invoice. */
 export function namesNumber(words: string, number: string | null | undefined): boolean {
-  return holdsParts(words, partsOf(number));
+  return mayName(words, number) && holdsParts(words, partsOf(number));
 }
 
 /** Whether the words name another invoice of the same series, as "2026-118" is beside "2026-117". */
@@ -96,9 +107,7 @@ export function namesSibling(words: string, number: string | null | undefined): 
 
 /** Whether the words name the invoice by a number that hardly stands there for anything else. */
 export function tellsInvoice(words: string | null | undefined, number: string | null | undefined): boolean {
-  const lastDigits = /\d+(?=\D*$)/.exec(text(number))?.[0];
-  // Few words hold these, and looking for a number's parts takes far longer.
-  if (!lastDigits || !text(words).includes(lastDigits)) return false;
+  if (!mayName(text(words), number)) return false;
   const digits = partsOf(number).filter((part) => /\d/.test(part));
   const isTold = namesNumber(text(words), number) || namesNumber(text(words), digits.join(' '));
   return normInvoiceNo(digits.join('')).length >= TELLING_NUMBER && isTold;

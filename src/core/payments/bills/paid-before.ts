@@ -87,12 +87,15 @@ async function declinedFailure(
   return { ...failed(`${declined}.`), rest: fromBanking(owed.amount), told: [...told], isDeclined: true };
 }
 
-/** Whether the person took all of these for something else as they approved the bill, or one for the same sum beside it. */
+/**
+ * Whether all of these have paid like bills that the person approved beside this one. Payments of which they knew then are asked about
+ * again: they may have approved the bill only to mark it as paid.
+ */
 function wasAnswered(primary: number, bill: string, told: readonly string[]): boolean {
   const known = toldAtApproval(primary, bill);
   const areTwo = (other: string) => known.includes(other) || toldAtApproval(primary, other).includes(bill);
   const ofOthers = companyPaymentRows(primary).filter((row) => row.bill_id && areTwo(row.bill_id));
-  const answered = [...known, ...ofOthers.map((row) => ofRow(row).id)];
+  const answered = ofOthers.map((row) => ofRow(row).id);
   return told.every((id) => answered.includes(id));
 }
 

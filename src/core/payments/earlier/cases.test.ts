@@ -110,6 +110,27 @@ test.each<Case>([
   ],
   [
     'asked',
+    'a reminder of an invoice whose extras bear its number, too, and were paid',
+    [
+      { paid: 38, paper: paper('896/26', 40) },
+      { paid: 28, paper: paper('896/26-1', 30, { total: 140 }) },
+    ],
+    { paper: paper('896/26', 2) },
+  ],
+  [
+    'asked',
+    'the whole invoice after two deposits that were typed with its number',
+    [60, 30].map((paid) => ({ paid, words: 'RB-1001', amount: 300 })),
+    { paper: paper('RB-1001', 2) },
+  ],
+  [
+    'asked',
+    'the customer’s number, typed again a day after its last bill was paid',
+    [86, 56, 26].map((issued) => ({ paid: issued - 25, paper: paper('K-40017', issued) })),
+    { words: 'K-40017' },
+  ],
+  [
+    'asked',
     'a reminder of what was typed, and matched later',
     [{ paid: 20, words: 'RB-1001', matched: INVOICE }],
     { paper: paper('RB-1001', 2) },
@@ -558,6 +579,15 @@ test.each<Case>([
     'the second stage of a refit',
     [{ paid: 18, paper: paper('118/26', 23, { total: 32_750 }) }],
     { paper: paper('131/26', 2, { total: 32_750 }) },
+  ],
+  [
+    'paid',
+    'the third stage of a refit that is all billed under one number',
+    [
+      { paid: 50, paper: paper('118', 60, { total: 9000 }) },
+      { paid: 20, paper: paper('118-1', 30, { total: 6400 }) },
+    ],
+    { paper: paper('118-2', 2, { total: 7300 }) },
   ],
   [
     'paid',

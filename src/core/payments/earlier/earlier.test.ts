@@ -94,16 +94,13 @@ describe('an invoice that was paid', () => {
     expect(await press()).toMatchObject({ ok: true, state: 'paying' });
   });
 
-  test('is asked about once, by whoever approves its bill, unless more was paid since', async () => {
+  test('is asked about again by whoever has approved its bill, perhaps only to mark it as paid', async () => {
     const { core, id } = await startPaying();
-    const paid = (amount: number, date: string) =>
-      addPayment(id, date, amount, { date, narrative: 'thanks', partnerName: SUPPLIERS.chandler.name });
-    const press = (bill: string) => core.clock.run(core.bridge.billPay(id, bill, FROM_BANK));
-    paid(1180, '2026-06-10');
+    const words = { narrative: 'thanks', partnerName: SUPPLIERS.chandler.name };
+    addPayment(id, 'by hand', 1180, { date: '2026-06-10', ...words });
     const { id: bill } = await approvedBill(core);
-    expect(await press(bill)).toMatchObject({ error: expect.stringContaining('10 Jun'), isAnswered: true });
-    paid(1180, '2026-06-12');
-    expect(await press(bill)).toMatchObject({ error: expect.stringContaining('12 Jun'), isAnswered: false });
+    const answer = await core.clock.run(core.bridge.billPay(id, bill, FROM_BANK));
+    expect(answer).toMatchObject({ error: expect.stringContaining('10 Jun'), isAnswered: false });
   });
 
   test('of the very sum of another is asked about once, by whoever approves both', async () => {

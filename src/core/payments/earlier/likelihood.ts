@@ -4,7 +4,7 @@
  */
 import { unique, uniqueBy } from '#shared/collections';
 import { daysBetween, utcDay } from '#shared/days';
-import { namesNumber, namesSibling } from '#shared/papers/invoice-numbers';
+import { differByAddition, namesNumber, namesSibling } from '#shared/papers/invoice-numbers';
 import { joinPresent } from '#shared/text';
 import { isOneOf, text } from '#shared/values';
 import { billedTogether } from './bought-by-card';
@@ -61,13 +61,19 @@ const RULES: readonly [verdict: Verdict, holds: Rule][] = [
   ['pass', wasAskedAbout],
 ];
 
+/** Whether several papers bear its number, as that of a customer or a contract. One alone may be the invoice itself, or its reminder. */
+function isOfSeveral({ copies }: Wanted): boolean {
+  return copies.length > 1;
+}
+
 /**
- * Whether it may be an earlier one of a row of regular payments: it paid a paper under the same number, names that number, or is of the
- * same sum.
+ * Whether it may be an earlier one of a row of regular payments: it paid a paper under the same number, names a number that several papers
+ * bear, or is of the same sum. What has a mere addition, as "896/26-1" has, comes only once.
  */
 function isOfItsKind(wanted: Wanted, sent: Sent): boolean {
-  if (sent.copy) return !sent.copy.isProforma;
-  return isSurelyFor(wanted, sent) || comeTo(wanted.whole, wanted.currency, [sent]);
+  const { copy } = sent;
+  if (copy) return !copy.isProforma && !differByAddition(copy.number, wanted.invoiceNumber);
+  return (isOfSeveral(wanted) && isSurelyFor(wanted, sent)) || comeTo(wanted.whole, wanted.currency, [sent]);
 }
 
 /** Regular bills keep their distance however late each is paid, so the day of the paper counts before that of the payment. */
@@ -105,12 +111,14 @@ function isDueAgain(beside: Beside): boolean {
   const { standing, day, isElsewhere, isSamePay } = sent;
   const isUnderWay = isOneOf(standing, ['open', 'asked']);
   // Whoever types the number of a paper that was paid means that one, unless several bear it, such as the customer's.
-  const isPaidPaper = wanted.issued === null && sent.copy !== undefined && wanted.copies.length === 1;
+  const isPaidPaper = wanted.issued === null && sent.copy !== undefined && !isOfSeveral(wanted);
   if (!day || isUnderWay || isElsewhere || isSamePay || isPaidPaper || !isOfItsKind(wanted, sent)) return false;
-  if (wanted.issued !== null && dayOfThing(sent) >= wanted.issued) return false;
+  // Whoever types the very sum again may mean the last bill, however old that was when it was paid.
+  const last = wanted.issued === null && isSameSum(wanted, sent.says) ? day : dayOfThing(sent);
+  if (wanted.issued !== null && last >= wanted.issued) return false;
   const firstGap = wanted.issued === null && !isSurelyFor(wanted, sent) ? MONTH : Number.POSITIVE_INFINITY;
   const gap = usualGap(daysOfItsKind(beside)) ?? firstGap;
-  return daysBetween(dayOfThing(sent), dueOn(beside)) >= Math.max(gap, WEEK) * PUNCTUAL;
+  return daysBetween(last, dueOn(beside)) >= Math.max(gap, WEEK) * PUNCTUAL;
 }
 
 /** How many days passed from each of these days to the next, the fewest first. */

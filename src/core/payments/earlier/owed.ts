@@ -37,6 +37,7 @@ export interface Owed extends Paying {
 /** Another paper that may be a copy of the one that is paid now, or the pro forma before it. */
 export interface Copy {
   id: number;
+  number: string | null;
   issued: string | null;
   isProforma: boolean;
 }

@@ -70,7 +70,7 @@ export async function reopenOrdered(
 
 /**
  * Where the bill seems to be paid, wholly or in part, or the owner declined it, whoever pays it decides what is meant before it is
- * ordered. What they have answered as they approved it only joins the `cautions`, which the review repeats.
+ * ordered. The payment of a like bill that they approved beside it only joins the `cautions`, which the review repeats.
  */
 export async function orderUnlessPaid<Answer extends Ordered>(
   mcId: number,

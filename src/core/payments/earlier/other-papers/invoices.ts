@@ -30,7 +30,7 @@ const invoicesOf = untilWritten((primary: number): Invoice[] => {
 export function invoicesNamedBy(payment: Owed): Copy[] {
   return invoicesOf(primaryOf(payment.mcId))
     .filter((invoice) => isOfOneNumber(payment, invoice) && isLikelyPayee(payment, invoice))
-    .map(({ id, issued }) => ({ id, issued, isProforma: false }));
+    .map(({ id, invoiceNumber: number = null, issued }) => ({ id, number, issued, isProforma: false }));
 }
 
 /** Bills that wait in To Pay count as well, since these have no document before they are paid. */
