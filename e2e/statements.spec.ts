@@ -11,6 +11,7 @@ import { cardLine } from '#testing/window/company-card';
 import { press } from '#testing/window/controls';
 
 const HOLDER = 'Aurelia Yachting Limited';
+const NEW_IBAN = 'DE02120300000000202051';
 
 const buttonOf = (page: Page, name: string | RegExp) => page.getByRole('button', { name });
 
@@ -87,6 +88,17 @@ test('a statement is issued through its steps; Cancel issues nothing and Stop st
   rmSync(path);
   await buttonOf(page, 'See it in the Issued list').click();
   await expect(page.getByText('What do you need?')).toBeVisible();
+
+  // The bank has told the IBANs for the statement. A certificate says that they are still right.
+  for (const account of holder.state.accounts) account.iban = NEW_IBAN;
+  await buttonOf(page, /^Account certificate:/).click();
+  const certificate = app.file('Certificate.pdf');
+  app.desktop.answerDialog(certificate);
+  await buttonOf(page, 'Sign & issue the certificate').click();
+  await expect(page.getByText('Anyone can check it')).toBeVisible();
+  expect((await readPdf(certificate)).pages.join().replace(/\s/g, '')).toContain(NEW_IBAN);
+  await buttonOf(page, 'Make another document').click();
+
   await buttonOf(page, /^Bank statement · Q/).click();
   await expect(page.getByText(issued?.ref ?? 'no reference')).toBeVisible();
   await expect(page.getByText('It was saved as Statement.pdf — it is no longer there.')).toBeVisible();

@@ -146,6 +146,6 @@ export const paymentOperations = {
 
   payDirectoryStatus: (_sender: Sender, id: number) => payDirectoryStatus(idOf(id)),
   payDirectoryPublish: (_sender: Sender, id: number, passphrase?: string | null) =>
-    publishPayDirectory(idOf(id), textOrNull(passphrase)),
+    asUser(() => publishPayDirectory(idOf(id), textOrNull(passphrase))),
   payDirectoryResolve: (_sender: Sender, id: number, uid: string) => resolvePayDirectory(idOf(id), text(uid)),
 } satisfies Operations;

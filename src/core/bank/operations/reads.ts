@@ -100,7 +100,7 @@ export const bankReadOperations = {
 
   bankAllTransactions: (_sender: Sender, id: number, query?: ListParams) =>
     router.getAllTransactions(idOf(id), checkedQuery(query)),
-  // A paper that a person issues needs them, and there is no copy to fall back on.
+  // A paper that a person issues needs them, and what the bank said before may be wrong by now.
   bankFundingInstructions: (_sender: Sender, id: number, accountNumber: string, options?: { anew?: boolean }) =>
     asUser(() => fundingOfAccount(idOf(id), text(accountNumber), { anew: options?.anew === true })),
   bankCacheStaleness: (_sender: Sender, id: number) => getStaleness(idOf(id)),

@@ -1,5 +1,5 @@
 /** The accounts into which a bank connection receives money. */
-import { fundingOfAccount } from '#core/archive/owner-view/snapshot/bank-view';
+import { askFunding } from '#core/archive/owner-view/snapshot/bank-view';
 import { getAccounts } from '#core/bank/router';
 import { reportedKind } from '#core/store/companies/connections';
 import { bankName } from '#shared/bank-kinds';
@@ -46,7 +46,7 @@ export async function gatherReceiving(client: ManagedClient): Promise<({ ok: tru
   const accounts: ReceivingAccount[] = [];
   let beneficiaryName: string | null = null;
   for (const { number, currency, name } of wallets) {
-    const instructions = await fundingOfAccount(client.id, number).catch(() => []);
+    const instructions = await askFunding(client.id, number).catch(() => []);
     const funding = instructions.find((each) => each.currency === currency) ?? instructions[0];
     if (!funding?.iban) continue;
     const bank = funding.bankName || bankName(reportedKind(client));

@@ -14,6 +14,7 @@ import { publishPayDirectory } from '.';
 import { openOwnEntry, sealOwnEntry } from './own-entry';
 
 const IBAN = 'MT84MALT011000012345MTLCAST001S';
+const NEW_IBAN = 'DE02120300000000202051';
 
 test('what a company publishes, another finds by its uid', async () => {
   const core = await startSignedIn({ companies: ['aurelia', 'boreas'] });
@@ -21,7 +22,7 @@ test('what a company publishes, another finds by its uid', async () => {
     { ...EUR_ACCOUNT, iban: 'mt84 malt 0110 0001 2345 mtlc ast0 01s' },
     { ...USD_ACCOUNT, iban: IBAN },
   ];
-  const { id } = await connectBank(core, { accounts });
+  const { id, holder } = await connectBank(core, { accounts });
   const publish = () => core.clock.run(core.bridge.payDirectoryPublish(id));
   const resolve = (uid: string) => core.bridge.payDirectoryResolve(core.mcIdOf('boreas'), uid);
   expect(await resolve('nobody')).toEqual({ found: false });
@@ -41,6 +42,12 @@ test('what a company publishes, another finds by its uid', async () => {
     tolvikUid: AURELIA.toUpperCase(),
     accounts: [{ iban: IBAN, currency: 'EUR', label: EUR_ACCOUNT.name }],
   });
+
+  for (const account of holder.state.accounts) account.iban = NEW_IBAN;
+  expect(await publish()).toEqual({ ok: true });
+  expect(await resolve(AURELIA)).toMatchObject({ accounts: [{ iban: NEW_IBAN }] });
+  await core.clock.run(core.bridge.bankLogout(id));
+  expect(await publish(), 'it may have changed again').toMatchObject({ ok: false });
 });
 
 test('a company that has left its first bank publishes the accounts of the next', async () => {

@@ -34,7 +34,7 @@ export async function onExport(id = bankState.currentManagedId): Promise<void> {
 /** One failed read leaves all the accounts without their details, so that none looks as if it had none. */
 async function exportAccounts(id: number) {
   const { accounts } = walletOf([id]);
-  const fundings = await Promise.all(accounts.map((account) => fundingOf(id, account))).catch(() => []);
+  const fundings = await Promise.all(accounts.map((account) => fundingOf(id, account, { anew: true }))).catch(() => []);
   return accounts.map(({ number, name, currency, amount, master }: BankAccount, index) => {
     const funding = fundings[index];
     return {

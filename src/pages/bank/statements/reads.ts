@@ -6,7 +6,11 @@ import { storedLedger } from '#pages/navigation/stored';
 import { sumBy } from '#shared/collections';
 import type { Period } from './periods';
 
-export type EnrichAccounts = (accounts: readonly StatementAccount[]) => Promise<readonly StatementAccount[]>;
+/** With `anew`, the bank is also asked about what it has told before: a certificate says that this is still so. */
+export type EnrichAccounts = (
+  accounts: readonly StatementAccount[],
+  options: { anew: boolean },
+) => Promise<readonly StatementAccount[]>;
 
 /** One bank's stored movements, newest first. */
 export function storedBankLedger(bank: number, part: { period?: Period; signal?: AbortSignal } = {}) {
@@ -26,12 +30,14 @@ export function isSignedInTo(bank: number): Promise<boolean> {
   return bridge.bankIsLoggedIn(bank).catch(() => false);
 }
 
-/** Asks the bank how to pay into the accounts of which it has not told that yet, while the person is signed in to it. */
+/** Asks the bank how to pay into the accounts, while the person is signed in to it. */
 export function enrichFor(bank: number): EnrichAccounts {
-  return async (accounts) => {
-    const unknown = accounts.filter(({ iban }) => !iban);
-    if (unknown.length === 0 || !(await isSignedInTo(bank))) return accounts;
-    await Promise.all(unknown.map(({ number }) => bridge.bankFundingInstructions(bank, number).catch(() => [])));
+  return async (accounts, { anew }) => {
+    const asked = accounts.filter(({ iban }) => anew || !iban);
+    if (asked.length === 0 || !(await isSignedInTo(bank))) return accounts;
+    await Promise.all(
+      asked.map(({ number }) => bridge.bankFundingInstructions(bank, number, { anew }).catch(() => [])),
+    );
     return bridge.statementsAccounts(bank);
   };
 }

@@ -59,19 +59,24 @@ function fundingSetting(mcId: number) {
   );
 }
 
-/** How an account is paid into. The bank is asked once and, with `anew`, again. */
+/** How an account is paid into, as its bank says now; none when that cannot be asked. */
+export async function askFunding(mcId: number, accountNumber: string): Promise<FundingInstruction[]> {
+  const told = await getFundingInstructions(mcId, accountNumber);
+  const setting = fundingSetting(mcId);
+  if (told.length > 0) setting.set({ ...setting.get(), [accountNumber]: told.map(normalizeFunding) });
+  return told;
+}
+
+/** The same as the bank said once. With `anew` it is asked again, and what it said before is for when it doesn't answer. */
 export async function fundingOfAccount(
   mcId: number,
   accountNumber: string,
   { anew = false } = {},
 ): Promise<FundingInstruction[]> {
-  const setting = fundingSetting(mcId);
-  const kept = setting.get()?.[accountNumber] ?? [];
+  const kept = fundingSetting(mcId).get()?.[accountNumber] ?? [];
   if (kept.length > 0 && !anew) return kept;
-  const told = await getFundingInstructions(mcId, accountNumber);
-  if (told.length === 0) return kept;
-  setting.set({ ...setting.get(), [accountNumber]: told.map(normalizeFunding) });
-  return told;
+  const told = await askFunding(mcId, accountNumber);
+  return told.length > 0 ? told : kept;
 }
 
 /** Never asks the bank. */

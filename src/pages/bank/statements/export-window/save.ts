@@ -106,6 +106,7 @@ async function fetchDetails({ given, say }: Job, listed: readonly BankTransactio
 
 async function requestOf({ given, choices, range }: Job, rows: readonly BankTransaction[]): Promise<StatementRequest> {
   const { managedClientId, clientLabel, walletLabel, accountHolder, accounts, bankName, enrichAccounts } = given;
+  const anew = isOneOf(choices.docType, CERTIFYING);
   return {
     managedClientId,
     format: choices.format,
@@ -116,7 +117,7 @@ async function requestOf({ given, choices, range }: Job, rows: readonly BankTran
     clientLabel,
     walletLabel,
     accountHolder,
-    accounts: accounts && enrichAccounts ? await enrichAccounts(accounts).catch(() => accounts) : accounts,
+    accounts: accounts && enrichAccounts ? await enrichAccounts(accounts, { anew }).catch(() => accounts) : accounts,
     ...(bankName && { bankName }),
   };
 }

@@ -76,7 +76,9 @@ async function gatherAccounts(draft: Draft, run: Run): Promise<readonly Statemen
   // The balances go with the movements, which were read just now. The page may have been open for long.
   const stored = await bridge.statementsAccounts(bank.mc.id);
   const areComplete = (accounts: readonly StatementAccount[]) => accounts.every(({ iban }) => iban);
-  if (draft.kind === 'vat' || areComplete(stored) || !(await isSignedInTo(bank.mc.id))) return stored;
+  const anew = isOneOf(draft.kind, CERTIFYING);
+  const isEnough = draft.kind === 'vat' || (areComplete(stored) && !anew);
+  if (isEnough || !(await isSignedInTo(bank.mc.id))) return stored;
 
   const asking: RunStep = {
     state: 'now',
@@ -84,7 +86,7 @@ async function gatherAccounts(draft: Draft, run: Run): Promise<readonly Statemen
     sub: 'Once, while you are signed in.',
   };
   const set = run.add(asking);
-  const accounts = await enrichFor(bank.mc.id)(stored);
+  const accounts = await enrichFor(bank.mc.id)(stored, { anew });
   if (areComplete(accounts)) set({ ...asking, state: 'done', title: 'The IBANs and BICs are in' });
   else
     set({
