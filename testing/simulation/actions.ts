@@ -33,7 +33,7 @@ function ownNote(mac: Mac, pick: number) {
 
 const addNote: Action = (office, mac, { number, picks }) => {
   const [transferId, body] = [transferOf(office, picks[0]), `${number}: as first written`];
-  return change(office, mac, `note ${number}`, `${transferId} ${body}`, () =>
+  return change(office, mac, `note ${number} ${transferId}`, body, () =>
     mac.bridge.notesAdd(mac.mcId, transferId, body),
   );
 };
@@ -42,7 +42,7 @@ const editNote: Action = async (office, mac, step) => {
   const note = ownNote(mac, step.picks[0]);
   if (!note) return addNote(office, mac, step);
   const body = `${note.tag}: as of step ${step.number}`;
-  return change(office, mac, `note ${note.tag}`, `${note.transferId} ${body}`, () =>
+  return change(office, mac, `note ${note.tag} ${note.transferId}`, body, () =>
     mac.bridge.notesEdit(mac.mcId, note.id, body),
   );
 };
@@ -50,7 +50,9 @@ const editNote: Action = async (office, mac, step) => {
 const deleteNote: Action = async (office, mac, { picks }) => {
   const note = ownNote(mac, picks[0]);
   if (!note) return NOTHING_AT_HAND;
-  return change(office, mac, `note ${note.tag}`, null, () => mac.bridge.notesDelete(mac.mcId, note.id));
+  return change(office, mac, `note ${note.tag} ${note.transferId}`, null, () =>
+    mac.bridge.notesDelete(mac.mcId, note.id),
+  );
 };
 
 /** Where nobody has chosen, each device guesses. No line of this year's budget takes these, so its report stays the same. */

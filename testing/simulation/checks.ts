@@ -3,7 +3,7 @@ import { sumBy, unique } from '#shared/collections';
 import { MATE } from '#testing/fixtures/payroll';
 import { transfersOf } from './banks';
 import { type Facts, factsOf } from './facts';
-import { TOLD } from './faults';
+import { TOLD, TOLD_TO_STAND } from './faults';
 import type { Mac } from './mac';
 import type { Bill } from './model';
 import type { Office } from './office';
@@ -38,9 +38,19 @@ function sameEverywhere(office: Office, views: Views): string[] {
   return [...differences(devices), ...differences([...devices.slice(0, 1), service], SERVED)];
 }
 
-function lostBy(name: string, facts: Facts, { model }: Office, kinds: RegExp): string[] {
+/** After a restore, an edit that the old folder had yet to send may stand over the device's next one, if Sync says so. */
+function standsAsTold({ macs, model }: Office, fact: string, value = ''): boolean {
+  return model.sendersAnew(fact, value).some((by) => {
+    const names = (told: string, text: string | null) => text !== null && macs[by].column(told).join().includes(text);
+    return names(TOLD_TO_STAND, value) || model.allowed(fact).some((givenWay) => names(TOLD, givenWay));
+  });
+}
+
+function lostBy(name: string, facts: Facts, office: Office, kinds: RegExp): string[] {
+  const { model } = office;
   return unique([...model.names(), ...facts.keys()])
     .filter((fact) => kinds.test(fact) && !model.allowed(fact).includes(facts.get(fact) ?? null))
+    .filter((fact) => !standsAsTold(office, fact, facts.get(fact)))
     .map((fact) => {
       const allowed = unique(model.allowed(fact)).map((value) => value ?? 'none');
       return `${name} has ${facts.get(fact) ?? 'none'} as ${fact}, and should have ${allowed.join(' or ')}.`;

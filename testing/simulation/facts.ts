@@ -15,7 +15,7 @@ const FIGURES = `(
 )`;
 
 const QUERIES = [
-  `SELECT 'note ' || substr(body, 1, instr(body, ':') - 1), transfer_id || ' ' || body
+  `SELECT 'note ' || substr(body, 1, instr(body, ':') - 1) || ' ' || transfer_id, body
    FROM transaction_notes WHERE deleted_at IS NULL`,
   `SELECT 'category ' || transfer_id, category FROM bank_transactions WHERE category_source = 'manual'`,
   `SELECT ${DOCUMENT} || 'document ' || invoice_number, 'held' FROM parsed_invoices`,

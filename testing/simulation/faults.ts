@@ -33,8 +33,9 @@ const UNSHARED_PAY = `
   UNION ALL SELECT 'approved pay ' || period FROM payroll_runs
   LEFT JOIN vault_shadow ON tbl = 'payroll_runs' AND rkey = period WHERE status IS NOT state ->> 'status'`;
 
-/** The person's changes that gave way. No other device knows of them. */
+/** The person's changes that gave way, and what stands in their place. No other device knows of them. */
 export const TOLD = 'SELECT wished FROM lost_changes';
+export const TOLD_TO_STAND = 'SELECT stands FROM lost_changes';
 
 /** Only what nobody else had heard of may be missing afterwards. */
 async function loseUnshared({ model }: Office, mac: Mac, harm: () => Promise<void>): Promise<string> {
@@ -53,6 +54,8 @@ async function loseUnshared({ model }: Office, mac: Mac, harm: () => Promise<voi
   const stillTold = mac.column(TOLD).join();
   const isUntold = (value: string) => told.includes(value) && !stillTold.includes(value);
   model.forgotten(mac.name, (name, value) => isUntold(value) || (gone.includes(name) && after.get(name) !== value));
+  const queued = mac.column("SELECT body FROM entries_outbox WHERE status = 'queued'").join();
+  model.sentAnew(mac.name, (value) => queued.includes(value));
   return gone.length > 0 ? `without ${gone.join(', ')}${hadUnshared ? '' : ', which the others have'}` : '';
 }
 

@@ -14,6 +14,8 @@ interface NotedWrite extends Write {
   isReplaced: boolean;
   /** Its device has been given an older folder since, and knows nothing of it. */
   isForgotten?: true;
+  /** That folder has yet to send it, though the others may have it. */
+  isSentAnew?: true;
 }
 
 /** What people were told about one bill, over all their attempts to pay it. */
@@ -81,6 +83,19 @@ export class Model {
         if (write.by === by && write.value !== null && isForgotten(name, write.value)) write.isForgotten = true;
       }
     }
+  }
+
+  /** To the others, what an older folder sends anew is what they have, so it may stand over the device's next write. */
+  sentAnew(by: MacName, isUnsent: (value: string) => boolean): void {
+    for (const write of [...this.#writes.values()].flat()) {
+      if (write.by === by && write.value !== null && isUnsent(write.value)) write.isSentAnew = true;
+    }
+  }
+
+  /** Who may have been told that this stands, though they have written over it knowingly. */
+  sendersAnew(name: string, value: string): MacName[] {
+    const writes = this.#writesOf(name).filter((write) => write.isSentAnew && write.value === value);
+    return writes.map(({ by }) => by);
   }
 
   /** The service takes the thing over. It may refuse a change made elsewhere, though that had replaced another. */

@@ -209,6 +209,39 @@ test('what somebody typed before the first card came here is not sent in the nex
   }
 });
 
+test('what was typed before the first card came here fills its empty fields, and writes over no colleague’s', async () => {
+  const core = await startSignedIn();
+  const { bridge, mcId, sandbox } = core;
+  const details = (iban: string): CardOp => ({ kind: 'set', path: 'bank.details', value: { iban, notes: 'EUR only' } });
+  await bridge.updateManagedClient(mcId, { legal_name: 'As it was', vat_number: 'MT26413737' });
+  sandbox.network.cards.set(AURELIA, {
+    [PHONE]: '+356 2222',
+    'bank.details': { iban: 'MT84 THEIRS' },
+    'identity.legal_name': 'As it was',
+  });
+  sandbox.setOffline(true);
+  await bridge.companyCardEdit(mcId, [
+    set(PHONE, '+356 1111'),
+    set('contact.website', 'a.example'),
+    details('MT84 MINE'),
+  ]);
+  await bridge.companyCardEdit(mcId, [set('identity.legal_name', 'As it is'), set('tax.vat_number', 'MT28411708')]);
+  sandbox.setOffline(false);
+  await bridge.companyCardRefresh(mcId);
+  await backgroundIdle();
+  expect(served(core)).toMatchObject({
+    fields: {
+      [PHONE]: '+356 2222',
+      'contact.website': 'a.example',
+      'bank.details': { iban: 'MT84 THEIRS', notes: 'EUR only' },
+      'identity.legal_name': 'As it is',
+    },
+    lists: { 'tax.registrations': [{ vat_number: 'MT28411708' }] },
+  });
+  const { conflicts } = await bridge.companyCardGet(mcId);
+  expect(conflicts).toMatchObject([{ mine: '+356 1111' }, { mine: { iban: 'MT84 MINE' } }]);
+});
+
 test('of two people who rename a company on one Mac, each sees their own name', async () => {
   const core = await startWithCard();
   const { bridge, mcId, sandbox, clock } = core;

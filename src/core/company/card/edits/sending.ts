@@ -12,11 +12,11 @@ import { bringToDisk } from '#core/store/on-disk';
 import { SERVICE_NAME } from '#shared/addresses';
 import { SerialQueues } from '#shared/async';
 import { nowIso, steadyNow } from '#shared/clock';
-import { coalesce, FIRST_REGISTRATION, opPaths, patchBody } from '#shared/company/card/changes';
+import { baseOf, coalesce, FIRST_REGISTRATION, opPaths, patchBody } from '#shared/company/card/changes';
 import { arrivedItem, mergeOnConflict, withArrivedItems } from '#shared/company/card/merging';
 import { itemKey, primaryRegistration } from '#shared/company/card/paths';
-import { normalizeCard } from '#shared/company/card/reading';
-import type { CardEdit, CardOp, CompanyCard } from '#shared/company/card/records';
+import { cardOf, normalizeCard } from '#shared/company/card/reading';
+import type { CardOp, CompanyCard } from '#shared/company/card/records';
 import { SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { record } from '#shared/values';
@@ -75,16 +75,16 @@ function sendTheOlderWay({ primary, uid }: CardCompany, rows: EditRow[]): void {
   broadcast(primary);
 }
 
-/** Makes the queue one edit against the confirmed card. Edits made before any card was stored go as they are. */
+/** Makes the queue one edit against the confirmed card. What was typed before any card was read also fills its empty fields. */
 function rebaseQueue(company: CardCompany, confirmed: CompanyCard): void {
   const { primary, uid } = company;
   const rows = edits(uid);
   if (rows.every(({ base_rev }) => base_rev === confirmed.rev)) return;
   const queued = withArrivedItems(rows.map(editOf), confirmed);
-  const isStale = (_edit: CardEdit, index: number) => ![null, confirmed.rev].includes(rows[index]?.base_rev ?? null);
-  const staleEdits = queued.filter(isStale);
+  const staleEdits = queued.filter((_edit, index) => rows[index]?.base_rev !== confirmed.rev);
+  const typedBefore = queued.flatMap(({ ops }, index) => (rows[index]?.base_rev === null ? ops : []));
   const stale = coalesce(staleEdits);
-  const madeOn = staleEdits.map(({ base }) => base);
+  const madeOn = [...staleEdits.map(({ base }) => base), baseOf(cardOf({}), typedBefore)];
   const merged = mergeOnConflict(stale.ops, stale.base, confirmed, madeOn);
   const fresh = queued.filter((edit) => !staleEdits.includes(edit));
   const { ops } = coalesce([{ ops: merged.ops, base: {} }, ...fresh]);
