@@ -23,7 +23,7 @@ import { DAY_MS, utcDay } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { numberOr, record } from '#shared/values';
 import { listed } from '../errors';
-import { copyOrThrow, readCache, recordError, txnKey } from '../read-cache';
+import { clearError, copyOrThrow, readCache, recordError, txnKey } from '../read-cache';
 import type { BankId, HistorySync, ListParams, SyncOptions } from '../records';
 import { asLook, bankRequestsToSpare } from '../request-budget';
 import { ensureProfileId, getKnownCards } from './accounts';
@@ -176,7 +176,9 @@ function withFormerCards(mcId: number, rows: BankTransaction[]): BankTransaction
 async function livePage(mcId: number, page: number): Promise<BankTransaction[]> {
   const params = { page, limit: WHOLE_LIST_PAGE_SIZE };
   try {
-    return readCache().txnPages.keep(pageKey(mcId, 'all', params), await liveTransactions(mcId, params)).transfers;
+    const { transfers } = readCache().txnPages.keep(pageKey(mcId, 'all', params), await liveTransactions(mcId, params));
+    if (page === 1) clearError(mcId);
+    return transfers;
   } catch (error) {
     // Without the newest page, what the screens show is a copy.
     if (page === 1) recordError(mcId, error);

@@ -198,6 +198,18 @@ describe('history', () => {
     expect(await requests(() => router.syncBankHistory(id, { latest: true }))).toEqual([{ count: 682 }, 5]);
   });
 
+  test('what is shown is no copy any more once the bank has answered again', async () => {
+    const { core, id, run } = await setUp();
+    await run(router.getAccounts(id));
+    await run(router.syncBankHistory(id));
+    core.sandbox.failNext(LIST, { status: 0 });
+    const look = () => run(router.syncBankHistory(id, { latest: true }));
+    await expect(look()).rejects.toThrow('network error');
+    expect(getStaleness(id).lastError).toBe('The bank did not answer.');
+    await look();
+    expect(getStaleness(id).lastError).toBeNull();
+  });
+
   test('the latest movements do not wait for a whole history that is being read', async () => {
     const { core, id, holder, run } = await setUp();
     holder.addRows(portalRows(1000));

@@ -9,6 +9,7 @@ import { sumBy, unique } from '#shared/collections';
 import { errorText } from '#shared/errors';
 import { maxIso } from '#shared/stamps';
 import { pushStatus } from '../pass/status';
+import { hasLapsed } from '../status';
 import { pullVault } from '../vault/pull';
 import { isBankReady, ownClients, type RefreshSteps, readCompanies, refreshSteps } from './steps';
 
@@ -34,6 +35,8 @@ export interface CompanyRefreshState {
   ok: boolean | null;
   failedFiles: number;
   error: string | null;
+  /** The person's sign-in has ended, so the network service answers nothing. */
+  needsSignIn: boolean;
   bank: BankOutcome | null;
 }
 
@@ -73,6 +76,7 @@ function statusOf(target: number): CompanyRefreshState {
     ok: last?.ok ?? null,
     failedFiles: last?.failedFiles ?? 0,
     error: last?.error ?? null,
+    needsSignIn: hasLapsed(),
     bank: last?.bank ?? null,
   };
 }

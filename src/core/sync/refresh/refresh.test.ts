@@ -20,7 +20,10 @@ test('neither a refresh nor "sync all" shows ok after the log failed to sync', a
   const { results } = await clock.run(bridge.syncAllNow({}));
   expect(results).toMatchObject([{ ok: false, note: expect.stringMatching(/^Tolvik Online: .*HTTP 500/) }]);
   expect(await clock.run(bridge.companyRefresh(null))).toMatchObject({ managedClientId: null, at: null, ok: false });
-  expect(await bridge.companyRefreshStatus(mcId)).toMatchObject({ at: good.at, ok: false });
+  expect(await bridge.companyRefreshStatus(mcId)).toMatchObject({ at: good.at, ok: false, needsSignIn: false });
+
+  for (const device of sandbox.network.devices.of(DEMO_PEOPLE.manager)) device.state = 'ended';
+  expect(await clock.run(bridge.companyRefresh(mcId))).toMatchObject({ ok: false, needsSignIn: true });
 });
 
 test('whatever syncs all companies brings one that was opened elsewhere', async () => {

@@ -127,7 +127,8 @@ function stateWord(status: Omit<SyncLogStatus, 'state'>): SyncLogState {
   return knowsNothingYet ? 'checking' : 'uptodate';
 }
 
-function hasLapsed(): boolean {
+/** Whether the person's sign-in has ended. */
+export function hasLapsed(): boolean {
   return loadSession() !== null && !sessionActive();
 }
 

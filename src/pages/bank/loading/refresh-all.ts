@@ -25,6 +25,9 @@ const AUTH_CODES = new Set(['SESSION_DEAD', 'NO_COOKIE']);
 const AUTH_WORDS =
   /SESSION_DEAD|NO_COOKIE|\b401\b|unauthori[sz]ed|session (?:has |is )?(?:expired|ended|dead)|\b(?:sign|log) in\b|not (?:signed|logged) in|authorise again|reconnect/i;
 
+/** After one, Refresh may ask the bank again under the same session, though the sentence names a new sign-in, too. */
+const REFUSED = /\bHTTP 403\b/;
+
 /** The company's primary bank first. */
 export function askOrder(ids: readonly number[], primary: number | null): number[] {
   return ids.toSorted((left, right) => Number(right === primary) - Number(left === primary));
@@ -32,7 +35,9 @@ export function askOrder(ids: readonly number[], primary: number | null): number
 
 /** Whether a bank's failure says that the session or the login must be renewed. */
 export function isAuthFailure(error: unknown): boolean {
-  return AUTH_CODES.has(errorCode(error) ?? '') || record(error).status === 401 || AUTH_WORDS.test(errorText(error));
+  if (AUTH_CODES.has(errorCode(error) ?? '') || record(error).status === 401) return true;
+  const words = errorText(error);
+  return AUTH_WORDS.test(words) && !REFUSED.test(words);
 }
 
 export function planRefreshAll(

@@ -73,7 +73,8 @@ export function refreshEverything(signal: AbortSignal, reload: () => unknown): H
   return [words, control];
 }
 
-function failureWords(answer: { failedFiles: number } | null): string {
+function failureWords(answer: { failedFiles: number; needsSignIn: boolean } | null): string {
+  if (answer?.needsSignIn) return 'Sign in again to sync';
   const { failedFiles = 0 } = answer ?? {};
   return failedFiles > 0
     ? `${plural(failedFiles, 'file')} could not be fetched`

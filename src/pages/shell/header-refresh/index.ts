@@ -16,7 +16,15 @@ import { type RefreshStatus, refreshWords } from './words';
 
 const REPAINT_MS = 30 * SECOND_MS;
 const RESTORE_SCROLL_MS = 50;
-const NEVER_REFRESHED: RefreshStatus = { running: false, at: null, ok: null, failedFiles: 0, error: null, bank: null };
+const NEVER_REFRESHED: RefreshStatus = {
+  running: false,
+  at: null,
+  ok: null,
+  failedFiles: 0,
+  error: null,
+  needsSignIn: false,
+  bank: null,
+};
 const HINT_ALL = 'Bring every company up to date from the network service (⌘R)';
 const HINT_ONE =
   'Bring this company up to date from the network service — its bank too, if it is already signed in (⌘R)';

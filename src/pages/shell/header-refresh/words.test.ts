@@ -22,8 +22,18 @@ test.each<[Partial<RefreshStatus>, number, string, string]>([
   [{ ok: true, bank: 'failed' }, 5, 'A bank could not be read', 'Retry'],
   [{ failedFiles: 1234 }, 5, '1,234 files could not be fetched', 'Retry'],
   [{}, 5, 'The network service did not answer in full', 'Retry'],
+  [{ needsSignIn: true }, 5, 'Sign in again to sync', 'Retry'],
   [{ failedFiles: 1234 }, 120, 'updated 5 min ago', 'Refresh'],
 ])('%o, pressed %i s ago', (change, seconds, line, button) => {
-  const status = { running: false, at: ago(300), ok: false, failedFiles: 0, error: null, bank: null, ...change };
+  const status = {
+    running: false,
+    at: ago(300),
+    ok: false,
+    failedFiles: 0,
+    error: null,
+    needsSignIn: false,
+    bank: null,
+    ...change,
+  };
   expect(refreshWords(status, NOW - seconds * 1000, NOW)).toMatchObject({ line, button });
 });

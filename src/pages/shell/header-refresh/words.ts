@@ -4,7 +4,7 @@ import { MINUTE_MS } from '#shared/days';
 import { upToDateWords } from '#shared/written-days';
 import { formatCount } from '#shared/written-money';
 
-export type RefreshStatus = Pick<CompanyRefreshState, 'running' | 'at' | 'ok' | 'failedFiles' | 'error' | 'bank'>;
+export type RefreshStatus = Omit<CompanyRefreshState, 'managedClientId'>;
 
 interface RefreshWords {
   line: string;
@@ -21,13 +21,14 @@ export function refreshWords(status: RefreshStatus | null, pressedAt: number | u
   if (!justPressed || !status || status.ok === null) {
     return { line: updatedWords(status?.at, now), button: 'Refresh', tone: 'quiet' };
   }
-  if (!status.ok) return { line: failureWords(status.failedFiles), button: 'Retry', tone: 'warn' };
+  if (!status.ok) return { line: failureWords(status), button: 'Retry', tone: 'warn' };
   // The rest did come, but the balances and the ledger are as old as before.
   if (status.bank === 'failed') return { line: 'A bank could not be read', button: 'Retry', tone: 'warn' };
   return { line: upToDateWords(Date.parse(status.at ?? '') || now), button: 'Refresh', tone: 'ok' };
 }
 
-function failureWords(failedFiles: number): string {
+function failureWords({ failedFiles, needsSignIn }: RefreshStatus): string {
+  if (needsSignIn) return 'Sign in again to sync';
   if (failedFiles === 1) return '1 file could not be fetched';
   if (failedFiles > 1) return `${formatCount(failedFiles)} files could not be fetched`;
   return 'The network service did not answer in full';
