@@ -24,7 +24,7 @@ test('the library reads dropped files, and a document is linked, unlinked and de
   const toast = page.locator('.toast');
   await expect(toast).toHaveText('PDFs and photos (JPG, PNG, WebP, GIF) can be added');
   await app.drop(rows.first(), notes, invoice);
-  await expect(toast).toHaveText('1 document added');
+  await expect(toast).toHaveText('1 document added · 1 file unsupported');
   await page.getByRole('radio', { name: /^All/ }).click();
   await expect(rows).toHaveCount(100);
   await rows.last().scrollIntoViewIfNeeded();

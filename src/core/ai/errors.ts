@@ -93,6 +93,9 @@ export function aiFailureWords(status: number | null | undefined, message?: unkn
       : 'Tolvik’s reader could not be reached — check the internet connection and try again.';
   }
   if (isBusyStatus(status ?? -1)) return 'Tolvik’s reader is busy — try again in a minute.';
+  if (/password/i.test(String(message))) {
+    return 'This file has a password — add a copy without it, or add its figures by hand.';
+  }
   return 'Tolvik could not read this document — try another copy, or add its figures by hand.';
 }
 

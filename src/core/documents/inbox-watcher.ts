@@ -1,12 +1,11 @@
 /** Reads the invoices and receipts that a person, a scanner or a mail rule drops into a company's inbox folder. */
 import { existsSync, readdirSync, renameSync, statSync } from 'node:fs';
-import { writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { emit } from '#bridge/events';
 import { isConfigured } from '#core/ai/credentials';
 import { aiFailureWords, isClosedToRole, isUnasked } from '#core/ai/errors';
 import { attempt, background, backgroundEvery } from '#core/base/background';
-import { ensureDir, isInside } from '#core/base/files';
+import { ensureDir, isInside, writeFileAtomic } from '#core/base/files';
 import { host } from '#core/base/host';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
@@ -156,7 +155,7 @@ export async function takeGiven(mcId: number, path: string, givenAt: number): Pr
   // Whoever has signed out meanwhile may have taken the company with them.
   if (waitsFor && managed.get(mcId)) {
     const bytes = await readPaper(path);
-    await writeFile(freePlaceIn(dropFolderOf(inbox), path), bytes);
+    writeFileAtomic(freePlaceIn(dropFolderOf(inbox), path), bytes);
   }
   return { waitsFor };
 }

@@ -4,10 +4,9 @@
  */
 import { randomUUID } from 'node:crypto';
 import { existsSync, readdirSync } from 'node:fs';
-import { writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { attempt } from '#core/base/background';
-import { ensureDir, removePath } from '#core/base/files';
+import { removePath, writeFileAtomic } from '#core/base/files';
 import { inThisRun, perRun } from '#core/base/lifecycle';
 import { loadSession } from '#core/identity/session-store';
 import { clientFolder } from '#core/store/managed-clients';
@@ -34,7 +33,7 @@ export async function keptMeanwhile<Result>(
   for (const [index, path] of paths.entries()) {
     await attempt(`[documents] keeping ${basename(path)} while it is added`, async () => {
       const bytes = await readPaper(path);
-      await writeFile(join(ensureDir(join(folder, `${index}`)), basename(path)), bytes);
+      writeFileAtomic(join(folder, `${index}`, basename(path)), bytes);
     });
   }
   return inThisRun(work()).finally(async () => {

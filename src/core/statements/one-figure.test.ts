@@ -19,7 +19,7 @@ import { record, records } from '#shared/values';
 import { startOfflineCore } from '#testing/core';
 import { walletAccount } from '#testing/fixtures/bank-records';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
-import { wordsOf } from '#testing/fixtures/statements';
+import { pageOf, wordsOf } from '#testing/fixtures/statements';
 import { addBank, insertRow } from '#testing/fixtures/store';
 import { addPaidInvoice, CHANDLER } from '#testing/fixtures/tax-period';
 import { addReadInvoice, CHARTER_COMPANY, LEGAL_FEES, MALTESE_CHARTER } from '#testing/fixtures/vat';
@@ -81,8 +81,10 @@ test('every screen, paper and answer has the figures of the period’s run', asy
   expect(pack?.vatReturn).toEqual(worksheet);
   expect(worksheet?.note).toContain('1 document of the period is still to be read or checked');
 
-  const words = wordsOf(await renderStatementHtml({ ...request, docType: 'vat' }));
+  const statement = { ...request, docType: 'vat' } as const;
+  const { words, payload } = await pageOf(statement, await gatherExportData(statement));
   expect(words).toContain('Net VAT due · EUR 1,170.00 Output 1,980.00 − Deductible 810.00');
+  expect(payload).toContain('"vnet":1170');
   expect(words).not.toMatch(/Germany[^·]*· DE[^·]*Reclaimable/);
 });
 

@@ -47,6 +47,7 @@ test.each<[what: string, is: Kinship | null, other: Partial<InvoiceFacts>, one?:
     { vendor_name: 'Sultana', supplier_vat_id: 'HR98765432109' },
     { supplier_vat_id: 'MT21840608' },
   ],
+  ['another photograph, which shows the till', 'alike', { ...SLIP, invoice_number: 'T3-0917' }, SLIP],
   ['the next ticket', null, { ...SLIP, invoice_number: '0918' }, SLIP],
 ])('beside a paper, %s is %j', (_what, is, other, one = {}) => {
   const [first, second] = [one, other].map((facts) => ({ ...INVOICE, ...facts })) as [InvoiceFacts, InvoiceFacts];

@@ -106,12 +106,15 @@ function isProformaOf(one: InvoiceFacts, final: InvoiceFacts): boolean {
   return one.document_type === 'proforma' && final.document_type !== 'proforma' && isBefore;
 }
 
-/** Tills number their slips, and two of one sum are two tickets or taxis. */
+/**
+ * Tills number their slips, and two of one sum are two tickets or taxis. Of one slip, a photograph may show the till before the number,
+ * as in "T3-0917", and another not.
+ */
 function areTwoSlips(one: InvoiceFacts, other: InvoiceFacts): boolean {
-  const [number, otherNumber] = [one, other].map((paper) =>
-    paper.document_type === 'receipt' ? normInvoiceNo(paper.invoice_number) : '',
-  );
-  return Boolean(number && otherNumber) && number !== otherNumber;
+  const [number = '', longer = ''] = [one, other]
+    .map((paper) => (paper.document_type === 'receipt' ? normInvoiceNo(paper.invoice_number) : ''))
+    .sort((first, second) => first.length - second.length);
+  return number !== '' && number !== longer && !(number.length >= TELLING_NUMBER && longer.includes(number));
 }
 
 export function kinshipOf(one: InvoiceFacts, other: InvoiceFacts): Kinship | null {

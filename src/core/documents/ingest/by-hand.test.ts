@@ -32,8 +32,11 @@ beforeEach(async () => {
 
 test('a document that the reader refuses is kept with the figures that a person types, and they stand', async () => {
   const { bridge, mcId, sandbox } = core;
-  sandbox.failNext('POST /v1/messages', { status: 400, times: 5 });
-  await expect(bridge.invoiceParse(mcId, locked)).rejects.toThrow('add its figures by hand');
+  const body = { error: { type: 'invalid_request_error', message: 'The PDF specified is password protected.' } };
+  sandbox.failNext('POST /v1/messages', { status: 400, body, times: 5 });
+  await expect(bridge.invoiceParse(mcId, locked)).rejects.toThrow(
+    'This file has a password — add a copy without it, or add its figures by hand.',
+  );
   expect(await bridge.invoiceList(mcId)).toEqual([]);
 
   const asked = sandbox.model.calls.length;

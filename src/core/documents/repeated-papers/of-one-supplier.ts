@@ -1,6 +1,5 @@
 /** Papers of one supplier that say much the same: they are of one day and sum, or invoices under one number. */
 import { sql } from '#core/store/db';
-import { getOrCreate } from '#shared/collections';
 import { daysBetween } from '#shared/days';
 import { toCents } from '#shared/money';
 import { firstInvoiceNo, withoutCorrection } from '#shared/papers/invoice-numbers';
@@ -10,12 +9,12 @@ import { NUMBERED_WITHIN } from '../likely-copies';
 import { SEPARATE_DOCUMENTS } from '../links/decisions';
 import {
   AS_STORED,
-  type Found,
   IS_READ,
   likenessOf,
   numberOf,
   PAPER_COLUMNS,
   type Paper,
+  type Repeated,
   type Repetition,
   standingFirst,
 } from './paper';
@@ -38,16 +37,11 @@ function isTakenBack(invoice: Paper): boolean {
   return notes.some((note) => areOfOneSupplier(note, invoice));
 }
 
-/** How the paper repeats one that stands before it; null if they are two purchases. */
-function repetitionOf(paper: DatedPaper, of: DatedPaper): Repetition | null {
+/** How a paper repeats one that stands before it; null if they are two purchases. */
+type Rule = (paper: DatedPaper, of: DatedPaper) => Repetition | null;
+
+const byNumber: Rule = (paper, of) => {
   const kinship = kinshipOf(of, paper);
-  if (isOneOf(kinship, ['one', 'alike'])) {
-    // Two payments are for two purchases. How many papers one payment has paid is judged by its sum (`of-one-payment.ts`).
-    if (of.payment && paper.payment) return null;
-    const isSlipOf = of.document_type === 'invoice' && paper.document_type === 'receipt' && !numberOf(paper);
-    return isSlipOf ? 'sure' : 'alike';
-  }
-  if (paper.document_type !== 'invoice' || !isOneOf(kinship, ['corrected', 'numbered'])) return null;
   const daysApart = Math.abs(daysBetween(of.issue_date, paper.issue_date));
   if (kinship === 'corrected') {
     // One that is marked as a correction may come much later, and have a payment for what it adds.
@@ -55,38 +49,47 @@ function repetitionOf(paper: DatedPaper, of: DatedPaper): Repetition | null {
     return daysApart > NUMBERED_WITHIN || isTakenBack(first) ? null : likenessOf(paper, of);
   }
   const arePaidApart = of.payment && paper.payment && of.payment !== paper.payment;
-  return daysApart > CORRECTED_WITHIN || arePaidApart ? null : likenessOf(paper, of);
-}
+  return kinship !== 'numbered' || daysApart > CORRECTED_WITHIN || arePaidApart ? null : likenessOf(paper, of);
+};
 
-/** A paper can only repeat another one that has one of these keys, too. That saves comparing each with all others. */
-function keysOf({
-  document_type: type,
-  issue_date: date,
-  invoice_number: number,
-  total,
-  currency,
-}: DatedPaper): string[] {
-  const ofSum = [date, toCents(total), currency].join('|');
-  const ofNumber = type === 'invoice' && firstInvoiceNo(number);
-  return ofNumber ? [ofSum, ofNumber] : [ofSum];
-}
+const byDayAndSum: Rule = (paper, of) => {
+  // Two payments are for two purchases. How many papers one payment has paid is judged by its sum (`of-one-payment.ts`).
+  if (!isOneOf(kinshipOf(of, paper), ['one', 'alike']) || (of.payment && paper.payment)) return null;
+  const isSlipOf = of.document_type === 'invoice' && paper.document_type === 'receipt' && !numberOf(paper);
+  return isSlipOf ? 'sure' : 'alike';
+};
 
-function repeatedAmong(papers: readonly DatedPaper[]): Found[] {
-  const standing = new Map<string, DatedPaper[]>();
-  return papers.toSorted(standingFirst).flatMap((paper): Found[] => {
-    const keys = keysOf(paper);
-    for (const of of keys.flatMap((key) => standing.get(key) ?? [])) {
-      const repetition = repetitionOf(paper, of);
-      if (!repetition) continue;
-      // What only this paper tells of the purchase keeps the next one apart: a third slip may name another supplier.
-      of.supplier_vat_id ??= paper.supplier_vat_id;
-      of.payment ??= paper.payment;
-      return [[paper.id, { repetition, of }]];
+/** Adds the papers that repeat one before them. */
+function addRepeated(found: Map<number, Repeated>, papers: readonly DatedPaper[], rule: Rule): void {
+  const before: DatedPaper[] = [];
+  for (const paper of papers) {
+    const of = found.has(paper.id) ? undefined : before.find((other) => rule(paper, other));
+    const repetition = of && rule(paper, of);
+    if (!repetition) {
+      before.push(paper);
+      continue;
     }
-    const own = { ...paper };
-    for (const key of keys) getOrCreate(standing, key, () => []).push(own);
-    return [];
-  });
+    // What only this paper tells of the purchase keeps the next one apart: a third slip may name another supplier.
+    of.supplier_vat_id ??= paper.supplier_vat_id;
+    of.payment ??= paper.payment;
+    found.set(paper.id, { repetition, of: found.get(of.id)?.of ?? of });
+  }
+}
+
+function repeatedAmong(papers: readonly DatedPaper[]): Map<number, Repeated> {
+  const found = new Map<number, Repeated>();
+  const sorted = papers.toSorted(standingFirst);
+  const invoices = sorted.filter(({ document_type: type }) => type === 'invoice');
+  const ofOneNumber = Map.groupBy(invoices, ({ invoice_number: number }) => firstInvoiceNo(number));
+  ofOneNumber.delete('');
+  for (const alike of ofOneNumber.values()) addRepeated(found, alike, byNumber);
+  // An invoice that was corrected comes first: its slip and its scans are of its own day and sum, and so can only repeat that.
+  const correctedFirst = sorted.toSorted((one, other) => Number(found.has(other.id)) - Number(found.has(one.id)));
+  const ofOneSum = Map.groupBy(correctedFirst, ({ issue_date: date, total, currency }) =>
+    [date, toCents(total), currency].join('|'),
+  );
+  for (const alike of ofOneSum.values()) addRepeated(found, alike, byDayAndSum);
+  return found;
 }
 
 /**
@@ -110,7 +113,7 @@ function correctedNumbers(ids: string) {
  * A paper and its copy may belong to two periods, by the days on which each says that it was supplied. So all papers of these days
  * and numbers are compared, whether they have a payment or not.
  */
-export function repeatedOfSupplier(ids: string): Found[] {
+export function repeatedOfSupplier(ids: string): Map<number, Repeated> {
   const papers = sql<DatedPaper>(`
     SELECT ${PAPER_COLUMNS} FROM parsed_invoices AS doc
     WHERE document_type IN ('invoice', 'receipt') AND total IS NOT NULL AND issue_date <> '' AND ${IS_READ}

@@ -15,6 +15,8 @@ const NUMBERED = { invoice_number: '88/1/1', supplier_vat_id: 'HR12345678901' };
 /** Only an export tells of it. */
 const BOOKED = { ...NUMBERED, issue_date: '2026-06-09', vision_parsed_at: null } as const;
 
+const MISREAD = { ...NUMBERED, invoice_number: '88/1/7' };
+const NEXT_DAY = { ...NUMBERED, issue_date: '2026-06-09', total: 90 };
 const REVISED = { ...NUMBERED, invoice_number: '88/1/1-R', total: 90 };
 const CREDIT = { ...NUMBERED, document_type: 'credit_note', invoice_number: 'CN-4', total: -100 } as const;
 
@@ -55,6 +57,9 @@ test.each<
   ],
   ['an invoice and its till receipt, paid in cash', [0], [SLIP, {}], []],
   ['an invoice and its correction', [0], [NUMBERED, { ...NUMBERED, issue_date: '2026-06-11', total: 90 }], [0, null]],
+  ['an invoice, its till receipt and its correction', [0, 1], [NUMBERED, SLIP, NEXT_DAY], []],
+  ['an invoice, its misread scan and its correction', [0, 1], [NUMBERED, MISREAD, NEXT_DAY], []],
+  ['the same, of which the scan came first', [1, 0], [MISREAD, NUMBERED, NEXT_DAY], []],
   ['a correction of the next month', [1], [{ ...NUMBERED, issue_date: '2026-05-29' }, NUMBERED], []],
   ['one of the next month on the same payment', [1], [{ ...NUMBERED, issue_date: '2026-05-29' }, NUMBERED], [0, 0]],
   ['an invoice and another of its number and day', [1], [NUMBERED, { ...NUMBERED, total: 90 }], []],

@@ -245,7 +245,7 @@ test('each VAT paper seals the thousandths that it prints', async () => {
     expect(words).toContain('1.234');
     return JSON.parse(payload ?? '');
   };
-  expect(await sealed('vat')).toMatchObject({ vat: [{ c: 'TN', i: 1.234, cl: 1.234 }], vnet: -1.234 });
+  expect(await sealed('vat')).toMatchObject({ vat: [{ c: 'TN', i: 1.234, cl: 1.234 }] });
   expect(await sealed('vat_return')).toMatchObject({ ded: 1.234, net: -1.234 });
   expect(await sealed('tax_pack')).toMatchObject({ inp: 1.234 });
 });

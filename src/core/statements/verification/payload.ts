@@ -94,15 +94,11 @@ function transactionCount(request: StatementRequest, data: StatementData): numbe
   return isOneOf(request.docType, WITHOUT_TRANSACTIONS) ? 0 : request.transactions.length;
 }
 
-/** Whoever checks the document sees the countries, and can add them up to the net. */
+/** The net is the one that is printed: output less what is deductible, as the company's own returns have it. */
 function vatKeys(data: StatementData) {
-  const vat = vatByCountrySigned(data);
-  const buckets = (data.vat?.summary.byCountry ?? []).flatMap(({ output, input }) => [
-    ...output.buckets,
-    ...input.buckets,
-  ]);
-  const net = sumBy(vat, ({ o, i }) => o - i);
-  return { doc: 'vat', vat, vnet: sealedSum(net, currenciesOf(buckets)) };
+  const positions = data.vat?.positions ?? [];
+  const net = sumBy(positions, ({ netDue }) => netDue);
+  return { doc: 'vat', vat: vatByCountrySigned(data), vnet: sealedSum(net, positions.map(currencyOf)) };
 }
 
 function certificateKeys(request: StatementRequest) {

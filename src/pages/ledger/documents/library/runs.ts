@@ -10,7 +10,7 @@ import { ACTIVITY_KEY, endActivity, setActivity } from '#pages/sync/activity';
 import { MINUTE_MS } from '#shared/days';
 import { READING_NOT_SET_UP } from '#shared/errors';
 import { isDocumentFile } from '#shared/mime';
-import { plural } from '#shared/text';
+import { joinPresent, plural } from '#shared/text';
 import { readingIsSetUp } from '../parse-and-link';
 import { matchAll, matchQuestion } from './model';
 import { type FileOutcome, openOutcomes, outcomeWords } from './outcomes';
@@ -96,7 +96,8 @@ async function readDropped(mcId: number, dropped: readonly File[], reload: Reloa
   if (readable.length === 0) return toast('PDFs and photos (JPG, PNG, WebP, GIF) can be added');
   if (!(await readingIsSetUp(mcId))) return;
   const files = await readFiles(mcId, readable);
-  const title = outcomeWords(files);
+  const others = dropped.length - readable.length;
+  const title = joinPresent([outcomeWords(files), others > 0 && `${plural(others, 'file')} unsupported`]);
   await reload();
   if (files.every(({ why }) => why === null)) toast(title);
   else openOutcomes({ title, mcId, files, onAdded: reload });
