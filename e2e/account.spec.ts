@@ -217,8 +217,11 @@ test('the rooms show live data, another device is signed out, and removed data c
   bankConnections.push({ ...wise, status: 'active', is_legacy_alias: false });
   await app.bridge.companiesRefresh();
 
+  await expect(room).toContainText('Everything is shared with your team');
   app.sandbox.setOffline(true);
   await app.bridge.notesAdd(mcId, 'T1', 'Only on this Mac');
+  await expect(room).toContainText(/1 change kept/);
+  await expect(room).not.toContainText('Everything is shared');
   writeFileSync(join(app.userData, 'managed-clients', String(mcId), 'inbox', 'letter.docx'), 'a letter');
   const file = app.file('export.csv', 'Date,Supplier,Number,Total,Currency\n2027-10-01,Kalkara,KM-1,60,EUR');
   const { platform, mapping, options } = await app.bridge.importRead(file);

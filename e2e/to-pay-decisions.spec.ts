@@ -332,4 +332,8 @@ test('another order is chosen for a bill, or none', async ({ openDemo }) => {
   await expect(sheet(page)).toHaveCount(0);
   await expect(aside).toContainText('It matches no order');
   await expect(aside.getByRole('button', { name: 'Confirm the link' })).toHaveCount(0);
+  await press(aside, 'From an order…');
+  await sheet(page).getByRole('radio').first().check();
+  await press(sheet(page), 'Link');
+  await expect(aside).toContainText('From its order');
 });

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
-import type { MaintenanceAnswer, MaintJob } from '#shared/vessel/maintenance';
+import type { JobsAnswer, MaintenanceAnswer, MaintJob } from '#shared/vessel/maintenance';
 import { check } from './details-sheet/check';
 import { VESSEL_FIELDS } from './details-sheet/fields';
 import { maintScreen } from './maintenance/page';
 import { doneInput, doubtOfReading } from './maintenance/sheets';
-import { nextDue, paceWords } from './maintenance/words';
+import { dueChip, nextDue, paceWords } from './maintenance/words';
 import { chosenDays, openingDays, withMode } from './voyage/model';
 import { addedPaperWords } from './yacht/model';
 
@@ -56,10 +56,22 @@ test.each([
   expect(said).toEqual(doubt && expect.stringMatching(doubt));
 });
 
-test('a service that is overdue says by how much or since when, and one that is years away in which year', () => {
+test('a service says how many hours are left, or how many it is over', () => {
   const paceOf = (hours_left: number) => paceWords({ next_due: { hours_left } } as MaintJob)[0];
   expect([-65, 0, 1200].map(paceOf)).toEqual(['65 h over', '0 h left', '1,200 h left']);
-  expect(['2099-11-03', '2025-11-03'].map(nextDue)).toEqual(['Tue 3 Nov 2099', 'Overdue since 3 Nov 2025']);
+});
+
+test.each([
+  ['Tue 3 Nov 2099', '1 due before 3 Nov', { on: '2099-11-03', due_by_date: '2099-11-03' }],
+  ['Overdue since 3 Nov 2025', '1 overdue', { on: '2025-11-03' }],
+  // Its day is when the hours should have run out, and they have not.
+  ['Mon 3 Nov 2025', '1 due before 3 Dec', { on: '2025-11-03', hours_left: 40 }],
+  ['Overdue since 3 Nov 2025', '1 overdue', { on: '2025-11-03', hours_left: 0 }],
+  ['Overdue since 5 Nov 2025', '1 overdue', { on: '2025-11-03', hours_left: 40, due_by_date: '2025-11-05' }],
+])('"%s" stands under "%s" for %j', (words, chip, next_due) => {
+  const job = { status: 'scheduled', next_due } as MaintJob;
+  const plan = { jobs: [job], due: { count: 1 }, as_of: next_due.on } as JobsAnswer;
+  expect([nextDue(job), dueChip(plan).text]).toEqual([words, chip]);
 });
 
 test('equipment that could not be read is not said to be missing', () => {

@@ -1,4 +1,5 @@
 /** A yacht's maintenance plan as the network service answers it. Money is in minor units, quantities in thousandths. */
+import { dueSince } from '../written-days';
 
 /** What is typed beyond them would be cut off. */
 export const MAX_NOTES = 2000;
@@ -96,4 +97,12 @@ export interface MaintenanceAnswer {
   suppliers: MaintSupplier[] | null;
   critical: CriticalItem[] | null;
   currency: string;
+}
+
+type Due = Pick<MaintJob['next_due'], 'on' | 'hours_left'> & Partial<MaintJob['next_due']>;
+
+/** "Overdue since 5 Mar", or null. While hours are left, the day on which they should run out is an estimate, and makes no job late. */
+export function overdueWords({ on, hours_left, due_by_date = null }: Due): string | null {
+  const day = (hours_left ?? 0) > 0 ? due_by_date : (on ?? due_by_date);
+  return day && dueSince(day);
 }

@@ -112,6 +112,8 @@ export interface ToPayBill {
   order: ToPayOrder | null;
   /** An order of its supplier's waits for a bill, and the person can still say whether it is this. */
   mayBeFromOrder?: boolean;
+  /** Somebody said that it is from none, and may take that back. */
+  saidWithoutOrder?: boolean;
   landed: string | null;
   issuerStatus: string | null;
   forWords: string | null;

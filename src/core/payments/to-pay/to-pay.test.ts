@@ -192,14 +192,18 @@ describe('the view', () => {
     expect(await open()).toMatchObject({ order: { order, link: 'confirmed' } });
     succeeded(await clock.run(bridge.toPayLink(mcId, bill.id, null)));
     await core.sync();
-    expect(await open()).toMatchObject({ order: null });
+    const fromNone = { order: null, saidWithoutOrder: true };
+    expect(await open()).toMatchObject(fromNone);
 
     const other = receive(core, '102000');
-    const orderOf = async () => succeeded(await clock.run(bridge.toPayBill(mcId, other.id))).bill.order;
-    expect(await orderOf()).toMatchObject({ link: 'proposed' });
+    const read = async () => succeeded(await clock.run(bridge.toPayBill(mcId, other.id))).bill;
+    expect(await read()).toMatchObject({ order: { link: 'proposed' } });
     // Somebody has said so on another computer.
     core.sandbox.network.bills.move(other, 'order_match_dismissed', other.state, null);
-    expect(await orderOf()).toBeNull();
+    expect(await read()).toMatchObject(fromNone);
+    // They were wrong.
+    succeeded(await clock.run(bridge.toPayLink(mcId, other.id, order)));
+    expect(await read()).toMatchObject({ order: { order, link: 'confirmed' } });
   });
 
   test('asks of every bill whose supplier has an order that waits for one, such as a deposit', async () => {

@@ -5,7 +5,7 @@ import { iconTile } from '#pages/kit/avatar';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
-import { type Content, fill } from '#pages/kit/el';
+import { type Content, el, fill } from '#pages/kit/el';
 import { until } from '#pages/kit/lifetime';
 import { list, listRow } from '#pages/kit/list';
 import { confirmSheet } from '#pages/kit/sheets/ask';
@@ -14,6 +14,8 @@ import { muted, toned } from '#pages/kit/text';
 import { getTheme, onThemeChange, setTheme } from '#pages/kit/theme';
 import { toast } from '#pages/kit/toast';
 import { openSyncCenter } from '#pages/sync/centre';
+import { currentSyncLog, onSyncLog } from '#pages/sync/feed';
+import { lineText, syncLogWords } from '#pages/sync/status-words';
 import { SERVICE_NAME } from '#shared/addresses';
 import { openSignOut } from '../chip/sign-out';
 import { getStatus } from '../identity';
@@ -36,8 +38,21 @@ const LOOKS = [
   { value: 'system', label: 'Like my Mac' },
 ] as const;
 
+/** The status line's sentence, unless all is shared: what is not would go with this Mac's data. */
+function sharingWords(): string {
+  const log = currentSyncLog();
+  if (!log) return 'Checking…';
+  const row = syncLogWords(log);
+  return row.row === 'shared' && log.left === 0 ? 'Everything is shared with your team' : lineText(row);
+}
+
 export async function drawMac(ctx: RoomContext): Promise<void> {
-  until(ctx.signal, onThemeChange(ctx.repaint));
+  const sharing = el('span', {}, sharingWords());
+  until(
+    ctx.signal,
+    onThemeChange(ctx.repaint),
+    onSyncLog(() => fill(sharing, sharingWords())),
+  );
   const isSignedIn = signedInPerson(getStatus()) !== null;
   const devices = list(
     isSignedIn ? askingLine() : emptyLine('Sign in to Tolvik to see every Mac and phone you are signed in on.'),
@@ -49,7 +64,7 @@ export async function drawMac(ctx: RoomContext): Promise<void> {
     lineCard('Appearance', 'Night, Day, or the same as your Mac.', looks),
     card({ title: 'Where you are signed in', flush: true }, devices),
     lineCard(
-      'Everything is shared with your team',
+      sharing,
       'Tolvik keeps itself in step. The bank refreshes only when you ask.',
       leaveButton(ctx, 'Open Sync', () => openSyncCenter(null)),
     ),

@@ -156,6 +156,8 @@ test('the days of the next job are worded by what is known of them', () => {
   const booked = { ...job, booked: true, where: 'Antibes' };
   expect(calWhen({ ...booked, on: '2026-11-25' })).toBe('Wed 25 Nov 2026 · booked, Antibes');
   expect(calWhen({ ...booked, on: '2026-07-25' })).toBe('Overdue since 25 Jul · booked, Antibes');
+  const byHours = (hours_left: number) => calWhen({ ...job, on: '2026-07-25', hours_left });
+  expect([40, 0].map(byHours)).toEqual(['Sat 25 Jul 2026 · 40 h left', 'Overdue since 25 Jul · 0 h left']);
   expect([spanWords('2027-11-02', '2027-12-15'), spanWords('2026-11-02', '2027-01-15'), spanWords(null, null)]).toEqual(
     ['Nov – Dec 2027', 'Nov 2026 – Jan 2027', '—'],
   );

@@ -38,12 +38,12 @@ export function partsLink(order: JobOrder, more = '') {
 function jobFacts(answer: MaintenanceAnswer, job: MaintJob): ScreenBlock {
   const on = dueOn(job);
   const { hours_left } = job.next_due;
-  const isLate = (hours_left ?? 0) < 0 || Boolean(on && dueSince(on));
+  const hasPassed = (hours_left ?? 0) < 0 || Boolean(on && dueSince(on));
   const meter = job.equipment?.meter;
   const due =
     joinPresent([
-      on && nextDue(on),
-      isPresent(hours_left) && (isLate ? hoursLeft(hours_left) : `or in ${hoursWords(hours_left)}`),
+      nextDue(job),
+      isPresent(hours_left) && (hasPassed ? hoursLeft(hours_left) : `or in ${hoursWords(hours_left)}`),
     ]) || '—';
   const facts = {
     Unit: unitOf(job),

@@ -15,7 +15,6 @@ import {
   deferredWords,
   doneChip,
   dueChip,
-  dueOn,
   everyWords,
   hoursLeft,
   hoursWords,
@@ -41,8 +40,7 @@ function nextDueCell(job: MaintJob, currency: string): CellDecl {
   const booked = job.status === 'scheduled' && job.in_plan && `booked ${m2(estimate, currency)}`;
   const sub =
     joinPresent([...paceWords(job), lastDone(job) && `last done ${lastDone(job)}`]) || joinPresent([booked, job.where]);
-  const on = dueOn(job);
-  return { text: on ? nextDue(on) : 'date to confirm', sub: sub || undefined, strong: true };
+  return { text: nextDue(job) ?? 'date to confirm', sub: sub || undefined, strong: true };
 }
 
 function partsCell({ orders: [order] }: MaintJob, viewer: Viewer): CellDecl {

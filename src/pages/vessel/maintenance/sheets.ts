@@ -16,7 +16,6 @@ import {
 import { dayLong } from '#shared/written-days';
 import { factRows, orderLink } from './job-sheet';
 import {
-  dueOn,
   everyWords,
   hoursWords,
   lastDone,
@@ -41,11 +40,10 @@ const HOURS_A_DAY = 24;
 const CANCEL = { id: 'cancel', label: 'Cancel' };
 
 function sheetFacts(job: MaintJob): ScreenBlock {
-  const on = dueOn(job);
   const facts = {
     Unit: unitOf(job),
     Every: everyWords(job),
-    'Next due': joinPresent([on && nextDue(on), ...paceWords(job)]) || '—',
+    'Next due': joinPresent([nextDue(job), ...paceWords(job)]) || '—',
     'Last done': lastDone(job),
     'Budget line': lineWords(job),
   };

@@ -8,7 +8,14 @@ import { sumBy } from '#shared/collections';
 import { addDays, localDay } from '#shared/days';
 import { joinPresent, uncapitalize } from '#shared/text';
 import { isOneOf, isPresent } from '#shared/values';
-import type { EquipmentUnit, JobsAnswer, MaintenanceAnswer, MaintJob, MaintSupplier } from '#shared/vessel/maintenance';
+import {
+  type EquipmentUnit,
+  type JobsAnswer,
+  type MaintenanceAnswer,
+  type MaintJob,
+  type MaintSupplier,
+  overdueWords,
+} from '#shared/vessel/maintenance';
 import { dateLong, dayAndMonth, dayLong, dueSince, shortDayText } from '#shared/written-days';
 import { formatCount, trimmedNumber } from '#shared/written-money';
 
@@ -51,14 +58,15 @@ export function dueDay(day: string): string {
   return day.slice(0, 4) === localDay().slice(0, 4) ? dayLong(day) : dateLong(day);
 }
 
-/** That, or since when the job has been due. */
-export function nextDue(day: string): string {
-  return dueSince(day) ?? dueDay(day);
-}
-
 /** A job that is due by its date alone may come without the other day. */
 export function dueOn({ next_due: { on, due_by_date } }: MaintJob): string | null {
   return on ?? due_by_date ?? null;
+}
+
+/** That day, or since when the job has been overdue. */
+export function nextDue(job: MaintJob): string | null {
+  const on = dueOn(job);
+  return overdueWords(job.next_due) ?? (on && dueDay(on));
 }
 
 /** "120 h left" or, once it is overdue, "65 h over". */
@@ -88,14 +96,19 @@ export function jobsSoon(plan: JobsAnswer): { job: MaintJob; on: string }[] {
 }
 
 export function dueChip(plan: JobsAnswer): ChipDecl {
-  if (!plan.due.count) return { text: 'Nothing due in the next 30 days', tone: 'good' };
+  const { count } = plan.due;
+  if (!count) return { text: 'Nothing due in the next 30 days', tone: 'good' };
   const limit = dueLimit(plan);
+  const soon = jobsSoon(plan);
+  if (soon.length > 0 && soon.every(({ job }) => overdueWords(job.next_due)))
+    return { text: `${count} overdue`, tone: 'warn' };
   // A job that is due by its hours may have a date far beyond the window, which says nothing of this chip.
-  const days = jobsSoon(plan).map(({ job: { next_due }, on }) =>
+  const days = soon.map(({ job: { next_due }, on }) =>
     next_due.due_by_date && next_due.due_by_date <= limit ? next_due.due_by_date : on,
   );
   const last = days.sort().at(-1) ?? limit;
-  return { text: `${plan.due.count} ${dueSince(last) ? 'overdue' : `due before ${dayAndMonth(last)}`}`, tone: 'warn' };
+  // Hours may be left after the day on which they should have run out.
+  return { text: `${count} due before ${dayAndMonth(dueSince(last) ? limit : last)}`, tone: 'warn' };
 }
 
 export function estimateSentence({ estimate }: MaintJob, currency: string): string {

@@ -31,6 +31,8 @@ export interface BillOrderFacts {
   proposed: string | null;
   /** Whether it may be from one, and the person can still say so. */
   mayBeFrom: boolean;
+  /** Somebody said that it is from none. */
+  saidWithout: boolean;
   tolerance: ToPayOrder['tolerance'];
   credit: string | null;
 }
@@ -42,7 +44,13 @@ export interface OrderBook {
   factsOf(bill: BillDetail): BillOrderFacts;
 }
 
-const NO_FACTS: BillOrderFacts = { proposed: null, mayBeFrom: false, tolerance: null, credit: null };
+const NO_FACTS: BillOrderFacts = {
+  proposed: null,
+  mayBeFrom: false,
+  saidWithout: false,
+  tolerance: null,
+  credit: null,
+};
 export const NO_ORDERS: OrderBook = { all: () => [], find: () => null, factsOf: () => NO_FACTS };
 
 type OrderData = Awaited<ReturnType<typeof orderDataOf>>;
@@ -119,9 +127,9 @@ function billFactsIn(data: OrderData, bill: BillDetail): BillOrderFacts {
   const amountMinor = minorOf(money.amount);
   if (amountMinor === null) return NO_FACTS;
   const order = budget?.order ?? null;
+  if (!order && isOneOf(bill.kind, ['credit_note', 'statement'])) return NO_FACTS;
   const isDismissed = bill.history.some(({ action }) => action === 'order_match_dismissed');
-  const asksNothing = isOneOf(bill.kind, ['credit_note', 'statement']);
-  if (!order && (asksNothing || isDismissed || isWithoutOrder(data.mcId, bill.bill))) return NO_FACTS;
+  if (!order && (isDismissed || isWithoutOrder(data.mcId, bill.bill))) return { ...NO_FACTS, saidWithout: true };
   const asked = {
     bill: bill.bill,
     order,
@@ -140,6 +148,7 @@ function billFactsIn(data: OrderData, bill: BillDetail): BillOrderFacts {
   return {
     proposed: proposed?.order ?? null,
     mayBeFrom: bill.can.edit && !order && (proposed !== null || mayBeFromOrder(data, asked)),
+    saidWithout: false,
     tolerance: besideOrder(data, bill, named, found.tolerance) ?? aboveAcross(data, asked, found.linked),
     credit: found.credit_words,
   };

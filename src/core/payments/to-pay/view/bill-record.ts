@@ -34,6 +34,7 @@ export interface FactsOfBill {
   orderOf(order: string, link: OrderLink): ToPayOrder | null;
   proposed: ToPayOrder | null;
   mayBeFromOrder: boolean;
+  saidWithoutOrder: boolean;
   budget: BudgetFacts | null;
   apa: ToPayApa | null;
   acts: BillActs;
@@ -178,6 +179,7 @@ export function tpBillOf(bill: BillDetail, row: BillRow | null, facts: FactsOfBi
     apa: facts.apa,
     can: bill.can,
     ...(facts.mayBeFromOrder && { mayBeFromOrder: true }),
+    ...(facts.saidWithoutOrder && { saidWithoutOrder: true }),
     ...(canFillIn(bill) && { canFillIn: true }),
     ...(payee.accountNumber && !payee.iban && { withoutIban: true }),
     ...(canCorrect(bill) && { canCorrect: true }),

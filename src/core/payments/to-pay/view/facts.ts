@@ -84,6 +84,7 @@ export async function factsOf(
       orderOf,
       proposed: ofOrder.proposed ? orderOf(ofOrder.proposed, 'proposed') : null,
       mayBeFromOrder: ofOrder.mayBeFrom,
+      saidWithoutOrder: ofOrder.saidWithout,
       budget: await budgetFacts(primary, bill, ofOrder.proposed, rests.get(bill.bill)),
       acts: billActs(primary, bill.bill),
       accountsBefore: accountsOf(bill.payee.name ?? ''),

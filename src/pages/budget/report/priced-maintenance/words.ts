@@ -13,15 +13,8 @@ import { mondayOf } from '#shared/days';
 import { STATE_WORDS } from '#shared/provisioning/order/states';
 import { capitalize, joinPresent, joinWords, uncapitalize } from '#shared/text';
 import { isKeyOf, isPresent } from '#shared/values';
-import {
-  dateLong,
-  dayAndMonth,
-  dueSince,
-  monthName,
-  shortDayText,
-  shortMonthName,
-  shortMonthText,
-} from '#shared/written-days';
+import { overdueWords } from '#shared/vessel/maintenance';
+import { dateLong, dayAndMonth, monthName, shortDayText, shortMonthName, shortMonthText } from '#shared/written-days';
 import { formatCount } from '#shared/written-money';
 import { m0, m2, momentWords } from '../words';
 
@@ -81,7 +74,7 @@ export function calWhen(next: NextJob): string {
   if (from_reserve) return `${spanWords(from, to)} · from the reserve`;
   if (status === 'deferred' || (year && !on))
     return joinPresent([year ? `${year}` : 'later', isPresent(moved_from) && `moved from ${moved_from}`]);
-  const day = on ? (dueSince(on) ?? dateLong(on)) : 'date to confirm';
+  const day = overdueWords(next) ?? (on ? dateLong(on) : 'date to confirm');
   if (isPresent(hours_left)) {
     const pace = equipment?.hours_per_day ? `at about ${equipment.hours_per_day} h a day` : null;
     return `${day} · ${joinPresent([hours_left < 0 ? `${hours(-hours_left)} over` : `${hours(hours_left)} left`, pace], ' ')}`;

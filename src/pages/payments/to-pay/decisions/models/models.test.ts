@@ -333,6 +333,9 @@ test('whoever can say whether a bill is from the proposed order does so before i
   const deposit = { order: null, mayBeFromOrder: true };
   expect(lackOf('approve', deposit)).toBe('Say first whether it is from an order.');
   expect([lackOf('another-order', deposit), lackOf('no-order', deposit)]).toEqual([null, null]);
+  // What was said by mistake is taken back, and the bill can be approved meanwhile.
+  const without = { order: null, saidWithoutOrder: true };
+  expect([lackOf('another-order', without), lackOf('approve', without)]).toEqual([null, null]);
   const approved = { ...proposed, state: 'approved' } as const;
   expect(lackOf('pay', approved, { canPay: true })).toMatch(/^Confirm the link first/);
   const payer = { canPay: true, canApprove: false };

@@ -54,12 +54,13 @@ function canLink(bill: Bill): boolean {
 
 /** An order is proposed only for a bill near its estimate. Where a person can't say so, the budget counts both. */
 function linkActs(bill: Bill, notTheirs: string | null): Act[] {
-  const { order, mayBeFromOrder } = bill;
+  const { order, mayBeFromOrder, saidWithoutOrder } = bill;
   if (!canLink(bill) || order?.link === 'exact') return [];
   const choose = act('another-order', order ? 'Another order…' : 'From an order…', notTheirs);
   const none = act('no-order', 'Not from an order', notTheirs);
-  if (!order) return mayBeFromOrder ? [choose, none] : [];
-  return order.link === 'proposed' ? [act('confirm-link', 'Confirm the link', notTheirs), choose, none] : [choose];
+  if (order?.link === 'proposed') return [act('confirm-link', 'Confirm the link', notTheirs), choose, none];
+  if (mayBeFromOrder) return [choose, none];
+  return order || saidWithoutOrder ? [choose] : [];
 }
 
 /** A credit note that came as a bill. */
