@@ -633,6 +633,36 @@ describe('nothing is dropped from the vault', () => {
     expect(column('SELECT 1 FROM parsed_invoices')).toEqual([1]);
   });
 
+  test.each(['push', 'pull'] as const)('of an area that opens to a person in the course of a %s', async (way) => {
+    const devices = await startVaultDevices();
+    const { core, mcId, uid, on, push, pull } = devices;
+    addBeneficiary(mcId, 'Old');
+    await push();
+    on('B');
+    await pull();
+    on('A');
+    sql("UPDATE saved_beneficiaries SET name = 'New'").run();
+    addDocument(mcId);
+    await push();
+
+    on('B');
+    const { directory } = core.sandbox.network;
+    const membership = directory.membership(directory.person(DEMO_PEOPLE.manager.uid), directory.company(uid));
+    const all = membership.abilities;
+    membership.abilities = all.filter((ability) => !['docs.read', 'txn.read'].includes(ability));
+    await core.bridge.companiesRefresh();
+    core.sandbox.intercept('GET /vault/latest', async ({ proceed }) => {
+      const answer = await proceed();
+      membership.abilities = all;
+      await core.bridge.companiesRefresh();
+      return answer;
+    });
+    await devices[way]();
+    await push();
+    expect(beneficiaries()).toEqual(['New']);
+    expect(column('SELECT 1 FROM parsed_invoices')).toEqual([1]);
+  });
+
   test('of a bank or a company that was removed from this device and came back', async () => {
     const { core, mcId, uid, push } = await startVaultDevices();
     const wise = addBankConnection(mcId, 'wise');

@@ -40,7 +40,7 @@ import { broadcast, fileCounts, hasProgress, progress, pullFailed, restProgress 
 import { partDigests, saveMergedScope } from '../scope';
 import { afterMerge, placeParked } from './follow-ups';
 import { forgetParts, type PartStore, partStore } from './part-store';
-import { needsMerge, type PlannedPart, planMerge, scopeOf } from './plan';
+import { coveredBy, needsMerge, type PlannedPart, planMerge, scopeOf } from './plan';
 
 const FORCE = { force: true };
 
@@ -58,7 +58,7 @@ export interface PullResult {
 }
 
 /** The version that is being pulled. */
-interface Pull {
+interface Pull extends Pick<Latest, 'access'> {
   transport: VaultTransport;
   versionId: string;
   manifest: StoredManifest;
@@ -125,7 +125,7 @@ async function mergeVersion(initial: VaultContext, pull: Pull): Promise<PullResu
   const store = partStore(initial.uid, transport, manifest);
   const { placed, unproven } = await settleBanks(initial, manifest, store.read);
   const { logOwns, toRead, settled } = planMerge(placed, manifest);
-  const scope = scopeOf(placed);
+  const scope = scopeOf(coveredBy(pull, placed));
   const applied = toRead.filter(({ rebankTo }) => !rebankTo).length;
   const parts = await readParts(placed, pull, toRead, store);
   // Once it is back, a company that has left needs every part, and not only those that were new before.
@@ -190,7 +190,7 @@ async function fetchFiles(merged: VaultContext, pull: Pull): Promise<Partial<Pul
 export async function pullInner(mcId: number, transport: VaultTransport, known?: Latest | null): Promise<Merged> {
   const ctx = requireCtx(mcId, false);
   if (!hasProgress(ctx)) progress(ctx, { phase: 'checking' }, FORCE);
-  const { version, manifest } = known ?? (await transport.latest());
+  const { version, manifest, access } = known ?? (await transport.latest());
   saveState(ctx.uid, { checked_at: nowIso() });
   if (!version || !manifest) {
     if (stateOf(ctx.uid).merged_version_id === null) markHistoryEmpty(ctx.uid);
@@ -203,6 +203,7 @@ export async function pullInner(mcId: number, transport: VaultTransport, known?:
   const pull: Pull = {
     transport,
     manifest,
+    access,
     versionId: version.version_id,
     source: { versionAt: version.created_at, versionFrom: versionFrom(manifest) },
     digests,

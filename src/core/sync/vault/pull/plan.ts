@@ -3,6 +3,7 @@
 import { syncLogEnabled } from '#core/network/registry';
 import type { ManifestContents, ManifestPart } from '#core/network/vault/manifest';
 import { mergedParts, stateOf, type VaultContext } from '#core/network/vault/state';
+import type { Latest } from '#core/network/vault/transport';
 import { canonicalUid } from '#core/store/companies/aliases';
 import { isAliasPart } from '../aliases';
 import { isOurs, localBanks } from '../banks';
@@ -25,6 +26,14 @@ export interface MergePlan {
   toRead: PlannedPart[];
   /** What is dealt with once the plan is carried out. The other parts wait until they are this device's. */
   settled: ManifestPart[];
+}
+
+/**
+ * With only the areas that the service's answer covers. It names no part of those that the person could not read yet, so they are
+ * neither merged nor to be written.
+ */
+export function coveredBy({ access }: Pick<Latest, 'access'>, ctx: VaultContext): VaultContext {
+  return access ? { ...ctx, areas: new Set([...ctx.areas].filter((area) => access.read.includes(area))) } : ctx;
 }
 
 export function scopeOf(ctx: VaultContext): MergedScope {

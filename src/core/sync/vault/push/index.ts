@@ -38,7 +38,7 @@ import type { PartRecord } from '../parts';
 import { broadcast, hasProgress, restProgress } from '../progress';
 import { placeWhatWaited, pullInner } from '../pull';
 import { statementsInVault } from '../pull/follow-ups';
-import { needsMerge, planMerge, scopeOf } from '../pull/plan';
+import { coveredBy, needsMerge, planMerge, scopeOf } from '../pull/plan';
 import { readingsToSend } from '../readings';
 import { partDigests, saveMergedScope } from '../scope';
 import { recordShadow } from '../shadow';
@@ -210,7 +210,7 @@ async function pushInner(uid: string, transport: VaultTransport, options: PushOp
   const { version, manifest: base } = latest;
   const unminted = ctxNow(false);
   if (version && needsMerge(unminted, version.version_id, base)) await pullInner(unminted.primaryId, transport, latest);
-  const ctx = ctxNow(true);
+  const ctx = coveredBy(latest, ctxNow(true));
   const isMerged = version ? !needsMerge(ctx, version.version_id, base) : stateOf(uid).merged_version_id === null;
   if (!isMerged) throw new Error('the latest version is not merged yet');
 
