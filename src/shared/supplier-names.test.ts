@@ -66,4 +66,6 @@ test.each<[string, string, Answer]>([
 test('a company and its sister may differ in nothing but a letter or their legal form', () => {
   const isIt = (name: string) => isOneSupplier('Modra Ltd', name, { byLegalForm: true });
   expect(['MODRA LIMITED', 'Modra d.o.o.', 'Modra B Ltd'].map(isIt)).toEqual([true, false, false]);
+  // Transfers can't hold an "&".
+  expect(isOneSupplier('B. & C. Modra Ltd', 'B AND C MODRA LTD', { byLegalForm: true })).toBe(true);
 });

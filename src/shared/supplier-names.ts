@@ -35,7 +35,7 @@ export interface SupplierName {
 }
 
 /** As in "Rossi & C. S.r.l.", but not in "A. & C. Marine". */
-const AND_COMPANY = /(?:[&+]|\b(?:e|and|und)\s)\s*c\b(?<=\p{L}{2}.*)/gu;
+const AND_COMPANY = /(?<=\p{L}{2}.*?)(?:[&+]|\b(?:e|and|und)\s)\s*c\b/gu;
 /** Banks write "S.r.l." as "S R L". The "e" of "Rossi M. e Figli" is a word. */
 const SPELLED = /\b[a-z](?:[\s./]+(?!e\s\p{L}{3})[a-z]\b)+/gu;
 /** What stands before it is the name's, as in "Nautica B. S.r.l.". A shorter form may itself be initials. */
@@ -86,10 +86,15 @@ function differByLetter(one: SupplierName, other: SupplierName): boolean {
   return lacksLetter(one, other) || lacksLetter(other, one);
 }
 
+/** For what is the company's own: a sister may bear its name and a letter. */
+export function isOneToTheLetter(one: Written, other: Written): boolean {
+  return supplierKey(one) !== '' && supplierKey(one) === supplierKey(other);
+}
+
 /** A company's sister or holding may differ from it in nothing but a letter or its legal form, which then have to be the same, too. */
 export function isOneSupplier(one: Written, other: Written, { byLegalForm = false } = {}): boolean {
   const [name, otherName] = [nameOf(text(one)), nameOf(text(other))];
-  const isOne = supplierKey(one) !== '' && supplierKey(one) === supplierKey(other);
+  const isOne = isOneToTheLetter(one, other);
   return byLegalForm ? isOne && name.legalForm === otherName.legalForm : isOne || differByLetter(name, otherName);
 }
 
@@ -117,11 +122,11 @@ export function likenessOf(supplier: SupplierName, other: SupplierName): number 
 }
 
 /**
- * Also by a short or a trading name. Two that only share a town or their first word are apart. Beside the same number and sum, half of the
- * words are enough, as some write "Svcs" for "Services".
+ * Also by a short or a trading name. Two that only share a town or their first word are apart. Beside the same number and sum, most of
+ * the words are enough, as some write "Svcs" for "Services".
  */
-export function mayBeOneSupplier(one: Written, other: Written, { byHalf = false } = {}): boolean {
+export function mayBeOneSupplier(one: Written, other: Written, { byMostWords = false } = {}): boolean {
   const [name, otherName] = [nameOf(text(one)), nameOf(text(other))];
-  const least = byHalf ? HALF_ALIKE : PERHAPS;
-  return isOneSupplier(one, other) || Math.max(likenessOf(name, otherName), likenessOf(otherName, name)) >= least;
+  const likeness = Math.max(likenessOf(name, otherName), likenessOf(otherName, name));
+  return isOneSupplier(one, other) || likeness >= PERHAPS || (byMostWords && likeness > HALF_ALIKE);
 }

@@ -6,7 +6,7 @@ import * as managed from '#core/store/managed-clients';
 import { untilWritten } from '#core/store/until-written';
 import { getOrCreate, unique, uniqueBy } from '#shared/collections';
 import { compactAccount } from '#shared/iban';
-import { supplierKey } from '#shared/supplier-names';
+import { isOneToTheLetter } from '#shared/supplier-names';
 import { isOneOf, isPresent, type JsonRecord, parseJson, record, records, text, trimmedOrNull } from '#shared/values';
 import { type CompanyIdentity, type CompanyMatch, isCompany, nameTokens } from './company-names';
 import type { VatParty } from './document';
@@ -118,7 +118,7 @@ export const knownParties = untilWritten(
 
 /** Whether that is the whole of one of its names: neither "Blue Wave II" nor "Hotel Blue Wave" is Blue Wave. */
 function isCalled(name: string | null | undefined, { names }: CompanyIdentity): boolean {
-  return names.some((ours) => supplierKey(ours.replace(LISTED_AGAIN, '')) === supplierKey(name));
+  return names.some((ours) => isOneToTheLetter(ours.replace(LISTED_AGAIN, ''), name));
 }
 
 function matchOf(party: VatParty, { company, group, matched }: KnownParties) {

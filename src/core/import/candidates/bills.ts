@@ -18,7 +18,7 @@ function wordsFor(line: ImportLine, bill: Bill, amount: number | null): string |
   const isAmount = isSameAmount(line.total, amount) && currenciesAgree(line.currency, bill.currency);
   const [number, billNumber] = [normNumber(line.number), normNumber(bill.invoiceNumber)];
   const areNumbered = Math.min(number.length, billNumber.length) >= LEAST_NUMBER;
-  const isPayee = mayBeOneSupplier(line.supplier, bill.payeeName, { byHalf: isAmount && areNumbered });
+  const isPayee = mayBeOneSupplier(line.supplier, bill.payeeName, { byMostWords: isAmount && areNumbered });
   if (areNumbered && number === billNumber && (isPayee || !line.supplier || !bill.payeeName)) {
     return `the same invoice number (${bill.invoiceNumber})${isAmount ? ' and amount' : ''}`;
   }

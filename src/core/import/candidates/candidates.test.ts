@@ -91,6 +91,8 @@ describe('documents already held', () => {
     const short = { supplier: 'Adriatic Yacht Svcs' };
     const full = { vendor: 'Adriatic Yacht Services d.o.o.', number: 'KM-5109', total: 45, currency: 'EUR' };
     expect(find([full, { ...full, total: 90 }], short).map(([id]) => id)).toEqual([1]);
+    // Skippers ask the same fee.
+    expect(find([{ ...full, vendor: 'Marko Babić' }], { supplier: 'Marko Horvat' })).toEqual([]);
     // QuickBooks writes this for each electronic payment.
     expect(find([{ vendor: 'Kalkara Marine', number: 'EFT' }], { number: 'EFT' })).toEqual([]);
     // A supplier may number each year from 1.

@@ -73,7 +73,7 @@ function isSameSum(line: ImportLine, document: HeldDocument): boolean {
 function isSameNumber(line: ImportLine, document: HeldDocument): boolean {
   const number = normNumber(line.number);
   if (number.length < LEAST_NUMBER || number !== normNumber(document.number)) return false;
-  const isSupplier = mayBeOneSupplier(line.supplier, document.vendor, { byHalf: isSameSum(line, document) });
+  const isSupplier = mayBeOneSupplier(line.supplier, document.vendor, { byMostWords: isSameSum(line, document) });
   return isSupplier || (!line.supplier && !document.vendor);
 }
 

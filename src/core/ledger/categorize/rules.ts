@@ -14,7 +14,7 @@ import {
 import { type BankTransaction, type Direction, partyName, paymentWords } from '#shared/bank-records';
 import type { Category } from '#shared/categories';
 import { isSpending } from '#shared/spending';
-import { isOneSupplier, supplierKey } from '#shared/supplier-names';
+import { isOneSupplier, isOneToTheLetter, supplierKey } from '#shared/supplier-names';
 import { collapseSpaces } from '#shared/text';
 import { isOneOf } from '#shared/values';
 
@@ -176,7 +176,7 @@ interface Parties {
 function isOwnTopUp({ type, typeLabel, direction, partnerName }: Facts, holder: readonly string[]): boolean {
   if (!TOP_UP_WORDS.test([type, typeLabel].join(' '))) return false;
   const isToOwnCard = direction === 'out' && !/return/i.test(type ?? '');
-  return isToOwnCard || !partnerName?.trim() || holder.some((name) => supplierKey(name) === supplierKey(partnerName));
+  return isToOwnCard || !partnerName?.trim() || holder.some((name) => isOneToTheLetter(name, partnerName));
 }
 
 /** Some of it may stay on the way, as a fee or by an exchange, so that its other half has another amount. */
