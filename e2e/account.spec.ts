@@ -95,6 +95,9 @@ test('with an expired sign-in the person reads on, and an order they write outli
   await page.getByRole('radio', { name: 'Free text' }).click();
   await page.getByLabel('What to order').fill('Ice for the tender');
   await page.keyboard.press('Enter');
+  const refreshed = page.locator('#tc-refresh');
+  await refreshed.getByRole('button').click();
+  await expect(refreshed).toContainText('Sign in again to sync');
   // An open sheet leaves the banner within reach.
   await page.locator('#btn-settings').click();
   await banner.getByRole('button', { name: 'Sign in…' }).click();
@@ -103,6 +106,7 @@ test('with an expired sign-in the person reads on, and an order they write outli
   await expect(page.getByRole('dialog')).toContainText(captain.email);
   await press(page, 'Done');
   await expect(page.getByRole('cell', { name: 'Ice for the tender', exact: true })).toBeVisible();
+  await expect(refreshed).toContainText('Up to date');
 });
 
 test('signing out closes the import, and its menu entry leads back to the sign-in', async ({ openDemo }) => {

@@ -52,11 +52,12 @@ test('how an account is paid into is asked once, and its papers know it also wit
   const { core, id, bridge, clock } = await withHistory();
   await clock.run(bridge.bankAccounts(id));
   expect((await bridge.statementsAccounts(id))[0]?.iban).toBeUndefined();
-  const ask = (options?: { anew: boolean }) =>
+  const ask = (options?: { anew?: boolean; strict?: boolean }) =>
     clock.run(bridge.bankFundingInstructions(id, EUR_ACCOUNT.number, options));
   const [told] = await ask();
   await clock.run(bridge.bankLogout(id));
   for (const options of [undefined, { anew: true }]) expect(await ask(options)).toMatchObject([{ iban: told?.iban }]);
+  expect(await ask({ strict: true }), 'a certificate’s question').toEqual([]);
   expect(core.sandbox.requests('funding_instructions')).toHaveLength(1);
   expect(await bridge.statementsAccounts(id)).toMatchObject([
     { iban: told?.iban, bic: told?.bic, balance: 250_000 },

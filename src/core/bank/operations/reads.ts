@@ -1,5 +1,5 @@
 import type { Operations, Sender } from '#bridge/operations';
-import { fundingOfAccount } from '#core/archive/owner-view/snapshot/bank-view';
+import { askFunding, fundingOfAccount } from '#core/archive/owner-view/snapshot/bank-view';
 import { attempt } from '#core/base/background';
 import { kick } from '#core/ledger/counterparties/resolve';
 import { countStored, getStoredOne, storedPage } from '#core/ledger/transaction-lists';
@@ -100,8 +100,17 @@ export const bankReadOperations = {
 
   bankAllTransactions: (_sender: Sender, id: number, query?: ListParams) =>
     router.getAllTransactions(idOf(id), checkedQuery(query)),
-  // A paper that a person issues needs them, and what the bank said before may be wrong by now.
-  bankFundingInstructions: (_sender: Sender, id: number, accountNumber: string, options?: { anew?: boolean }) =>
-    asUser(() => fundingOfAccount(idOf(id), text(accountNumber), { anew: options?.anew === true })),
+  // A paper that a person issues needs them, and what the bank said before may be wrong by now. With `strict` that never stands in.
+  bankFundingInstructions: (
+    _sender: Sender,
+    id: number,
+    accountNumber: string,
+    options?: { anew?: boolean; strict?: boolean },
+  ) =>
+    asUser(() =>
+      options?.strict === true
+        ? askFunding(idOf(id), text(accountNumber))
+        : fundingOfAccount(idOf(id), text(accountNumber), { anew: options?.anew === true }),
+    ),
   bankCacheStaleness: (_sender: Sender, id: number) => getStaleness(idOf(id)),
 } satisfies Operations;

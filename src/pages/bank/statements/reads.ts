@@ -1,4 +1,4 @@
-/** What the statement screens ask of the core. Only `enrichFor` can reach a bank. */
+/** What the statement screens ask of the core. Only `askIbans` can reach a bank. */
 import type { StatementAccount } from '#core/statements/records';
 import { bridge } from '#pages/kit/bridge';
 import { isUndocumented } from '#pages/ledger/list/filters';
@@ -30,14 +30,19 @@ export function isSignedInTo(bank: number): Promise<boolean> {
   return bridge.bankIsLoggedIn(bank).catch(() => false);
 }
 
-/** Asks the bank how to pay into the accounts, while the person is signed in to it. */
+/** Asks the bank how to pay into the accounts, and answers whether it told that of each. */
+export async function askIbans(bank: number, accounts: readonly StatementAccount[], anew: boolean): Promise<boolean> {
+  const asked = accounts.filter(({ iban }) => anew || !iban);
+  const ask = ({ number }: StatementAccount) => bridge.bankFundingInstructions(bank, number, { strict: true });
+  const answers = await Promise.all(asked.map((account) => ask(account).catch(() => [])));
+  return answers.every(({ length }) => length > 0);
+}
+
+/** The accounts with all that the bank tells of them, while the person is signed in to it. */
 export function enrichFor(bank: number): EnrichAccounts {
   return async (accounts, { anew }) => {
-    const asked = accounts.filter(({ iban }) => anew || !iban);
-    if (asked.length === 0 || !(await isSignedInTo(bank))) return accounts;
-    await Promise.all(
-      asked.map(({ number }) => bridge.bankFundingInstructions(bank, number, { anew }).catch(() => [])),
-    );
+    if (!(await isSignedInTo(bank))) return accounts;
+    await askIbans(bank, accounts, anew);
     return bridge.statementsAccounts(bank);
   };
 }

@@ -1,6 +1,7 @@
 /** The head's control that brings the company on screen, or every company, up to date. */
 import './header-refresh.css';
 import { RotateCw } from 'lucide';
+import { onIdentity } from '#pages/account/identity';
 import { bridge } from '#pages/kit/bridge';
 import { button, setButtonLabel } from '#pages/kit/button';
 import { el } from '#pages/kit/el';
@@ -59,9 +60,11 @@ export function initHeadRefresh(): void {
     paint();
   });
   bridge.onCompanyRefreshChanged(readStatus);
-  bridge.onNetworkSyncChanged(() => {
+  const followStatus = () => {
     if (!status?.running) void readStatus();
-  });
+  };
+  bridge.onNetworkSyncChanged(followStatus);
+  onIdentity(followStatus);
   const followDay = () => localDay() !== drawnOn && redrawUnlessWriting();
   setInterval(() => {
     paint();
@@ -92,6 +95,8 @@ async function readStatus(): Promise<void> {
   const company = mcId;
   const answer = await bridge.companyRefreshStatus(company).catch(() => null);
   if (company !== mcId) return;
+  // What failed for want of a sign-in is no news after it.
+  if (status?.needsSignIn && !answer?.needsSignIn) pressedAt.clear();
   status = answer;
   paint();
 }

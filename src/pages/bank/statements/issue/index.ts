@@ -9,7 +9,7 @@ import { localDay } from '#shared/days';
 import { isOneOf } from '#shared/values';
 import { hasPeriod } from '../documents';
 import { doesWithoutIbans } from '../missing-ibans';
-import { enrichFor, isSignedInTo, storedBankLedger } from '../reads';
+import { askIbans, isSignedInTo, storedBankLedger } from '../reads';
 import { CERTIFYING, chosenBank, type Draft, type Flow, mayAskBank, periodCount } from '../steps/draft';
 import { needsDetail } from '../transfer-details';
 import { movements, rangeWords } from '../words';
@@ -86,13 +86,14 @@ async function gatherAccounts(draft: Draft, run: Run): Promise<readonly Statemen
     sub: 'Once, while you are signed in.',
   };
   const set = run.add(asking);
-  const accounts = await enrichFor(bank.mc.id)(stored, { anew });
-  if (areComplete(accounts)) set({ ...asking, state: 'done', title: 'The IBANs and BICs are in' });
+  const isAnswered = await askIbans(bank.mc.id, stored, anew);
+  const accounts = await bridge.statementsAccounts(bank.mc.id);
+  if (isAnswered && areComplete(accounts)) set({ ...asking, state: 'done', title: 'The IBANs and BICs are in' });
   else
     set({
       state: 'warn',
       title: 'The bank did not give every IBAN',
-      sub: 'An account without one shows its account number.',
+      sub: 'The others show what it gave before, or their account number.',
     });
   return accounts;
 }
