@@ -97,9 +97,18 @@ test('a statement is issued through its steps; Cancel issues nothing and Stop st
   await buttonOf(page, 'Sign & issue the certificate').click();
   await expect(page.getByText('Anyone can check it')).toBeVisible();
   expect((await readPdf(certificate)).pages.join().replace(/\s/g, '')).toContain(NEW_IBAN);
-  await buttonOf(page, 'Make another document').click();
 
+  // Whoever opens a document before the list has been read again stays there.
+  await page.evaluate(() => {
+    const { statementsIssued } = quendrill;
+    quendrill.statementsIssued = async (id) => {
+      await new Promise((resolve) => setTimeout(resolve, 500));
+      return statementsIssued(id);
+    };
+  });
+  await buttonOf(page, 'Make another document').click();
   await buttonOf(page, /^Bank statement · Q/).click();
+  await page.evaluate((id) => quendrill.statementsIssued(id), mcId);
   await expect(page.getByText(issued?.ref ?? 'no reference')).toBeVisible();
   await expect(page.getByText('It was saved as Statement.pdf — it is no longer there.')).toBeVisible();
 });

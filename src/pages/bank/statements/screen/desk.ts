@@ -18,6 +18,8 @@ import { headChips } from './model';
 export function renderStatementsFlow(surface: Surface, facts: StatementFacts): Promise<void> {
   const { companyId, banks } = facts;
   let shownSubtitle: string | null = null;
+  /** Counts the screens that were asked for, so that none comes over a later one. */
+  let asked = 0;
   const desk: Desk = {
     facts,
     surface,
@@ -27,6 +29,7 @@ export function renderStatementsFlow(surface: Surface, facts: StatementFacts): P
     redraw: null,
 
     show(subtitle, content, onEscape = () => {}) {
+      asked++;
       desk.redraw = null;
       // An issue run goes on after the person has left, and the header then belongs to another module.
       if (surface.signal.aborted) return;
@@ -46,8 +49,10 @@ export function renderStatementsFlow(surface: Surface, facts: StatementFacts): P
       desk.issued = await bridge.statementsIssued(companyId).catch(() => null);
     },
     async home() {
+      desk.redraw = null;
+      const own = ++asked;
       await desk.loadIssued();
-      desk.show(null, homeScreen(desk));
+      if (own === asked) desk.show(null, homeScreen(desk));
     },
     start: (kind, period) => startFlow(desk, kind, period),
     openTab: (tab, params) =>
